@@ -13,7 +13,7 @@ import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import packageJson from './package.json' with { type: 'json' };
 import { FRAME_POLICY, securityPolicy } from './src/boot/security-policy.ts';
 
-/** Tells this build from every other, also from one of the same commit. */
+/** Identifies the build. Two builds of the same commit differ too. */
 const builtAt = new Date().toISOString();
 const buildId = process.env.BUILD_ID ?? gitCommit() ?? 'dev';
 
@@ -29,8 +29,9 @@ function gitCommit(): string | undefined {
 }
 
 /**
- * Bundles the service worker into classic scripts at the site root, so that its scope is "/". It knows every file, so it
- * comes last. What words notifications is a script of its own: pages need not wait for it.
+ * Bundles the service worker into classic scripts at the root of the site, so that its scope is "/". Runs last, because
+ * the worker contains the list of all files. The code for notifications is a separate script, so that pages don't wait
+ * for it.
  */
 function serviceWorker(): Plugin {
   return {
@@ -57,7 +58,7 @@ const buildScript = (dir: string, entry: string, fileName: string, options: Pick
       outDir: dir,
       emptyOutDir: false,
       copyPublicDir: false,
-      // As the page's build does it, so that a file that both need has one name.
+      // Like the page's build, so that files used by both get the same name.
       sourcemap: true,
       rolldownOptions: {
         input: entry,
@@ -67,7 +68,7 @@ const buildScript = (dir: string, entry: string, fileName: string, options: Pick
     },
   });
 
-/** Everything that pages ask for, apart from the page itself. */
+/** All files that pages request, except the page itself. */
 function describeBuild(dir: string): typeof __BUILD__ {
   const entries = readdirSync(dir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = entries.map(({ parentPath, name }) => `/${relative(dir, join(parentPath, name)).replaceAll(sep, '/')}`);
@@ -75,14 +76,14 @@ function describeBuild(dir: string): typeof __BUILD__ {
     id: builtAt,
     parts: paths.filter((path) => /^\/assets\/.*\.(?:js|css|wasm)$/.test(path)),
     texts: paths.filter((path) => /^\/assets\/texts-.*\.json$/.test(path)),
-    // The settings are the site's own, and no build brings any.
+    // The settings belong to the site and aren't part of any build.
     files: ['/env.js', ...paths.filter((path) => !path.startsWith('/assets/') && path !== '/index.html')],
   };
 }
 
 /**
- * Writes the security policy and the time of the build into the page. `OSTREL_LOOPBACK=1` lets the page reach servers on
- * this machine. The development server's own inline script would break under the policy, so it has none.
+ * Adds the security policy and the time of the build to the page. `OSTREL_LOOPBACK=1` allows connections to servers on
+ * this machine. The development server gets no policy, because that would block its own inline script.
  */
 function pageHead(): Plugin {
   const policy = securityPolicy({ allowLoopback: process.env.OSTREL_LOOPBACK === '1' });
@@ -92,14 +93,15 @@ function pageHead(): Plugin {
   return {
     name: 'page-head',
     apply: 'build',
-    // Before anything that loads, but after the encoding, which browsers look for in the first bytes only.
+    // Must precede everything that loads files, but follow the encoding, which browsers only look for in the first
+    // bytes.
     transformIndexHtml: (html) => html.replace('<meta charset="utf-8" />', (charset) => `${charset}\n    ${head}`),
   };
 }
 
 /**
- * What runs before the first frame lies in public/, so nobody else makes it smaller and gives it a name by its content.
- * Without that, a page could meet the scripts of the next build.
+ * Scripts that run before the first frame are in public/, which Vite neither minifies nor names by content. This plugin
+ * does both, because otherwise a page could load the scripts of the next build.
  */
 function bootScripts(): Plugin {
   const folder = 'public/boot';
@@ -122,8 +124,8 @@ function bootScripts(): Plugin {
 }
 
 /**
- * The package for Base64 makes its tables of all other alphabets when it is imported. Nothing depends on that moment, so
- * those that nobody uses are left out.
+ * When it is imported, the Base64 package creates tables for all its other encodings. This marks the calls as free of
+ * side effects, so that unused tables are removed.
  */
 function unusedAlphabets(): Plugin {
   const maker = /(?<!function )\b(?:chain|alphabet|radix2?|padding|join|normalize|genBase58|genBech32)\(/g;
@@ -138,8 +140,8 @@ function unusedAlphabets(): Plugin {
 }
 
 /**
- * Payments with Bitcoin need more of the curve's package than keys do. They get a copy of it, or the first script would
- * bring along what they need.
+ * Bitcoin payments need more of the curves package than keys do. They get their own copy, because otherwise the first
+ * script would contain those parts too.
  */
 function curvesForBitcoin(): Plugin {
   const mark = '?bitcoin';
@@ -176,21 +178,21 @@ export default defineConfig({
   build: {
     target: 'baseline-widely-available',
     sourcemap: true,
-    // What a part needs beside itself is mostly there already, and listing it would cost every import some bytes.
+    // Most dependencies of a lazily loaded file are already loaded, and listing them would make every import longer.
     modulePreload: {
       polyfill: false,
       resolveDependencies: (_, files, { hostType }) => (hostType === 'html' ? files : []),
     },
-    // In thousands: the stages of the start are large on purpose.
+    // In kB. The files for the stages of the start are large on purpose.
     chunkSizeWarningLimit: 1_000,
     rolldownOptions: {
-      // A constant's value is shorter than its name and the lists in which files hand it on.
+      // The value of a constant is shorter than its name with the import and export lists that it needs.
       optimization: { inlineConst: { mode: 'all', pass: 3 } },
       output: { codeSplitting: STAGE_CHUNKS },
-      // Of the cipher package only the cipher is used, but this constant would hold the rest.
+      // Only the cipher of this package is used, but this constant would keep the rest.
       treeshake: { manualPureFunctions: ['_poly1305_aead'] },
-      // Parts that wait for their moment may lie in the same file as what doesn't.
-      // React's compiler has read by then which files it shall leave alone.
+      // Lazily loaded modules may be in the same file as others. The compiler has already evaluated the directives that
+      // exclude files.
       checks: { ineffectiveDynamicImport: false, moduleLevelDirective: false },
     },
   },

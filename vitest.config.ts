@@ -7,22 +7,22 @@ import { orderForCommit } from './test/e2e-order.ts';
 import { RunNotes } from './test/run-notes.ts';
 import viteConfig from './vite.config.ts';
 
-/** Generous limits: a busy machine is no fault of the program. */
+/** Generous time-outs, because a busy machine isn't a fault of the app. */
 const PATIENT = { testTimeout: 300_000, hookTimeout: 180_000, expect: { poll: { timeout: 30_000 } } };
 
 /**
- * In a thread each of these many small files starts in three quarters of the time that a process takes. Half of the long ones
- * wait for a relay or a clock, and others run meanwhile.
+ * These many small files start faster in threads than in processes, by a quarter. Half of the slow ones wait for a
+ * relay or a clock, so more workers than cores are used.
  */
 const SMALL = { pool: 'threads', maxWorkers: Math.ceil(availableParallelism() * 1.5) } as const;
 
-/** Beside other load a test can lose a moment that it waits for; a fault shows twice. */
+/** On a busy machine, a test can miss the moment that it waits for. Real faults appear twice. */
 const RETRY = { retry: 1 };
 
-/** These last some minutes on any machine, though their files are short, so nobody should wait for them at the end. */
+/** These take several minutes on any machine although their files are short, so they run early. */
 const SLOW =
   /\/test\/(storm\/|e2e\/\w+\/(accounts|keys-in-tabs|messages|notifications|other-relays|relays|requests|seen-by-everybody|tabs)\.)/;
-/** These mostly wait for a clock. Side by side they would leave the machine idle. */
+/** These mostly wait for a clock. If they ran at the same time, the machine would be idle. */
 const WAITING = [
   /\/(community-duties|group-messages|legacy-source|moderation|read-planes|received|refound-community)\.(dom\.)?test/,
   /\/(rekey-channel|restoring|send-channel-message|slow-relays|sync-channel-round|two-(devices|players))\.(dom\.)?test/,
@@ -36,14 +36,17 @@ class LongOnesEarly extends BaseSequencer {
     const sorted = (await super.sort(files)).toSorted((a, b) => Number(isSlow(b)) - Number(isSlow(a)));
     const waiting = sorted.filter(isWaiting);
     const others = mixProjects(sorted.filter((file) => !isWaiting(file)));
-    // The last of them begins when half of the others are done.
+    // The last of them starts when half of the others are done.
     const gap = Math.ceil(others.length / (2 * waiting.length));
     const early = others.flatMap((file, index) => [...(index % gap === 0 ? waiting.splice(0, 1) : []), file]);
     return [...early, ...waiting];
   }
 }
 
-/** Sources are translated for each project by itself, and only one at a time: whoever begins with a project waits. */
+/**
+ * Each project transforms the sources separately, one file at a time, so starting only with files of one project would
+ * be slow.
+ */
 function mixProjects(files: readonly TestSpecification[]): TestSpecification[] {
   const counts = new Map<string, number>();
   const placed = files.map((file) => {
@@ -61,9 +64,9 @@ export default mergeConfig(
     test: {
       reporters: ['default', new RunNotes()],
       sequence: { sequencer: LongOnesEarly },
-      // What has not changed since the last run is not translated again.
+      // Caches transformed files, so that unchanged ones aren't transformed again.
       experimental: { fsModuleCache: true },
-      // The first page waits until all packages for the browser are bundled.
+      // The first page waits until all packages are bundled for the browser.
       browser: { connectTimeout: 300_000 },
       projects: [
         {
@@ -99,7 +102,7 @@ export default mergeConfig(
         },
         {
           extends: true,
-          // Found late, a package would reload the page in the middle of a test.
+          // If a package were only discovered later, the page would reload during a test.
           optimizeDeps: { entries: ['src/**/*.{ts,tsx}'] },
           test: {
             name: 'browser',
@@ -107,7 +110,7 @@ export default mergeConfig(
             ...RETRY,
             setupFiles: ['test/patience.ts', 'test/browser.ts'],
             include: ['src/**/*.browser.test.{ts,tsx}'],
-            // Each worker has a browser context, and with it a storage, of its own. A page keeps more than one core busy.
+            // Each worker has its own browser context, and so its own storage. A page uses more than one core.
             maxWorkers: '50%',
             sequence: { groupOrder: 1 },
             browser: {
@@ -127,10 +130,10 @@ export default mergeConfig(
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/support/network.ts'],
             runner: 'test/timed-runner.ts',
-            // Most files have two or three devices, each of which keeps more than one core busy.
+            // Most files run two or three devices, each of which uses more than one core.
             maxWorkers: Math.ceil(availableParallelism() * 0.6),
             ...PATIENT,
-            // Several browsers lose more moments than one; a fault shows each time.
+            // With several browsers it is more likely that one misses a moment. Real faults appear each time.
             retry: 2,
           },
         },

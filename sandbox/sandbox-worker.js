@@ -1,11 +1,11 @@
-// Below the sandbox's domain each mini-app has a name of its own, and the program holds its files. This script brings them
-// into the frame. It runs in three places:
+// Each mini-app has its own subdomain of the sandbox domain, and the app around the frame has its files. This script
+// brings the files into the frame. It runs in three places:
 //
-//   the first page   waits until the program has the app, and then opens it; or empties its storage after a logout
-//   the worker       is asked for each file of the app, and asks the pages of the frame
-//   each page        asks the program around the frame
+//   the first page   waits until the app has the files, then opens the mini-app; or clears its storage after a logout
+//   the worker       receives the requests for the mini-app's files, and passes them to the frame's pages
+//   each page        passes them on to the surrounding app
 const SCRIPT = '/sandbox-worker.js';
-/** An app loads from its own archive only. */
+/** Mini-apps can only load files from their own archive. */
 const POLICY =
   "default-src 'self' 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' data: blob:; base-uri 'self'; form-action 'self'";
 const STATUSES = [200, 404, 503];
@@ -24,7 +24,7 @@ async function openApp() {
   tell('ready');
   const starting = startWorker().then(
     () => true,
-    // Some browsers give frames of other sites no worker.
+    // Some browsers don't allow service workers in frames of other sites.
     () => tell('blocked'),
   );
   if ((await task) === 'erase') {
@@ -36,10 +36,10 @@ async function openApp() {
   }
 }
 
-/** Resolves when this version of the worker runs: an earlier one may let out what this one keeps in. */
+/** Resolves when this version of the worker is active, because an earlier one may lack restrictions. */
 async function startWorker() {
   const { serviceWorker } = navigator;
-  // An app can register the worker for a part of its site, which would keep that version.
+  // A mini-app can register the worker for a part of its site, which would keep an old version there.
   const registrations = await serviceWorker.getRegistrations();
   const partial = registrations.filter(({ scope }) => new URL(scope).pathname !== '/');
   await Promise.all(partial.map((each) => each.unregister()));
@@ -52,7 +52,7 @@ async function startWorker() {
   }
 }
 
-/** Everything that an app can store. What the browser lacks holds nothing. */
+/** Clears everything that a mini-app can store. Steps that the browser doesn't support fail without effect. */
 async function eraseStorage() {
   const steps = [
     () => localStorage.clear(),
@@ -81,13 +81,13 @@ async function eraseStorage() {
   await Promise.allSettled(steps.map(async (step) => step()));
 }
 
-/** Stands in each page of an app, before everything else, so it uses nothing of this file. */
+/** Inserted at the start of each page of a mini-app, so it can't use anything else from this file. */
 function askForFiles() {
   try {
-    // A page inside of the app's page. That one asks.
+    // A frame inside the mini-app's page. The outer page handles the requests.
     if (parent.document) return;
   } catch {
-    // The program around the frame is another site's.
+    // The surrounding app has a different origin.
   }
   const ports = new Map();
   navigator.serviceWorker.addEventListener('message', ({ data: url, ports: [port] }) => {
@@ -100,7 +100,7 @@ function askForFiles() {
     ports.get(data.id).postMessage(data.result);
     ports.delete(data.id);
   });
-  // Otherwise messages wait until the page has been read, and that waits for its scripts.
+  // Otherwise messages would only arrive after the page is parsed, which waits for its scripts.
   navigator.serviceWorker.startMessages();
 }
 
@@ -111,13 +111,16 @@ function serveApp() {
     const { referrer, url } = event.request;
     const { origin, pathname } = new URL(url);
     if (origin !== location.origin || pathname === SCRIPT) return;
-    // The program opens the first page, and the server has that.
+    // The surrounding app opens the first page, which comes from the server.
     if (!event.clientId && !referrer.startsWith(`${origin}/`)) return;
     event.respondWith(answer(url, event.clientId));
   });
 }
 
-/** Any page of the app can answer before the program does. So an answer decides what a file says, and not what it may do. */
+/**
+ * Any page of the mini-app may answer before the surrounding app does. So the answer only determines a file's content,
+ * not its permissions.
+ */
 async function answer(url, clientId) {
   const file = await askPages(url, clientId);
   const type = file ? String(file.headers['Content-Type']) : 'text/plain';
@@ -134,7 +137,7 @@ async function answer(url, clientId) {
 }
 
 async function askPages(url, clientId) {
-  // A page that has just begun is not in the list before it can hear.
+  // Waits until the requesting page can receive messages, because it isn't in the list before that.
   await self.clients.get(clientId);
   const pages = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
   let timer;
@@ -144,7 +147,7 @@ async function askPages(url, clientId) {
       port1.onmessage = ({ data }) => resolve(data);
       page.postMessage(url, [port2]);
     }
-    // Pages that are gone answer no more, and no newer worker starts before this one has finished.
+    // Closed pages never answer, and a newer worker can't start until this request is finished.
     const check = async () => {
       const present = await Promise.all(pages.map(({ id }) => self.clients.get(id)));
       if (!present.some(Boolean)) resolve();

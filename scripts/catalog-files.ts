@@ -1,14 +1,14 @@
-// Brings the translations to the page. Each language is two files: what the first screens say comes before all else. The
-// page's head names them.
+// Adds the translations to the build. Each language has two files, of which the first contains the texts of the first
+// screens. The page's head contains their addresses.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import type { Plugin } from 'vite';
 import { compileText } from './compile-messages.ts';
 import { firstSources } from './stage-chunks.ts';
 
 export const CATALOGS = 'src/i18n/catalogs';
-/** Ids of messages, among other words in quotes. */
+/** Matches ids of messages, but also other quoted words. */
 const QUOTED_ID = /(?<=['"])[a-zA-Z0-9]+(?:\.[a-zA-Z0-9]+)+(?=['"])/g;
-/** The service worker gets these from the page, whatever it has loaded. */
+/** The service worker gets these texts from the page, whatever the page has loaded. */
 const NOTIFICATION = 'notification.';
 
 export function catalogFiles(): Plugin {
@@ -38,7 +38,7 @@ export function catalogFiles(): Plugin {
     transformIndexHtml: {
       order: 'post',
       handler(_, { server }) {
-        // The development server has the sources, and the page parses their texts.
+        // The development server uses the source catalogs, whose texts the page parses itself.
         if (server)
           for (const language of translatedLanguages()) addresses.set(language, [`/${CATALOGS}/${language}.json`]);
         return [...addresses].map(([language, files]) => ({
@@ -51,7 +51,7 @@ export function catalogFiles(): Plugin {
   };
 }
 
-/** Without those that have not all their texts yet: they lie in a folder of their own. */
+/** Without unfinished translations, which are in a separate folder. */
 export const translatedLanguages = (): string[] =>
   existsSync(CATALOGS)
     ? readdirSync(CATALOGS).flatMap((file) => (file.endsWith('.json') ? file.slice(0, -'.json'.length) : []))

@@ -1,23 +1,26 @@
-// What a translation keeps of its English text, so that every screen can word it.
+// Checks that translations are compatible with their English texts, so that every screen can format them.
 import { parse, type MessageFormatElement, TYPE } from '@formatjs/icu-messageformat-parser';
 
-/** An entry as it begins in a catalog, each on a line of its own. */
+/** The beginning of an entry in a catalog, each on its own line. */
 const ENTRY = /^ {2}("(?:[^"\\]|\\.)*"): "/gm;
-/** Languages with other forms than one and more. Those that some have for millions alone, no text needs. */
+/**
+ * Languages with other plural forms than "one" and "other". Forms that are only used for millions are left out, because
+ * no text needs them.
+ */
 const PLURAL_FORMS: Readonly<Record<string, readonly string[]>> = {
   ja: ['other'],
   ru: ['one', 'few', 'many', 'other'],
 };
-/** Where English has one of these, a translation has it too, and nowhere else. */
+/** A translation must contain these characters if and only if the English text does. */
 const SIGNS = ['…', '...', ' · ', '›', '→', '×'];
-/** Otherwise the apostrophe makes plain text of what follows. */
+/** Otherwise the apostrophe starts quoted text. */
 const QUOTE_HINT = "before a brace or a tag write ’ and not '";
-/** They are the same in every language. */
+/** Names that are the same in every language. */
 const NAMES = ['OSTREL', 'Tavrine', 'Velk', 'Sovra', 'Zemlor'];
 
 /**
- * A line for each fault, which says what to do. `source` is the file of the catalog, `english` has the texts of the
- * program by id.
+ * Returns one line per fault, with an instruction to fix it. `source` is the content of the catalog, `english` has the
+ * app's texts by id.
  */
 export function catalogFaults(language: string, source: string, english: ReadonlyMap<string, string>): string[] {
   const texts = parseCatalog(source);
@@ -83,15 +86,15 @@ function textFaults(language: string, english: string, translation: string): str
 
 interface Plural {
   readonly name: string;
-  /** Its branches, and whether each shows the number. */
+  /** The branches, and whether each contains the number. */
   readonly branches: ReadonlyMap<string, boolean>;
 }
 
 interface Description {
-  /** What values fill, as the message writes it. */
+  /** Placeholders and tags, as written in the message. */
   readonly places: Set<string>;
   readonly plurals: Plural[];
-  /** All that people read as it stands. */
+  /** All literal text. */
   text: string;
 }
 
@@ -121,7 +124,7 @@ function describe(
   return found;
 }
 
-/** The number of this plural, not of one inside it. */
+/** Whether it contains the number of this plural, not counting nested ones. */
 const showsNumber = (nodes: readonly MessageFormatElement[]): boolean =>
   nodes.some((node) => {
     if (node.type === TYPE.pound) return true;
@@ -144,12 +147,12 @@ function pluralFault(language: string, english: readonly Plural[], { name, branc
   return faults.includes(undefined) ? undefined : faults[0];
 }
 
-/** The branches that a translation needs for those of the English text. */
+/** The branches that a translation needs, based on those of the English text. */
 function branchesIn(language: string, english: Plural['branches']): ReadonlyMap<string, boolean> {
   const exact = [...english].filter(([key]) => key.startsWith('='));
   const shownForMany = english.get('other') === true;
   const forms = english.has('one') ? (PLURAL_FORMS[language] ?? ['one', 'other']) : ['other'];
-  // In some languages this form is for 21 as well, and then people have to see the number.
+  // In some languages this form is also used for 21, so it must contain the number.
   const isOneAlone = new Intl.PluralRules(language).select(21) !== 'one';
   const isShown = (form: string) => (form === 'one' && isOneAlone ? english.get('one') === true : shownForMany);
   return new Map([...exact, ...forms.map((form) => [form, isShown(form)] as const)]);

@@ -1,4 +1,4 @@
-// Checks the translations against the texts of the program.
+// Checks the translations against the app's texts.
 import { existsSync, readFileSync } from 'node:fs';
 import { CATALOGS, translatedLanguages } from './catalog-files.ts';
 import { catalogFaults } from './catalog-rules.ts';

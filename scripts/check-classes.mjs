@@ -1,4 +1,4 @@
-// Finds classes that never show: node scripts/check-classes.mjs
+// Finds classes without effect: node scripts/check-classes.mjs
 import { runnerImport } from 'vite';
 
 const { module } = await runnerImport('./scripts/check-classes.ts', { configFile: false, logLevel: 'error' });

@@ -1,5 +1,5 @@
-// Of two classes that set the same property, the style sheet decides which one holds, not their order in `className`.
-// So "text-muted-foreground", joined by "text-destructive", stays grey. Nothing else tells: it is only seen.
+// If two classes set the same property, their order in the style sheet decides which one applies, not their order in
+// `className`. So "text-muted-foreground" together with "text-destructive" stays grey. No other check finds this.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { __unstable__loadDesignSystem } from '@tailwindcss/node';
@@ -10,14 +10,14 @@ type Node = { readonly type: string; readonly start: number } & Readonly<Record<
 
 interface Class {
   readonly name: string;
-  /** Only there in some states. */
+  /** Whether it is only applied in some states. */
   readonly isConditional: boolean;
 }
 
 const STYLES = resolve('src/styles');
 const design = await __unstable__loadDesignSystem(readFileSync(join(STYLES, 'styles.css'), 'utf8'), { base: STYLES });
 
-/** Prints each class that another one beside it always covers. True when there is none. */
+/** Prints each class that is always overridden by another one on the same element. Returns true if there is none. */
 export async function checkClasses(): Promise<boolean> {
   const files = readdirSync('src', { recursive: true, encoding: 'utf8' })
     .filter((file) => file.endsWith('.tsx') && !/\.(test|fixture)\./.test(file))
@@ -33,7 +33,10 @@ export async function checkClasses(): Promise<boolean> {
   return faults.length === 0;
 }
 
-/** Classes that change nothing, each with the one that covers it. Two that both depend on a state may exclude each other. */
+/**
+ * Classes without effect, each with the one that overrides it. Two classes that both depend on a state are ignored,
+ * because they may exclude each other.
+ */
 function lost(classes: readonly Class[], asked = classes): string[] {
   return asked.flatMap(({ isConditional, name }) => {
     const winner = classes.find((other) => !other.isConditional && other.name !== name && covers(other.name, name));
@@ -59,7 +62,7 @@ function covers(winner: string, loser: string): boolean {
 
 const declarations = new Map<string, ReadonlyMap<string, string>>();
 
-/** What a class sets. One with "!" stands above the others and counts as none. */
+/** The properties that a class sets. Classes with "!" are treated as empty, because they override all others. */
 function declarationsOf(name: string): ReadonlyMap<string, string> {
   const known = declarations.get(name);
   if (known) return known;

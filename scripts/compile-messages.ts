@@ -1,5 +1,4 @@
-// Compiles the texts of the interface when the program is built, so that the page parses none of them and needs no
-// parser.
+// Compiles the texts of the interface during the build, so that the page doesn't need a parser.
 import { fileURLToPath } from 'node:url';
 import {
   isDateElement,
@@ -38,7 +37,7 @@ export function compileMessages(): Plugin {
         return { code: compiled, map: null };
       },
     },
-    // Another form of the syntax tree would hide them all, and the page could not word them.
+    // If the structure of the syntax tree changed, no texts would be found, and the page could not format them.
     buildEnd(error) {
       if (!error && !hasCompiled) this.error('The build has found none of the texts of the interface');
     },
@@ -55,7 +54,7 @@ interface Place extends Node {
   readonly text: string;
 }
 
-/** The same source, with the parsed text in the place of each `defaultMessage`. */
+/** Returns the source with each `defaultMessage` replaced by its parsed text. */
 export function compileTexts(code: string, file: string): string {
   const places: Place[] = [];
   visit(parseSync(file, code).program, places);
@@ -68,7 +67,10 @@ export function compileTexts(code: string, file: string): string {
   return compiled;
 }
 
-/** Plain text stands as a string, alone where the formatter need not look for anything in it. */
+/**
+ * Text nodes become strings. A text that consists of a single one becomes just that string, unless the formatter would
+ * try to parse it.
+ */
 export function compileText(text: string): unknown {
   const short = JSON.parse(
     JSON.stringify(parse(text, { captureLocation: false }), (_, value: MessageFormatElement | null) => {

@@ -1,5 +1,5 @@
-// Lists the components and hooks that the React compiler leaves as they are, so that they draw with everything around
-// them: node scripts/compiler-skips.mjs [folder]
+// Lists the components and hooks that the React compiler skips, so that they render whenever their parent does: node
+// scripts/compiler-skips.mjs [folder]
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { transformSync } from 'oxc-transform-react';

@@ -1,6 +1,6 @@
-// Makes src/styles/emoji-face/ from its package: `node scripts/emoji-face.mjs` after an update. The package's font was
-// made for one browser. Others leave out the sign that asks for a picture (U+FE0F) when they draw, and would show a man who
-// shrugs as a person and a sign beside each other. Its glyphs' names are left out as well: nobody reads them.
+// Generates src/styles/emoji-face/ from its package. Run `node scripts/emoji-face.mjs` after an update. The package's
+// font was made for a single browser. Others drop the variation selector for emoji (U+FE0F) when they render, and would
+// split a man shrugging into a person and a symbol. Also removes the glyph names, which nothing uses.
 import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { brotliCompressSync, brotliDecompressSync, constants } from 'node:zlib';
 
@@ -8,7 +8,7 @@ const PACKAGE = 'node_modules/twemoji-colr-font';
 const FOLDER = 'src/styles/emoji-face';
 const PICTURE_SIGN = 0xfe0f;
 const HEADER_BYTES = 48;
-/** The tags that a WOFF2 file numbers, as far as the font has them. */
+/** The numbers of table tags in the WOFF2 format, for the tables of this font. */
 const KNOWN_TAGS = { 0: 'cmap', 7: 'post', 10: 'glyf', 11: 'loca', 28: 'GSUB' };
 
 const { flavor, tables } = readTables(readFileSync(`${PACKAGE}/twemoji.woff2`));
@@ -98,7 +98,10 @@ function glyphOf(cmap, character) {
   }
 }
 
-/** With each joined emoji also joined where the sign is left out. The font has one lookup, and it is for these. */
+/**
+ * Adds a variant without the variation selector to each emoji ligature. The font has a single lookup, which contains
+ * them.
+ */
 function withPlainLigatures(gsub, sign) {
   const lookups = gsub.readUInt16BE(8);
   const lookup = lookups + gsub.readUInt16BE(lookups + 2);
@@ -118,7 +121,7 @@ function withPlainLigatures(gsub, sign) {
     const plain = ligatures
       .map(({ glyph, rest }) => ({ glyph, rest: rest.filter((part) => part !== sign) }))
       .filter(({ rest }) => rest.length > 0 && !known.has(rest.join()) && known.add(rest.join()));
-    // The first that fits is taken.
+    // The first match is used, so longer ones must come first.
     sets.set(
       first,
       [...ligatures, ...plain].toSorted((a, b) => b.rest.length - a.rest.length),
@@ -160,7 +163,7 @@ function numbersAt(data, at, count) {
   return Array.from({ length: count }, (_, index) => data.readUInt16BE(at + index * 2));
 }
 
-/** Fails where a number is too large for its place. */
+/** Throws when a number doesn't fit into 16 bits. */
 function words(...values) {
   const data = Buffer.alloc(values.length * 2);
   values.forEach((value, index) => data.writeUInt16BE(value, index * 2));

@@ -1,9 +1,9 @@
-// `npm run found`: makes the community that a site opens, and prints the site's settings.
+// `npm run found`: creates a site's community and prints the site's settings.
 import { ensurePackages } from './install.mjs';
 
 ensurePackages();
 const { createServer } = await import('vite');
-// It reads the program's own sources, some of them only when they are needed.
+// Vite loads the app's own sources, some of them on demand.
 const server = await createServer({
   configFile: false,
   logLevel: 'error',
@@ -18,5 +18,5 @@ try {
   console.error(error instanceof Error ? error.message : error);
   process.exitCode = 1;
 }
-// Sockets and timers of the program would go on.
+// Sockets and timers of the app would keep the process running.
 process.exit();

@@ -3,13 +3,13 @@ import { spawn, spawnSync } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** The npm packages, when they are missing or older than the lock file. */
+/** Installs the npm packages if they are missing or older than the lock file. */
 export function ensurePackages() {
   if (modifiedMs('node_modules/.package-lock.json') >= modifiedMs('package-lock.json')) return;
   run('npm', ['ci', '--no-audit', '--no-fund']);
 }
 
-/** A browser for the tests: the system's package manager brings it where it may. */
+/** Installs a browser for the tests with the system's package manager, if that is possible. */
 export function ensureChromium() {
   if (process.env.CHROMIUM || ['chromium', 'chromium-browser', 'google-chrome'].some(isOnPath)) return;
   if (!canInstall()) {

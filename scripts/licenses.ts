@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
-/** Development packages whose files the build contains: styles, and the emoji. */
+/** Development packages whose files are part of the build: styles and emoji. */
 const ALSO_SHIPPED = ['node_modules/tailwindcss', 'node_modules/twemoji-colr-font'];
 
 interface LockFile {
@@ -15,7 +15,7 @@ interface Manifest {
   readonly license?: string;
 }
 
-/** Writes `/licenses.txt`: the licences of all packages that the program may contain, workers included. */
+/** Writes `/licenses.txt`: the licences of all packages that the app may contain, including its workers. */
 export function licenses(): Plugin {
   return {
     name: 'licenses',
@@ -34,7 +34,7 @@ function shippedPackages(): string[] {
     .toSorted();
 }
 
-/** Each text once, below the packages that it holds for. */
+/** Each text once, below the packages that it applies to. */
 function licensesOf(folders: readonly string[]): string {
   const packages = new Map<string, string[]>();
   for (const folder of folders) {

@@ -1,9 +1,9 @@
-// The house's own lint rules: the direction of imports, who may read the clock, what only computes, and how lists are
-// reduced.
-// ARCHITECTURE.md tells why the folders stand in this order.
+// Custom lint rules: the direction of imports, which files may read the clock, folders with pure code, and the use of
+// `reduce`.
+// ARCHITECTURE.md explains the order of the folders.
 import { posix, relative, sep } from 'node:path';
 
-/** From the ground up: a folder imports itself and what stands before it, without exception. */
+/** From bottom to top: a folder may only import itself and those before it, without exception. */
 const ORDER = [
   'src/i18n',
   'src/core',
@@ -33,7 +33,7 @@ const ORDER = [
   'src/boot',
 ];
 
-/** Folders that only compute from their arguments. */
+/** Folders with pure code, which only computes results from its arguments. */
 const PURE = [
   'src/community/protocol',
   'src/community/sync/rows',
@@ -45,7 +45,7 @@ const PURE = [
 
 const CLOCK = 'src/core/clock';
 
-/** What keeps or draws something, or reads the time. */
+/** Modules that store or render something, or read the time. */
 const IMPURE = /^(react(-dom)?($|\/)|src\/core\/((store|vault)\/|clock|local-storage\.ts$))/;
 
 const ONLY_COMPUTES = 'This folder only computes: what it needs to know comes in as an argument.';
@@ -57,7 +57,7 @@ const ONLY_COMPUTES = 'This folder only computes: what it needs to know comes in
 const onlyComputes = (file) => PURE.some((folder) => file.startsWith(`${folder}/`));
 
 /**
- * Where the innermost folder of the order that holds `file` stands; -1 outside of the order.
+ * The index in `ORDER` of the innermost folder that contains `file`; -1 if there is none.
  * @param {string} file
  * @returns {number}
  */
@@ -67,7 +67,7 @@ function placeOf(file) {
 }
 
 /**
- * What is wrong with `file` importing `source`; undefined when nothing is.
+ * The reason why `file` must not import `source`, or undefined if it may.
  * @param {string} file
  * @param {string} source
  * @returns {string | undefined}
@@ -137,7 +137,7 @@ const noFetch = {
   },
 };
 
-/** `reduce` also passes the index and the list, which a function like `Math.max` takes for further values. */
+/** `reduce` also passes the index and the array, which functions like `Math.max` would treat as further values. */
 const plainReduce = {
   create(context) {
     const isParameter = (node) => {

@@ -1,4 +1,4 @@
-// Finds every message in the sources.
+// Finds all messages in the sources.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseSync } from 'vite';
@@ -6,11 +6,11 @@ import { parseSync } from 'vite';
 export interface ListedMessage {
   readonly id: string;
   readonly defaultMessage: string;
-  /** Where it stands, the first place of several. */
+  /** The first file that contains it. */
   readonly file: string;
 }
 
-/** By id. Fails when one id has two texts, or when a text can't be read without running the code. */
+/** By id. Throws when an id has two texts, or a text can't be determined without running the code. */
 export function listMessages(folder = 'src'): readonly ListedMessage[] {
   const messages = new Map<string, ListedMessage>();
   const faults: string[] = [];
@@ -51,7 +51,7 @@ function collect(entries: readonly Entry[], file: string, messages: Map<string, 
   if (!message) return;
   const id = constantText(find('id')?.value);
   const defaultMessage = constantText(message.value);
-  // A component that passes on what it was given has neither.
+  // The component only passes on its props.
   if (id === undefined && defaultMessage === undefined) return;
   if (id === undefined || defaultMessage === undefined) {
     faults.push(`${file}: ${id ?? defaultMessage}: write id and defaultMessage as plain texts`);
@@ -64,7 +64,7 @@ function collect(entries: readonly Entry[], file: string, messages: Map<string, 
   }
 }
 
-/** Of the nodes that a text without variables is made of. */
+/** The syntax nodes of constant texts. */
 export interface TextNode {
   readonly type: string;
   readonly value?: unknown;

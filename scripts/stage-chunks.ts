@@ -1,6 +1,6 @@
-// Few large files instead of many small ones: what a signed-in start needs comes in as many files as it has stages, and
-// compresses better together. Which part comes when is said where the part is declared (src/core/waves.ts); all that it
-// imports comes with it. Everything else is cut by the bundler itself.
+// Combines small files into a few large ones: a signed-in start needs one file per stage, and larger files compress
+// better. The stage of a part is defined where it is declared (src/core/waves.ts), and everything that it imports is
+// included. The bundler splits the rest itself.
 import { readFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,11 +9,11 @@ import type { Wave } from '../src/core/waves.ts';
 
 const SOURCES = fileURLToPath(new URL('../src/', import.meta.url));
 
-/** What everything else stands on. It seldom changes, so browsers keep it from release to release. */
+/** The packages that everything else uses. They change rarely, so browsers can cache them across releases. */
 const GROUND = /\/node_modules\/(?:react|react-dom|scheduler|lucide-react(?!.*\/icons\/))\//;
-/** Packages that import everything they have; who uses what of it only the bundler knows. */
+/** Packages whose entry point imports everything. Only the bundler knows which parts of them are used. */
 const CATALOGUE = /\/node_modules\/(?:lucide-react\/dist\/esm\/lucide-react|radix-ui\/dist\/index)/;
-/** What no conversation needs of the query package, though its one entrance brings it. */
+/** Parts of the query package that no conversation needs, although its entry point includes them. */
 const SELDOM = /\/node_modules\/@tanstack\/.*(?:infiniteQueryObserver|useInfiniteQuery|useMutationState)\.js$/;
 const ICON = /\/node_modules\/lucide-react\/.*\/icons\//;
 const ICON_NAMES = fileURLToPath(new URL('../node_modules/lucide-react/dist/esm/lucide-react.mjs', import.meta.url));
@@ -30,7 +30,7 @@ export const STAGE_CHUNKS = {
   groups: [{ name: chunkOf, debugName: 'stages', includeDependenciesRecursively: false }],
 };
 
-/** Tells the page which files each stage consists of, so that public/boot/boot-splash.js can fetch them together. */
+/** Adds the files of each stage to the page, so that public/boot/boot-splash.js can download them together. */
 export function nameStageFiles(): Plugin {
   return {
     name: 'name-stage-files',
@@ -56,26 +56,26 @@ export function nameStageFiles(): Plugin {
 }
 
 function chunkOf(id: string, graph: ModuleGraph): string | null {
-  // What loads the stages belongs to none of them.
+  // The code that loads the stages belongs to none of them.
   if (id.includes('vite/preload-helper')) return 'preload';
   if (GROUND.test(id)) return 'react';
   const { firstIcons, following, pageShares, reading, signIn, signingIn, start } = stagesOf(graph);
   if (ICON.test(id)) return firstIcons.has(id) ? 'icons' : 'more-icons';
   if (start.has(id)) return 'start';
-  // Nobody signs in with the whole conversation page, and what both need comes with the start.
+  // The sign-in must not load the whole conversation page, so the modules that both need are part of the start.
   if (reading.has(id)) return signIn.has(id) ? 'start' : 'reading';
-  // What brings messages doesn't wait for the page.
+  // Code that receives messages doesn't wait for the `page` wave.
   if (following.has(id)) return 'following';
   const folders = pageShares.get(id);
   if (!folders) return null;
   if (signIn.has(id)) return 'tools';
   if (folders.size > 1) return 'page';
-  // What only one folder needs stays with it: a picture in the conversation must not wait for all menus, nor must
-  // somebody who signs in.
+  // Modules needed by a single folder get their own file: an image in a conversation must not wait for all menus, and
+  // neither must the sign-in.
   return signingIn.has(id) ? null : `${[...folders].join()}-parts`;
 }
 
-/** The program's own files that a start needs, for signing in and for reading. */
+/** The app's own source files that a start needs, including the sign-in and reading. */
 export function firstSources(graph: ModuleGraph): string[] {
   const { following, reading, signIn, start } = stagesOf(graph);
   const files = new Set([...start, ...signIn, ...reading, ...following]);
@@ -85,13 +85,13 @@ export function firstSources(graph: ModuleGraph): string[] {
 interface Stages {
   readonly start: ReadonlySet<string>;
   readonly signIn: ReadonlySet<string>;
-  /** What that brings on the way. */
+  /** Modules that the sign-in loads on demand. */
   readonly signingIn: ReadonlySet<string>;
   readonly reading: ReadonlySet<string>;
   readonly following: ReadonlySet<string>;
-  /** Of the start and of reading. */
+  /** The icons of the start and of reading. */
   readonly firstIcons: ReadonlySet<string>;
-  /** The folders whose parts of the page need a module. */
+  /** By module: the folders whose `page` parts need it. */
   readonly pageShares: ReadonlyMap<string, ReadonlySet<string>>;
 }
 
@@ -121,7 +121,7 @@ function findStages(graph: ModuleGraph): Stages {
   return { start, signIn, signingIn, reading, following, firstIcons: iconsIn([...start, ...reading]), pageShares };
 }
 
-/** All icons come from one module that names them, so only the sources tell who draws which. */
+/** All icons are exported by one module, so only the source files show which ones are used. */
 function iconsIn(modules: readonly string[]): ReadonlySet<string> {
   const files = new Map<string, string>();
   for (const [, names = '', file = ''] of readFileSync(ICON_NAMES, 'utf8').matchAll(
@@ -137,7 +137,7 @@ function iconsIn(modules: readonly string[]): ReadonlySet<string> {
   return new Set(drawn.flatMap((name) => files.get(name) ?? []));
 }
 
-/** What these modules declare for a wave, and what that declares for it in turn. */
+/** The modules that are declared as parts of a wave, including those declared by the parts themselves. */
 function partsOf(wave: Wave, declaring: ReadonlySet<string>, graph: ModuleGraph): readonly string[] {
   const parts = new Set<string>();
   let found = declaredIn(declaring, wave, graph);
@@ -148,7 +148,7 @@ function partsOf(wave: Wave, declaring: ReadonlySet<string>, graph: ModuleGraph)
   return [...parts];
 }
 
-/** The modules that these declare as parts of a wave. */
+/** The modules that these ones declare as parts of a wave. */
 function declaredIn(modules: ReadonlySet<string>, wave: Wave, graph: ModuleGraph): string[] {
   return [...modules].flatMap((id) => {
     if (!id.startsWith(SOURCES) || !graph.getModuleInfo(id)?.dynamicallyImportedIds.length) return [];

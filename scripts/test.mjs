@@ -1,5 +1,5 @@
-// `npm test`: everything that must hold, on a new machine too. Tests of one kind keep the whole machine busy, so the
-// kinds follow each other: side by side, each page would be slower than anybody's.
+// `npm test`: runs all checks, even on a new machine. Each kind of test uses the whole machine, so they run one after
+// another: in parallel, pages would be slower than on any user's device.
 import { spawn } from 'node:child_process';
 import { parseArgs, stripVTControlCharacters } from 'node:util';
 import { bringFirefox, ensureChromium, ensurePackages } from './install.mjs';
@@ -18,16 +18,17 @@ const CHECKS = [
   ['classes', 'node scripts/check-classes.mjs'],
 ];
 
-/** More files than this don't fail by bad luck, and one after another they would take too long. */
+/** If more files fail, it isn't by chance, and running them one after another would take too long. */
 const MAX_AGAIN = 12;
 
 const startedMs = Date.now();
-/** `--minutes 80`: end-to-end tests that would not end in time are left out, and named. Without it all run. */
+/** `--minutes 80`: skips and lists end-to-end tests that would not finish in time. By default, all of them run. */
 const limitMs = Number(parseArgs({ options: { minutes: { type: 'string' } } }).values.minutes ?? Infinity) * 60_000;
-/** Kept back for the tests that run when the limit comes, and for another run of those that failed. */
+/** The fraction of the time reserved for tests that are still running at the limit, and for repeating failed ones. */
 const RESERVE = 0.2;
 /**
- * What failed or could not run, in a line each: the last words of a run, since a log may be cut in the middle.
+ * One line for each test or check that failed or could not run. Printed at the end, because logs may be cut in the
+ * middle.
  * @type {string[]}
  */
 const notes = [];
@@ -38,7 +39,7 @@ await Promise.all([
   step('unit and component tests', 'vitest run --project unit --project dom'),
 ]);
 await step('browser tests', 'vitest run --project browser');
-// The program is built first, as people get it.
+// Builds the app first, as users get it.
 const untilMs = startedMs + limitMs * (1 - RESERVE);
 await step('end-to-end tests', 'vitest run --project e2e', limitMs < Infinity ? { TESTS_UNTIL_MS: `${untilMs}` } : {});
 
@@ -49,7 +50,7 @@ process.exitCode = failed > 0 ? 1 : 0;
 /**
  * @param {string} name
  * @param {string} command
- * @param {Record<string, string>} env For the first run only: what failed always runs once more.
+ * @param {Record<string, string>} env Only for the first run: failed files run again without it.
  * @returns {Promise<void>}
  */
 async function step(name, command, env = {}) {
@@ -57,7 +58,7 @@ async function step(name, command, env = {}) {
   let failures = report(name, isPassed, text);
   const files = new Set(failures.flatMap((line) => /^ FAIL .*?(\S+\.(?:test|e2e)\.tsx?)/.exec(line)?.[1] ?? []));
   if (files.size > 0 && files.size <= MAX_AGAIN) {
-    // Beside others a page can be slower than its test allows. A fault shows in a run of its own as well.
+    // In parallel with others, a page can be too slow for its test. Real faults also appear when the file runs alone.
     notes.push(`AGAIN   ${name}`, ...failures.filter((line) => line.startsWith(' FAIL ')));
     ({ isPassed, text } = await run(`${command} --no-file-parallelism ${[...files].join(' ')}`));
     failures = report(`${name}, those that failed once more`, isPassed, text);
@@ -91,11 +92,11 @@ function run(command, env = {}) {
  * @param {string} name
  * @param {boolean} isPassed
  * @param {string} text
- * @returns {string[]} The lines that name faults.
+ * @returns {string[]} The lines that describe failures.
  */
 function report(name, isPassed, text) {
   const seconds = Math.round((Date.now() - startedMs) / 1000);
-  // Of what passed, the last lines tell how much ran.
+  // For passed checks, the last lines are enough to see how much was run.
   const shown = isPassed ? text.split('\n').slice(-8).join('\n').trimEnd() : text;
   console.log(`${isPassed ? 'ok    ' : 'FAILED'}  ${name} (at ${seconds} s)\n${shown}`);
   const lines = stripVTControlCharacters(text).split('\n');

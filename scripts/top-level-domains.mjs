@@ -1,4 +1,5 @@
-// Writes the list of top-level domains anew, from the installed list of public suffixes: node scripts/top-level-domains.mjs
+// Regenerates the list of top-level domains from the installed list of public suffixes: node
+// scripts/top-level-domains.mjs
 import { writeFileSync } from 'node:fs';
 import { edgeLength, edgeStart, labelText, rulesRoot } from 'tldts-icann/dist/es6/src/data/trie.js';
 
@@ -10,7 +11,7 @@ edgeLength.forEach((length, edge) => {
   if (edge >= edgeStart[rulesRoot] && edge < edgeStart[rulesRoot + 1]) names.push(labelText.slice(at, at + length));
   at += length;
 });
-// The page knows those of two letters by heart.
+// All names of two letters count as top-level domains, so they aren't listed.
 const list = names.filter((name) => !/^[a-z]{2}$/.test(name)).sort((a, b) => (a < b ? -1 : 1));
 writeFileSync(
   FILE,

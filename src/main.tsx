@@ -1,12 +1,12 @@
 import './styles/fonts.ts';
 import './styles/styles.css';
 
-/** public/boot/last-screen.js: over when the conversation shows as it was left. */
+/** Set by public/boot/last-screen.js. Resolves when the last conversation is shown. */
 const { lastScreen } = globalThis as { lastScreen?: Promise<void> };
-/** public/boot/boot-splash.js: loads the page again, or tells the person. */
+/** Defined by public/boot/boot-splash.js. Reloads the page or shows an error. */
 const { showStartFailure } = globalThis as { showStartFailure?: () => void };
 
-// The program would only hold it up.
+// Loading the app earlier would delay the last screen.
 void Promise.resolve(lastScreen)
   .then(() => import('#src/boot/start-program.tsx'))
   .then(({ startProgram }) => startProgram())

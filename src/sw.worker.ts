@@ -1,4 +1,5 @@
-// The service worker of the web build. What it does stands in modules of its own; here they meet the browser's events.
+// The service worker of the web build. Its features are in separate modules, which are connected to the browser's
+// events here.
 import type { Notifier } from './notify/worker/notifier.worker.ts';
 import { openNotification } from './notify/worker/open-notification.ts';
 import { answerRequest, type Build, isAnyBuildKept, keepBuild } from './boot/kept-build.ts';
@@ -6,7 +7,7 @@ import { answerShare } from './shell/launch/share-inbox.ts';
 
 declare const self: ServiceWorkerGlobalScope & { notifier?: Notifier };
 
-/** The page names it in the address of this script. */
+/** The page adds it to the URL of this script. */
 const language = new URL(self.location.href).searchParams.get('language');
 const ownTexts = __BUILD__.texts.filter((path) => path.startsWith(`/assets/texts-${language}-`));
 const BUILD: Build = { ...__BUILD__, parts: [...__BUILD__.parts, ...ownTexts] };
@@ -34,16 +35,16 @@ self.addEventListener('pushsubscriptionchange', (event) => {
 });
 
 async function install(): Promise<void> {
-  // Browsers keep the scripts that a worker loads while it is installed, and give it no others later.
+  // Browsers only allow a worker to load scripts that it has loaded during its installation.
   loadNotifier();
   try {
     await keepBuild(BUILD);
   } catch (error) {
-    // The build that is whole stays in charge, and the browser tries again. Where there is none, a worker without files
-    // is better than no worker.
+    // If there is a complete build, it stays active, and the browser tries again later. Otherwise a worker without
+    // files is better than none.
     if (await isAnyBuildKept()) throw error;
   }
-  // Open pages find the parts of their own build as before.
+  // Open pages can still load the files of their own build.
   await self.skipWaiting();
 }
 

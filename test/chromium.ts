@@ -1,13 +1,17 @@
 import { findOnPath } from './on-path.ts';
 
-/** The browser for tests: CHROMIUM when set, else the first one on PATH. Without one, only the launch fails. */
+/**
+ * The browser for tests: `CHROMIUM` if set, otherwise the first one on the `PATH`. If there is none, only launching it
+ * fails.
+ */
 export const chromiumPath = (): string =>
   process.env.CHROMIUM ||
   (findOnPath('chromium', 'chromium-browser', 'google-chrome') ?? '/no-chromium-on-PATH-install-it-or-set-CHROMIUM');
 
 /**
- * What a browser has for people alone. Each of its windows would load two pages for an address bar that nobody sees, as
- * much work as a tenth of a first visit. Only the last such list counts, so what the driver switches off stands here too.
+ * Browser features that tests don't need. For the address bar alone, each window would load two pages, which is a tenth
+ * of the work of a first visit. Chromium uses only the last `--disable-features`, so the list repeats what the test
+ * driver disables.
  */
 const UNUSED_FEATURES = [
   'WebUIOmniboxPopup',
@@ -28,7 +32,7 @@ const UNUSED_FEATURES = [
   'ThirdPartyStoragePartitioning',
 ];
 
-/** Keeps the browser from calling its maker's hosts, which a closed network refuses. */
+/** Also keeps the browser from connecting to its vendor's servers, which a restricted network refuses. */
 export const CHROMIUM_ARGS = [
   `--disable-features=${UNUSED_FEATURES.join()}`,
   '--disable-quic',

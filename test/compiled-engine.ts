@@ -1,4 +1,4 @@
-// The compiled engine for signatures, in a process that has no server to fetch it from.
+// The compiled engine for signatures, for processes that can't fetch it from a server.
 import { readFileSync } from 'node:fs';
 import { getEventHash } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
@@ -9,7 +9,7 @@ const binary = readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm')
 
 export const compiledEngine = await openSecp256k1(binary);
 
-/** Gives it to the page's own code as well. */
+/** Makes the app's own code use it too. */
 export async function loadCompiledEngine(): Promise<void> {
   const { fetch } = globalThis;
   globalThis.fetch = async () => new Response(binary);
@@ -17,7 +17,7 @@ export async function loadCompiledEngine(): Promise<void> {
   globalThis.fetch = fetch;
 }
 
-/** `pubkey` belongs to the key. */
+/** `pubkey` must be the public key of `secretKey`. */
 export function signFast(
   { content, created_at, kind, tags }: EventTemplate,
   secretKey: Uint8Array,

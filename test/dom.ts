@@ -1,7 +1,9 @@
-// React warns about act() unless the test environment says that it knows it.
+// React warns about `act()` unless the test environment declares support for it.
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-/** What the program has started goes on until the page is gone, and starts anew what the end of the page stops. */
+/**
+ * The time limit for closing the window. The app's code keeps running until then, and may restart what closing stops.
+ */
 const MAX_END_MS = 1_000;
 const { happyDOM: page } = globalThis as unknown as { readonly happyDOM: { abort: () => Promise<void> } };
 const endPage = page.abort.bind(page);

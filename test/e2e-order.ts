@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 
 /**
- * The order for a run that may end before all files had their turn: first those that the last commit changes, then the
- * others in an order that differs from commit to commit, so that each file runs every few commits.
+ * The order for a run that may end before all files have run: first the files that the last commit changes, then the
+ * others in an order that depends on the commit, so that each file runs every few commits.
  */
 export function orderForCommit<Item>(items: readonly Item[], pathOf: (item: Item) => string): Item[] {
   const commit = git('rev-parse', 'HEAD');
@@ -19,7 +19,7 @@ export function orderForCommit<Item>(items: readonly Item[], pathOf: (item: Item
     .map(({ item }) => item);
 }
 
-/** Empty where there is no repository, or no commit before this one. */
+/** Empty if there is no repository or no earlier commit. */
 function git(...args: readonly string[]): string {
   try {
     return execFileSync('git', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim();

@@ -1,5 +1,5 @@
-// Pages fetch the compiled engine for signatures from their server. Here it comes from the disk: without it, each of the
-// thousands of signatures in these tests takes ten times as long.
+// Pages fetch the compiled engine for signatures from their server. Tests read it from the disk: without it, each of
+// their thousands of signatures takes ten times as long.
 import { readFile } from 'node:fs/promises';
 
 const FILE = 'node_modules/nostr-wasm/public/out/secp256k1.wasm';

@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** The file of the first of these programs that this machine has. */
+/** The path of the first of these programs that is installed. */
 export function findOnPath(...names: readonly string[]): string | undefined {
   const files = (process.env.PATH ?? '').split(delimiter).flatMap((dir) => names.map((name) => join(dir, name)));
   return files.find((file) => {

@@ -1,5 +1,5 @@
-// Node carries these messages to all threads of a process. Each test file runs in a thread of its own, and is a device by
-// itself.
+// Node delivers these messages to all threads of a process. Each test file runs in its own thread and must act as a
+// separate device, so the thread's id is added to channel names.
 import { threadId } from 'node:worker_threads';
 
 const { BroadcastChannel } = globalThis;

@@ -1,12 +1,12 @@
-// How much script the page of somebody who is signed in loads, workers not counted.
+// How much JavaScript the page loads for a user who is signed in, without workers.
 import { brotliCompressSync } from 'node:zlib';
 import type { Page, Request } from 'playwright-core';
 
 const KILOBYTE = 1_000;
 
 /**
- * Loads the main chat anew, until the conversation itself stands with its text box: all that it takes to read and to send.
- * The picture of the last visit, which is there before, doesn't count. In kilobytes as they travel.
+ * Reloads the main chat and returns the compressed size of the scripts that are needed until the live conversation and
+ * its text box are shown, in kilobytes. The stored view of the last visit, which is shown before, doesn't count.
  */
 export async function measurePageScripts(page: Page): Promise<number> {
   const scripts = new Map<string, Request>();

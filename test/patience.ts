@@ -1,4 +1,4 @@
-// Tests wait for things that a busy machine does late. What takes longer than this never comes.
+// Tests wait this long for things that are slow on a busy machine. What takes longer has failed.
 import { vi } from 'vitest';
 
 const PATIENCE_MS = 30_000;

@@ -1,4 +1,4 @@
-// Two relays that many people run. They take everything until they are started again with rules.
+// Two widely used relay programs. They accept everything until they are restarted with rules.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Place, type RealServer, startServer } from './real-servers.ts';
@@ -6,21 +6,21 @@ import { type Place, type RealServer, startServer } from './real-servers.ts';
 export type RealRelayProgram = 'nostr-rs-relay' | 'rnostr';
 
 export interface RelayRules {
-  /** `asked`: everybody may read and write without one. `wanted`: nobody does. */
+  /** `asked`: the relay asks for a login but doesn't require it. `wanted`: nobody can read or write without one. */
   readonly logins?: 'asked' | 'wanted';
-  /** What its makers suggest to operators. */
+  /** Uses the limits that the program's developers recommend. */
   readonly isLimited?: boolean;
-  /** Longer messages are refused. */
+  /** Refuses longer messages. */
   readonly maxChars?: number;
 }
 
 export interface RealRelay extends RealServer {
   readonly url: string;
-  /** With the same events. */
+  /** Keeps the events. */
   restart(rules: RelayRules): Promise<void>;
 }
 
-/** `ws://localhost` as pages call it, or logins are refused. */
+/** Each relay's own URL must be the `ws://localhost` that pages use. Otherwise it refuses their logins. */
 const SETTINGS: Readonly<Record<RealRelayProgram, (place: Place, rules: RelayRules) => string>> = {
   'nostr-rs-relay': ({ port }, { isLimited, logins, maxChars }) => `
 [info]

@@ -1,4 +1,5 @@
-// Servers that other people wrote and run, beside our own stand-ins. Where one isn't on the PATH, its tests are skipped:
+// Runs third-party servers, in addition to our own stand-ins. Tests that need one are skipped if it isn't on the
+// `PATH`:
 //
 //   describe('messages over a relay that takes one login', needs('rnostr'), () => {
 //     const relay = await startServer('rnostr', ({ folder, port }) => ({ args: [writeSettings(folder, port)] }));
@@ -25,49 +26,51 @@ export type Program =
 
 declare module 'vitest' {
   interface TaskMeta {
-    /** The programs for want of which a test is skipped. */
+    /** The missing programs because of which the test is skipped. */
     missing?: readonly Program[];
   }
 }
 
-/** The options of a `describe` or a `test` that these programs take part in. */
+/** The options of a `describe` or `test` that needs these programs. */
 export function needs(...programs: readonly Program[]): TestOptions {
   const missing = programs.filter((program) => !findOnPath(program));
   return missing.length > 0 ? { skip: true, meta: { missing } } : {};
 }
 
-/** What is the server's alone, from its first start to `close`. */
+/** The server's own folder and port, which it keeps until `close`. */
 export interface Place {
   readonly folder: string;
-  /** A free one has eleven free neighbours. */
+  /** If it was chosen automatically, the next eleven ports are free too. */
   readonly port: number;
 }
 
 export interface Call {
   readonly args?: readonly string[];
   readonly env?: Readonly<Record<string, string>>;
-  /** What it prints when it is ready. Without it, the first connection to `port` says so. */
+  /**
+   * Matches what the program prints when it is ready. If undefined, it is ready when it accepts connections on `port`.
+   */
   readonly ready?: RegExp;
 }
 
 export interface RealServer extends Place {
-  /** All that it has printed since its first start. */
+  /** Everything that it has printed since its first start. */
   output(): string;
-  /** Its folder and ports stay. */
+  /** Stops the program, but keeps its folder and port. */
   stop(signal?: NodeJS.Signals): Promise<void>;
-  /** After `stop`; it may be called in another way than before. */
+  /** Starts the program again after `stop`. `describe` changes how it is called. */
   start(describe?: (place: Place) => Call | Promise<Call>): Promise<void>;
-  /** Its sockets stay open, and nothing comes through them. */
+  /** Suspends the program: its sockets stay open, but it sends nothing. */
   pause(): void;
   resume(): void;
   close(): Promise<void>;
 }
 
-/** Others may keep the machine busy. */
+/** Long, because the machine may be busy. */
 const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 50;
 
-/** Resolves when the program answers. Without a port it takes a free one. */
+/** Resolves when the program is ready. Uses a free port if none is given. */
 export async function startServer(
   program: Program,
   describe: (place: Place) => Call | Promise<Call>,
@@ -107,7 +110,7 @@ export async function startServer(
     if (!child || hasEnded(child)) return;
     const ended = once(child, 'exit');
     child.kill(signal);
-    // Some wait for their last client.
+    // Some programs wait until their last client has disconnected.
     const impatience = setTimeout(end, 5_000);
     await ended;
     clearTimeout(impatience);
@@ -131,7 +134,7 @@ export async function startServer(
   };
 }
 
-/** One that could not be started has no process either. */
+/** A program that could not be started has no process id. */
 const hasEnded = ({ exitCode, pid, signalCode }: ChildProcess): boolean =>
   pid === undefined || exitCode !== null || signalCode !== null;
 

@@ -1,6 +1,6 @@
 import type { Reporter, TestCase, TestModule } from 'vitest/node';
 
-/** Names at the end what a green run would hide: flaky tests, and tests that did not run. `npm test` repeats these lines. */
+/** Lists at the end what a successful run would hide: flaky and skipped tests. `npm test` repeats these lines. */
 export class RunNotes implements Reporter {
   onTestRunEnd(modules: readonly TestModule[]): void {
     const tests = modules.flatMap((module) => [...module.children.allTests()]);

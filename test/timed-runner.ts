@@ -1,4 +1,4 @@
-// Lets no end-to-end test begin after the time limit of `npm test`.
+// Skips end-to-end tests that would start after the time limit of `npm test`.
 import { test, TestRunner, type RunnerTask } from 'vitest';
 
 declare module 'vitest' {

@@ -1,10 +1,10 @@
-// Reveals the mark of the splash when the launch continues to the program. The signed-out screen draws a mark of its
-// own, and two of them would overlap.
-// It also begins to fetch the program, all files at once. Each would only name the next ones when it runs. Should the
-// program never come, the splash says so.
+// Shows the logo of the splash if the launch continues to the app. The signed-out screen has its own logo, and the two
+// would overlap.
+// Also starts to download all files of the app together, because otherwise each file would only request the next ones
+// when it runs. If the app fails to load, the splash shows an error.
 {
   const isSignedIn = () => {
-    // The phone's key store holds the logins of its app, and can't be read here.
+    // The phone's key store holds the logins of the app, and can't be read here.
     if (window.Capacitor?.isNativePlatform?.()) return true;
     try {
       return (localStorage.getItem('ostrel:login') ?? '[]') !== '[]';
@@ -12,7 +12,7 @@
       return true;
     }
   };
-  // What is hidden does not animate, so the drawing starts with the first frame.
+  // Hidden elements don't animate, so the animation starts with the first frame.
   if (isSignedIn()) document.getElementById('boot-mark')?.removeAttribute('hidden');
 
   const fetchFiles = (stage) => {
@@ -21,13 +21,16 @@
       document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
     }
   };
-  /** What the first screens say, unless that is English: src/i18n/locale-choice.ts asks the same. */
+  /**
+   * The texts of the first screens, unless the language is English. Chooses the language like
+   * src/i18n/locale-choice.ts.
+   */
   const fetchTexts = () => {
     let chosen = null;
     try {
       chosen = localStorage.getItem('ostrel:locale');
     } catch {
-      // The browser's languages decide.
+      // The browser's languages are used.
     }
     for (const tag of chosen ? [chosen] : navigator.languages) {
       const language = tag.split('-')[0].toLowerCase();
@@ -43,7 +46,7 @@
     if (isSignedIn()) fetchFiles('reading');
   });
 
-  /** As the program itself does when a newer release has taken its files away: once in a tab. */
+  /** Like the app itself when a newer release has removed its files: reloads once per tab. */
   const RELOADED = 'ostrel:chunk-reloaded';
   const reloadOnce = () => {
     try {
@@ -52,18 +55,20 @@
       location.reload();
       return true;
     } catch {
-      return false; // Nothing would end the reloads.
+      return false; // Without storage, nothing would stop further reloads.
     }
   };
   const reload = () => {
     try {
       sessionStorage.removeItem(RELOADED);
     } catch {
-      // A blocked storage holds no mark.
+      // If storage is blocked, there is no mark to remove.
     }
     location.reload();
   };
-  /** src/main.tsx calls it as well. In English: the other languages are part of what is missing. */
+  /**
+   * Also called by src/main.tsx. Always in English, because the texts of other languages are among the missing files.
+   */
   window.showStartFailure = () => {
     const splash = document.querySelector('.first-splash');
     if (!splash || splash.querySelector('button') || reloadOnce()) return;

@@ -1,5 +1,5 @@
-// A page can only make its policy narrower, and where mini-apps run is a setting. So the built policy lets every frame in,
-// and this one says which, before anything can show one.
+// A page can only restrict its own security policy, and the domain of mini-apps is a setting. So the built policy
+// allows all frames, and this script restricts them before any is shown.
 {
   const frames = document.querySelector('meta[name=frames]');
   if (frames) {

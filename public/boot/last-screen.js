@@ -1,5 +1,5 @@
-// Shows the conversation as it looked when the page was left, until the program draws it. It reads what
-// src/boot/last-screen.ts has written: change both together.
+// Shows the conversation as it was when the page was left, until the app renders it. The data is written by
+// src/boot/last-screen.ts: change both together.
 {
   const SVG = 'http://www.w3.org/2000/svg';
 
@@ -17,7 +17,7 @@
         screen.paths.includes(location.pathname);
       return fits ? screen : undefined;
     } catch {
-      return undefined; // Blocked storage, or damaged: the splash does as well.
+      return undefined; // Storage is blocked or the data is corrupted, so the splash stays.
     }
   };
 
@@ -31,7 +31,7 @@
     return element;
   };
 
-  /** Styles that came with later parts of the program. They are in the browser's cache. */
+  /** Style sheets that were loaded later in the previous page. They are in the browser's cache. */
   const loadStyles = (addresses) =>
     Promise.all(
       addresses
@@ -57,7 +57,7 @@
     document.querySelector('.first-splash')?.after(picture);
     for (const [element, upPx] of scrolled) element.scrollTop = element.scrollHeight - element.clientHeight - upPx;
   };
-  /** A page in the background draws no frames. */
+  /** Pages in the background have no animation frames, hence the time-out. */
   const painted = () =>
     new Promise((resolve) => {
       requestAnimationFrame(() => setTimeout(resolve));

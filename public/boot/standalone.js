@@ -1,8 +1,9 @@
-// An installed web app has no browser around it: the styles lock the page's own scrolling there.
+// An installed web app has no browser interface around it, so the styles disable the page's own scrolling there.
 if (matchMedia('(display-mode: standalone), (display-mode: fullscreen)').matches || navigator.standalone) {
   document.documentElement.classList.add('standalone');
 }
-// The browser offers to install the program once, and may do so before the program runs. The settings take it from here.
+// The browser only offers once to install the app, possibly before the app runs. The settings page uses the stored
+// event.
 addEventListener('beforeinstallprompt', (event) => {
   event.preventDefault();
   window.installOffer = event;

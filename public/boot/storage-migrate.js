@@ -1,4 +1,4 @@
-// Earlier builds stored everything under another name. Each key moves once, before anything reads it.
+// Earlier builds used another prefix for all keys. Each key is renamed once, before anything reads it.
 {
   const moveKeys = (storage) => {
     const keys = Array.from({ length: storage.length }, (_, at) => storage.key(at));
@@ -6,11 +6,12 @@
       if (!/^sarvik(:|-bot-recents:)/.test(key)) continue;
       const newKey = 'ostrel' + key.slice('sarvik'.length);
       try {
-        // What the new name holds already is newer. The old copy goes in any case: no secret may lie here twice.
+        // A value under the new name is newer. The old copy is always removed, because secrets must not be stored
+        // twice.
         if (storage.getItem(newKey) === null) storage.setItem(newKey, storage.getItem(key));
         storage.removeItem(key);
       } catch {
-        // A full storage keeps the old key until the next start.
+        // If storage is full, the old key stays until the next start.
       }
     }
   };
@@ -18,7 +19,7 @@
     try {
       moveKeys(window[name]);
     } catch {
-      // Blocked: then there is nothing to move either.
+      // Storage is blocked, so there is nothing to rename.
     }
   }
 }

@@ -1,5 +1,5 @@
-// Paints the person's theme before the first frame. It repeats what src/shell/theme/ does once the program runs: change
-// both together.
+// Applies the user's theme before the first frame. Does the same as src/shell/theme/ when the app runs: change both
+// together.
 {
   const BUILT_IN = {
     light: { background: '0 0% 98%', text: '0 0% 8%', primary: '0 0% 12%' },
@@ -10,7 +10,7 @@
     try {
       return localStorage.getItem(key);
     } catch {
-      return null; // Blocked storage: everything has its default.
+      return null; // Storage is blocked, so all settings have their defaults.
     }
   };
   const prefers = (query) => window.matchMedia?.(query).matches === true;
@@ -20,7 +20,7 @@
     const shared = 'ostrel:app-config';
     let text = account && read(`${shared}:${account}`);
     if (!text) {
-      // The settings of the signed-out device belong to the first account that took them over.
+      // The settings of the signed-out device belong to the first account that adopted them.
       const owner = read(`${shared}:claimed-by`);
       if (!account || !owner || owner === account) text = read(shared);
     }
@@ -31,7 +31,7 @@
     }
   };
 
-  /** A theme can come from somebody else, and its colours end up in a style sheet. */
+  /** Themes can come from other users, and their colours are written into a style sheet. */
   const areColors = (colors) =>
     ['background', 'text', 'primary'].every((name) =>
       /^\d+(\.\d+)?\s+\d+(\.\d+)?%\s+\d+(\.\d+)?%$/.test(colors?.[name]),
@@ -123,7 +123,7 @@
       'chrome-divider': dark ? overlay(background, '0 0% 100%', 0.1) : below(13),
     };
     if (B.s !== 0 || F.s !== 0 || P.s !== 0) return colors;
-    // A theme made of greys stays grey to the last badge.
+    // In a theme that only has greys, all other colours are grey too.
     const onSignal = dark ? '0 0% 5%' : '0 0% 98%';
     return {
       ...colors,
@@ -148,7 +148,7 @@
     const own = theme === 'custom' ? config.customTheme?.colors : undefined;
     const colors = areColors(own) ? own : (BUILT_IN[theme] ?? BUILT_IN.dark);
 
-    // As the program writes them: each change of this text has the whole page styled anew.
+    // In the same format as the app, because any change of this text restyles the whole page.
     const rules = Object.entries(derive(colors)).map(([name, color]) => `  --${name}: ${color};`);
     const style = document.getElementById('theme-vars') ?? document.createElement('style');
     style.id = 'theme-vars';
@@ -162,7 +162,7 @@
     root.style.backgroundColor = ground;
     const browserColor = document.querySelector('meta[name="theme-color"]');
     browserColor?.setAttribute('content', ground);
-    // The first one then holds for a light and a dark system alike.
+    // So that the first one applies to both light and dark systems.
     browserColor?.removeAttribute('media');
   };
 

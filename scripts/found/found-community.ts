@@ -22,9 +22,9 @@ import type { CommunityList, CommunityListAction } from '#src/community/sync/lis
 export interface NewPlace {
   readonly name: string;
   readonly relays: readonly string[];
-  /** Of the site. */
+  /** The address of the site. */
   readonly origin: string;
-  /** Of the owner. */
+  /** The owner's key. */
   readonly secretKey: Uint8Array;
 }
 
@@ -35,7 +35,7 @@ export interface FoundedPlace {
 }
 
 export async function foundCommunity({ name, origin, relays: addresses, secretKey }: NewPlace): Promise<FoundedPlace> {
-  // Links begin with the address of the page.
+  // Links start with the page's origin.
   Object.assign(globalThis, { location: new URL(origin) });
   const relays = normalizeRelayList(addresses.map((address) => address.trim()));
   if (relays.length === 0) throw new Error('None of these is the address of a relay.');
@@ -66,14 +66,14 @@ export async function foundCommunity({ name, origin, relays: addresses, secretKe
 
   const inviter = { ...access, community };
   const inviteUrl = await createInviteLink(inviter);
-  // What the link leaves to do afterwards: each waits for the one before.
+  // Follow-up steps for the link. Each needs the result of the previous one.
   await updateCreatorInviteList(inviter, {});
   await updateInviteRegistry(inviter, () => undefined);
   release();
   return { communityId, channelId: channel.channelIdHex, inviteUrl };
 }
 
-/** An account that is new is found by it. One that has a list keeps it. */
+/** Publishes a relay list for a new account, so that others can find it. An existing list is kept. */
 async function publishRelayList(pool: RoutedRelayPool, { pubkey, signer }: SignedInUser, relays: readonly string[]) {
   const known = await pool.query([{ kinds: [RELAY_LIST_KIND], authors: [pubkey], limit: 1 }]);
   if (known.length > 0) return;

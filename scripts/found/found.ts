@@ -1,5 +1,5 @@
-// Whoever has relays, a media server and a place for the site gets a community: its owner, a first channel, an invite link
-// and the settings by which the site opens it.
+// Creates a community for someone who has relays, a media server and web hosting: an owner, a first channel, an invite
+// link, and the settings with which the site opens it.
 import { parseArgs } from 'node:util';
 import { createInterface } from 'node:readline/promises';
 import { decode, nsecEncode } from 'nostr-tools/nip19';
@@ -63,7 +63,7 @@ export async function found(args: readonly string[]): Promise<void> {
   const origin = webOrigin(site);
   webOrigin(media);
   const places = { RELAYS: relays, BLOSSOM_SERVERS: media, DEFAULT_AVATAR_SERVER: media, PUBLIC_WEB_ORIGIN: origin };
-  // The program reads its settings while it is loaded.
+  // The app reads its settings when its modules are loaded.
   Object.assign(globalThis, { ENV: places });
   const { foundCommunity } = await import('./found-community.ts');
   const made = await foundCommunity({ name, relays: relays.split(','), origin, secretKey });
@@ -88,7 +88,7 @@ README.md says how people apply instead ("Closing the door"), and what the empty
 ${missingAvatars}`);
 }
 
-/** The community is there without them, so a failure is only reported. */
+/** The community works without them, so a failure is only reported. */
 async function tryAvatars(media: string, secretKey: Uint8Array): Promise<string> {
   const { uploadAvatars } = await import('./upload-avatars.ts');
   try {
@@ -103,7 +103,7 @@ Upload the files in src/onboarding/signup/avatars/ yourself, or newcomers see gr
   }
 }
 
-/** Without "https://" a host would be taken for something else, and every link that begins with it would lead nowhere. */
+/** Without "https://", a host name would be misinterpreted, and all links based on it would be broken. */
 function webOrigin(address: string): string {
   const url = URL.canParse(address) ? new URL(address) : undefined;
   if (!url || !/^https?:$/.test(url.protocol)) throw new Error(`"${address}" has to begin with https://.`);

@@ -5,7 +5,7 @@ import { uploadToBlossom } from '#src/media/upload/upload-to-blossom.ts';
 
 const FOLDER = 'src/onboarding/signup/avatars';
 
-/** New accounts choose one of these pictures. The site looks for them on its media server. */
+/** New accounts can choose one of these avatars, which the site loads from its media server. */
 export async function uploadAvatars(mediaServer: string, secretKey: Uint8Array): Promise<void> {
   const signer = new SecretKeySigner(secretKey);
   for (const name of await readdir(FOLDER)) {

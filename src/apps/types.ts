@@ -1,6 +1,6 @@
-// How a mini-app and the conversation that it runs in talk to each other.
+// The interface between a mini-app and the conversation in which it runs.
 
-/** One change of the state that all who use an app share. */
+/** One change of an app's shared state. */
 export interface WebxdcStateUpdate {
   readonly payload: unknown;
   readonly info?: string | undefined;
@@ -8,22 +8,22 @@ export interface WebxdcStateUpdate {
   readonly summary?: string | undefined;
 }
 
-/** As a conversation lists it. */
+/** As listed by a conversation. */
 export interface ListedUpdate extends WebxdcStateUpdate {
-  /** The same for good, on every device. */
+  /** Never changes, and is the same on every device. */
   readonly id: string;
 }
 
 export type UpdateNotes = Omit<WebxdcStateUpdate, 'payload'>;
 
-/** The same object while none of its members changes. */
+/** Keeps its identity while its members are unchanged. */
 export interface MiniAppSync {
   /** Oldest first. */
   readonly stateUpdates: readonly ListedUpdate[];
-  /** Throws with a text for the app when the update is too long to travel. */
+  /** Throws with a message for the app when the update is too long to be sent. */
   readonly sendState: (payload: unknown, notes: UpdateNotes) => void;
   readonly onRealtime: (listener: (bytes: Uint8Array) => void) => () => void;
   readonly sendRealtime: (bytes: Uint8Array) => void;
-  /** Resolves when data in real time reach somebody. Without it they do at once. */
+  /** Resolves when real-time data can reach another participant. If undefined, it can immediately. */
   readonly realtimeReady?: (() => Promise<void>) | undefined;
 }

@@ -1,4 +1,5 @@
-// Every call to the network carries a time-out, and most carry a second way to be given up. Older web views lack both.
+// Every network request has a time-out, and most can also be aborted in another way. Older web views don't support
+// these signals.
 
 export function completeAbortSignals(): void {
   if (!('timeout' in AbortSignal)) Object.assign(AbortSignal, { timeout: signalAfter });

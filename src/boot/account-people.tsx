@@ -7,7 +7,10 @@ import { useOwnCustomEmojis } from '#src/personal/emoji/own-custom-emojis.ts';
 
 const NOBODY: readonly string[] = [];
 
-/** Whom the signed-in account blocks and follows, and its own emoji, for everything that shows people and their words. */
+/**
+ * The people whom the signed-in account blocks and follows, and its custom emoji. Needed by everything that shows
+ * people and their texts.
+ */
 export const AccountPeople = ({ children }: { readonly children: ReactNode }) => (
   <MuteListProvider>
     <FollowedPeople>

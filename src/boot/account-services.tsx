@@ -1,6 +1,6 @@
-// What runs while an account is signed in, in the order in which it starts. What the first messages don't need has its
-// line in later-services.tsx, everything else here, in the list whose surroundings it needs. Most draw nothing; each ends
-// when its component goes.
+// The services that run while an account is signed in, in the order in which they start. Those that the first messages
+// don't need belong in later-services.tsx, all others here, in the list that provides the contexts they need. Most
+// render nothing, and each ends when its component is unmounted.
 import { useEffect, type ComponentType } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { onBeforeAccountExit } from '#src/accounts/login/account-exit.ts';
@@ -35,7 +35,7 @@ const LaterServices = lazyPart('page', async () => (await import('./later-servic
 const LaterPushServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterPushServices);
 const LaterRouterServices = lazyPart('page', async () => (await import('./later-services.tsx')).LaterRouterServices);
 
-/** What nobody waits for while the first page is on its way. */
+/** Services that can wait until the first page is complete. */
 const Later = () => (
   <LaterPart>
     <LaterServices />
@@ -52,7 +52,7 @@ const LaterInRouter = () => (
   </LaterPart>
 );
 
-/** With relays, read positions and the mute list. */
+/** Have access to relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
   SettingsBeginning,
   PageWave,
@@ -65,16 +65,18 @@ const SERVICES: readonly ComponentType[] = [
   GroupListSync,
   Later,
 ];
-/** With push as well. */
+/** Also have access to push. */
 const PUSH_SERVICES: readonly ComponentType[] = [SilentExit, LaterWithPush];
-/** With the address and the way to change it. */
+/** Also have access to the router. */
 const ROUTER_SERVICES: readonly ComponentType[] = [BlocklistRefresh, ChannelSendRecovery, LaterInRouter];
 
 export const SignedInServices = () => <ServiceList services={SERVICES} />;
 export const SignedInPushServices = () => <ServiceList services={PUSH_SERVICES} />;
 export const SignedInRouterServices = () => <ServiceList services={ROUTER_SERVICES} />;
 
-/** Push may be at work for an account before its own service has begun on this page. A logout ends it by itself. */
+/**
+ * Push may already be active for an account before its service has started on this page. A logout stops push itself.
+ */
 function SilentExit() {
   useEffect(
     () =>
@@ -86,7 +88,10 @@ function SilentExit() {
   return null;
 }
 
-/** What people can do with the conversation comes as soon as it stands. At a first sign-in that is later than the rest. */
+/**
+ * Loads everything that users can do in a conversation, as soon as the conversation is shown. At a first sign-in that
+ * is later than the rest.
+ */
 function PageWave() {
   const isSettled = useBootSettled();
   const isCovered = useIsPageCovered();
@@ -95,7 +100,7 @@ function PageWave() {
   return null;
 }
 
-/** A community that would not notify, and shows something unread already, can wait until it is opened. */
+/** A community that wouldn't notify, and already has unread messages, isn't followed until it is opened. */
 function CommunityWire() {
   const { getLastRead } = useReadState();
   const { tavrineChannelLevel } = useNotificationLevels();
@@ -114,7 +119,10 @@ function CommunityWire() {
   );
 }
 
-/** The first messages are drawn without them; links that the short list can't judge are corrected then. */
+/**
+ * The first messages are rendered without the full list of public suffixes. Links that the short list can't judge are
+ * then corrected.
+ */
 function PublicSuffixes() {
   const isSettled = useBootSettled();
   useEffect(() => (isSettled ? watchUnsureHosts() : undefined), [isSettled]);
@@ -126,7 +134,7 @@ function StreamAuth() {
   return null;
 }
 
-/** The relay pool reads also from the servers that the device's copy of this list names. */
+/** The relay pool also reads from the servers in the device's copy of this list. */
 function GroupListSync() {
   useUserGroupList();
   return null;
@@ -144,7 +152,7 @@ function BlocklistRefresh() {
   return null;
 }
 
-/** These stay until the page is left: a logout clears them when nobody is signed in any more. */
+/** Never stopped, because a logout must still clear these stores when nobody is signed in any more. */
 function CommunitySync() {
   useEffect(() => {
     startCommunityStores();

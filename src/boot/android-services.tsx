@@ -1,5 +1,5 @@
 import { LauncherShortcuts } from '#src/layout/launcher-shortcuts.ts';
 import { ServiceList } from './service-list.tsx';
 
-/** What only the Android app has. */
+/** Services that only the Android app needs. */
 export const AndroidServices = () => <ServiceList services={[LauncherShortcuts]} />;

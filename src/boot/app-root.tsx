@@ -25,7 +25,7 @@ import { LateParts } from './late-parts.tsx';
 import { QUERY_CLIENT } from '#src/layout/query-client.ts';
 import { SignedInServicesGate } from './signed-in-gates.tsx';
 
-/** Everything that the whole program shares; each provider may use those around it. */
+/** The providers for the whole app. Each can use those around it. */
 export function AppRoot() {
   return (
     <LocaleProvider>
@@ -49,7 +49,7 @@ export function AppRoot() {
   );
 }
 
-/** Under a name that is no hook's: the compiler leaves a component alone that hands a hook on. */
+/** Renamed so that it isn't recognised as a hook, because the compiler skips components that pass a hook on. */
 const KNOWN_AUTHORS = useKnownAuthor;
 
 function AccountRelays({ children }: { readonly children: ReactNode }) {

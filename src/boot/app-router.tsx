@@ -8,10 +8,10 @@ import { SignedInServicesGate } from './signed-in-gates.tsx';
 import { ThemePreview } from './theme-preview-place.tsx';
 import { UpdateNotices } from './update-notices.tsx';
 
-/** What the address leads to, and what needs to know the address. */
+/** The page for the current address, and everything that needs the router. */
 export function AppRouter() {
   return (
-    // A page whose code is still on its way shows the splash, rather than leaving the old page as if nothing happened.
+    // While a page's code is loading, the splash is shown instead of the old page, so that the user sees a reaction.
     <BrowserRouter>
       <OpenRouteListener />
       <SignedInServicesGate variant="router" />

@@ -128,7 +128,7 @@ describe('somebody signed out', () => {
   });
 });
 
-/** Opens an address over the page that is there. */
+/** Opens an address on top of the current page. */
 let openOver: (path: string) => void;
 let goTo: (path: string) => void;
 function Opener() {
@@ -155,7 +155,7 @@ test('a profile opens over the page that was there, and Back closes it', async (
 test('what goes on in the frame stays at addresses without one, and on the way from there to the start', async () => {
   const screen = await open('/discover', { children: <Opener /> });
   await screen.getByRole('main').findElement();
-  // Calls and mini-apps live as long as this element.
+  // Calls and mini-apps end when this element is removed.
   const shell = document.querySelector('.h-dvh.overflow-clip');
   goTo('/a/b');
   await screen.getByRole('link', { name: 'Back to base' }).click();

@@ -44,10 +44,10 @@ const KitPage = import.meta.env.DEV
   ? lazyPart('elsewhere', async () => (await import('./kit-with-pages.tsx')).KitWithPages)
   : undefined;
 
-/** Without the rail and what belongs to it. */
+/** Pages without the navigation rail. */
 const BARE: readonly PageAddress['kind'][] = ['home', 'welcome', 'join', 'kit'];
 
-/** What each address shows. `parsePageAddress` says which addresses there are. */
+/** The page for each kind of address. `parsePageAddress` defines which addresses exist. */
 const PAGE_OF: Readonly<Record<PageAddress['kind'], ReactNode>> = {
   home: <HomeRedirect />,
   tavrine: (
@@ -84,13 +84,13 @@ const PAGE_OF: Readonly<Record<PageAddress['kind'], ReactNode>> = {
   kit: KitPage ? <KitPage /> : <UserRoute />,
   'former-dms': <DmsRedirect />,
   nip29: HAS_GROUP_PAGES ? <PAGES.GroupsPage /> : <ToStart />,
-  // Of other builds, for features that this one does not offer.
+  // Addresses of other builds, for features that this one doesn't have.
   welcome: <ToStart />,
   create: <ToStart />,
   'discord-import': <ToStart />,
 };
 
-/** From the address to a page. An overlay leaves the page beneath it as it is. */
+/** Renders the page for the current address. The page beneath an overlay stays unchanged. */
 export function AppRoutes() {
   const location = useLocation();
   const navigate = useNavigate();
@@ -100,7 +100,7 @@ export function AppRoutes() {
   const page = parsePageAddress(shown.pathname);
   const isBare = !page || BARE.includes(page.kind);
   const hasFrame = useKeptFrame(isBare);
-  // The last step of the history may have been that of an overlay, so it is none of the page's.
+  // The last navigation may belong to an overlay, so the page doesn't get its type.
   const pageRouter: RouterState = { location: shown, navigationType: 'POP' };
   const content = page ? PAGE_OF[page.kind] : <NotFound />;
   useEffect(() => {
@@ -127,7 +127,9 @@ function signedIn(page: ReactNode): ReactNode {
   return <RequireSignIn>{page}</RequireSignIn>;
 }
 
-/** The frame also holds calls and mini-apps. So once it is there it stays, also around what shows without it. */
+/**
+ * The frame also contains calls and mini-apps. So once it is mounted it stays, even around pages that don't show it.
+ */
 function useKeptFrame(isBare: boolean): boolean {
   const isSignedIn = useCurrentUser().user !== undefined;
   const [wasThere, setThere] = useState(!isBare);
@@ -151,13 +153,16 @@ function useProfileOverlay(location: Location) {
   };
 }
 
-/** Whose profile a path of one word names. */
+/** The public key of a profile, if the path is a single word that identifies one. */
 function profileOverlayPubkey(path: string): Pubkey | undefined {
   const [word, ...others] = path.split('/').filter(Boolean);
   return word && others.length === 0 ? toHexPubkey(word) : undefined;
 }
 
-/** The same object until the address changes: other news of the history, such as its state, are none for a page. */
+/**
+ * Returns the same object until the address changes, because other changes in the history, such as its state, don't
+ * concern the page.
+ */
 function useStableLocation(location: Location): Location {
   const [stable, setStable] = useState(location);
   const isSame = (['key', 'pathname', 'search', 'hash'] as const).every((part) => stable[part] === location[part]);

@@ -20,13 +20,13 @@ const BootScreen = lazyPart(
 const loadRestoring = lazyModule('elsewhere', () => import('#src/onboarding/firstrun/restore-account.ts'));
 
 /**
- * Finds the relays of an account that has come to this device. The first one also has the page covered until that stands;
- * whoever comes beside others has started the page anew.
+ * Finds the relays of an account that is new on this device. For the first account, the page is also covered until it
+ * is ready; for further accounts, the page was reloaded anyway.
  */
 export function BootScreenHost() {
   const { acknowledge, freshPubkey } = useFreshLogin();
   useEffect(() => {
-    if (getBootActivePubkey() === null) BootScreen.preload(); // It shows in the frame in which somebody is signed in.
+    if (getBootActivePubkey() === null) BootScreen.preload(); // Must be ready as soon as the user signs in.
   }, []);
   const { nostr } = useNostr();
   const settings = useAppContext();
@@ -48,7 +48,7 @@ export function BootScreenHost() {
 }
 
 function FreshAccount(props: BootScreenProps) {
-  // Whoever signs in on any other page goes on there.
+  // Users who sign in on any other page stay there.
   const [isOnTheWay] = useState(() => leadsIntoChat(window.location.pathname));
   return (
     isOnTheWay && (

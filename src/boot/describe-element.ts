@@ -1,22 +1,22 @@
-/** What an element looks like, without anything that it does. */
+/** The appearance of an element, without its behaviour. */
 export interface ElementPicture {
   readonly tag: string;
   readonly attributes: Readonly<Record<string, string>>;
   readonly children: readonly (ElementPicture | string)[];
-  /** From its end, where conversations are read. */
+  /** The distance from the end, because conversations are read from there. */
   readonly scrolledUpPx?: number;
 }
 
-/** By these the styles know it. */
+/** The attributes that styles depend on. */
 const STYLED =
   /^(?:class|style|dir|lang|start|width|height|data-.*|aria-(?:current|expanded|pressed|selected)|viewBox|d|[xy][12]?|r[xy]?|c[xy]|pathLength|fill.*|stroke.*)$/;
-/** They show what is not in the page, run something, or hold what nobody else should read. */
+/** Elements that show content from outside of the page, run code, or may contain private input. */
 const CLOSED = new Set(['IFRAME', 'VIDEO', 'AUDIO', 'CANVAS', 'OBJECT', 'EMBED', 'INPUT', 'SELECT']);
 const UNSEEN = new Set(['SCRIPT', 'STYLE', 'LINK', 'TEMPLATE', 'NOSCRIPT']);
-/** A larger picture takes longer to copy than to fetch again. */
+/** Copying a larger image takes longer than loading it again. */
 const MAX_COPIED_PX = 128;
 
-/** Nothing for what draws nothing. What lies above or below the window only keeps its height. */
+/** Undefined for invisible elements. Elements above or below the window only keep their height. */
 export function describeElement(element: Element): ElementPicture | undefined {
   const { tagName } = element;
   if (UNSEEN.has(tagName)) return undefined;
@@ -41,10 +41,10 @@ export function describeElement(element: Element): ElementPicture | undefined {
   if (element instanceof HTMLTextAreaElement) {
     const { placeholder, value } = element;
     const { color } = getComputedStyle(element, value ? undefined : '::placeholder');
-    // No field: nobody would take what is written into it.
+    // Not an input field, because text entered there would be lost.
     return { tag: 'div', attributes: withStyle(`${size};color:${color}`), children: [value || placeholder] };
   }
-  // The list that the page lies over on phones has as many elements as the page.
+  // On phones, the list beneath the page has as many elements as the page itself.
   const isCovered = element.hasAttribute('inert') && getComputedStyle(element).visibility === 'hidden';
   if (isCovered) return { tag, attributes, children: [] };
   if (CLOSED.has(tagName)) return { tag: 'div', attributes: withStyle(size), children: [] };
@@ -58,10 +58,10 @@ export function describeElement(element: Element): ElementPicture | undefined {
   return { tag, attributes, children, ...(scrollTop > 0 && { scrolledUpPx: scrollHeight - clientHeight - scrollTop }) };
 }
 
-/** By address. The same people stand beside many messages, and to copy their pictures takes longest of all. */
+/** By address. The same avatars appear next to many messages, and copying images takes most of the time. */
 const copies = new Map<string, string>();
 
-/** Addresses of this page's own data end with it. */
+/** Addresses of data in this page's memory aren't valid in the next one. */
 function sourceOf(image: HTMLImageElement): string | undefined {
   const { currentSrc, naturalHeight, naturalWidth } = image;
   if (!currentSrc.startsWith('blob:')) return currentSrc;

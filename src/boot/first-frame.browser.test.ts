@@ -1,4 +1,4 @@
-// The page as a browser shows it while the program itself is still on its way.
+// The page as a browser shows it while the app itself is still loading.
 import { afterEach, expect, test } from 'vitest';
 import page from '../../index.html?raw';
 import { BUILTIN_THEME_COLORS } from '#src/shell/theme/builtin-colors.ts';
@@ -16,11 +16,13 @@ let frame: HTMLIFrameElement;
 
 interface Device {
   readonly stored?: Readonly<Record<string, unknown>>;
-  /** Media queries that hold. */
+  /** A pattern of media queries that match. */
   readonly wishes?: string;
 }
 
-/** Opens index.html with these contents of the storage, and without the main script or with another in its place. */
+/**
+ * Opens index.html with this content in local storage, either without the main script or with another one in its place.
+ */
 async function openPage({ stored = {}, wishes = 'none' }: Device = {}, mainScript = ''): Promise<Document> {
   localStorage.clear();
   for (const [key, value] of Object.entries(stored))

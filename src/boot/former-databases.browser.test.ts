@@ -1,4 +1,4 @@
-// Several tabs start at once, with the locks of a real browser.
+// Several tabs that start at the same time, with the locks of a real browser.
 import { expect, test, vi } from 'vitest';
 import { FORMER_DATABASES_LOCK } from '#src/core/names/databases.ts';
 import { requested } from '#src/core/store/idb.ts';

@@ -1,9 +1,9 @@
-// Databases of earlier builds move to their present names. Nothing may open those before it has settled.
+// Moves the databases of earlier builds to their current names. They must not be opened before this has settled.
 import { isFormerDatabase } from '#src/core/names/databases.ts';
 
 let renaming: Promise<void> | undefined;
 
-/** Once a page. It never fails: what can't be moved now stays for the next start. */
+/** Runs once per page. Never rejects: databases that can't be moved now are tried again at the next start. */
 export const renameLegacyDatabases = (): Promise<void> => (renaming ??= moveAny().catch(() => {}));
 
 async function moveAny(): Promise<void> {
@@ -15,6 +15,6 @@ async function mayHaveFormerDatabases(): Promise<boolean> {
   try {
     return (await indexedDB.databases()).some(({ name = '' }) => isFormerDatabase(name));
   } catch {
-    return true; // Not every browser lists them.
+    return true; // Not every browser can list databases.
   }
 }

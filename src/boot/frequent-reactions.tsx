@@ -7,5 +7,5 @@ import {
 
 const LIST = { get: getFrequentReactions, merge: mergeFrequentReactions, onCounted: onFrequentReactionCounted };
 
-/** Whoever reacts finds the emoji here that they use on their other devices. */
+/** Synchronises frequently used reactions between the account's devices. */
 export const FrequentReactions = () => <FrequentReactionsSync list={LIST} />;

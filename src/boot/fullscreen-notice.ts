@@ -1,4 +1,4 @@
-// A mini-app or a film in full screen hides the desktop window's own buttons: a notice tells the way back.
+// A mini-app or video in full screen hides the desktop window's own buttons, so a notice explains how to leave it.
 import type { Release } from '#src/core/contracts/release.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { getFullscreenHintElement } from '#src/shell/ui/overlays/fullscreen-hint.ts';

@@ -1,4 +1,4 @@
-// What opens over a page and what Back does, with the history of a real browser.
+// Overlays and the Back button, with the history of a real browser.
 import { useState, type Dispatch, type SetStateAction } from 'react';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';

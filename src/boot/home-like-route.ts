@@ -1,8 +1,8 @@
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 
 /**
- * Pages that a launch passes on its way, or that say themselves when they have all they need. Any other page is the end
- * of a launch as soon as it shows.
+ * Pages that are only passed during a launch, or that report themselves when they are complete. Any other page
+ * completes the launch as soon as it is shown.
  */
 export function isHomeLikeRoute(path: string): boolean {
   if (path === '/') return true;

@@ -27,7 +27,7 @@ export const SignedOutScreen = lazyPart(
 
 const loadGroupPrefetch = lazyModule('elsewhere', () => import('#src/groups/following/launch-group-prefetch.ts'));
 
-/** What "/" shows, or where it leads. */
+/** What "/" shows, or where it redirects. */
 export function HomeRedirect() {
   const { user } = useCurrentUser();
   const { wanted } = routeStateOf(useLocation());
@@ -60,7 +60,7 @@ export function HomeRedirect() {
   );
 }
 
-/** Whether people can be reached without a network. */
+/** Whether the device can reach people nearby without a network. */
 function useMesh(): HomeFacts['mesh'] {
   const [mesh, setMesh] = useState<HomeFacts['mesh']>(hasMeshRadio() ? 'unknown' : undefined);
   useEffect(() => {
@@ -69,7 +69,7 @@ function useMesh(): HomeFacts['mesh'] {
   return mesh;
 }
 
-/** What the phone was asked to open when it started the program. */
+/** The page that the phone was asked to open when it started the app. */
 function useLaunch(): HomeFacts['launch'] {
   const [launch, setLaunch] = useState<HomeFacts['launch']>(isNativePlatform() ? 'unknown' : undefined);
   const sources = { nostr: useNostr().nostr, queryClient: useQueryClient() };
@@ -78,7 +78,7 @@ function useLaunch(): HomeFacts['launch'] {
     if (!route || !HAS_GROUP_PAGES) return;
     loadGroupPrefetch.ahead().then(
       ({ prefetchLaunchedGroup }) => prefetchLaunchedGroup(sources, route),
-      () => {}, // The page asks by itself.
+      () => {}, // The page loads the messages itself.
     );
   });
   useEffect(() => {

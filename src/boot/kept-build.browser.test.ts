@@ -16,7 +16,7 @@ const page = (build: Build) => () => text(`<meta name="build" content="${build.i
 const script = (body: string) => () => text(body, 'text/javascript');
 const gone = () => Promise.reject(new TypeError('Failed to fetch'));
 
-/** What the web server has at its addresses; everywhere else it answers as for a missing file. */
+/** The web server's files by path. For all other paths it answers with 404. */
 let site: Record<string, Answer>;
 let asked: string[];
 
@@ -36,7 +36,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** The worker of this build answers; undefined when it leaves the request alone. */
+/** The response of this build's service worker; undefined if it doesn't handle the request. */
 async function answer(path: string, build = BUILD, init?: RequestInit): Promise<string | undefined> {
   const later: Promise<unknown>[] = [];
   const response = await answerRequest(new Request(path, init), build, (work) => later.push(work));
@@ -96,7 +96,7 @@ test('the settings are the server’s, and the kept ones where it has no word', 
   expect(await answer('/env.js')).toBe('');
 });
 
-/** Browsers let nobody make such a request. */
+/** Scripts can't create navigation requests, so this simulates one. */
 async function navigate(path: string): Promise<string | undefined> {
   const request = new Proxy(new Request(path), {
     get: (target, name) => (name === 'mode' ? 'navigate' : Reflect.get(target, name, target)),

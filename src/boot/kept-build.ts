@@ -1,15 +1,18 @@
-// The program's own files on this device, so that it opens without its web server. Each build has a cache of its own, and
-// its page comes into it last: a cache that holds a page is whole. The service worker calls this.
+// Stores the app's files on this device, so that it also opens without its web server. Each build has its own cache, to
+// which its page is added last: a cache that contains a page is complete. Used by the service worker.
 import { sleep } from '#src/core/clock.ts';
 import { RELOAD_MARK_CACHE, SHELL_CACHE_PREFIX, shellCacheName } from '#src/core/names/databases.ts';
 import { runningBuildLock } from '#src/core/names/locks.ts';
 
 export interface Build {
-  /** When it was made, which its page names too. */
+  /** The time of the build, which is also in its page. */
   readonly id: string;
-  /** Scripts and styles. The address of each has the hash of its content, so builds can't disagree about one. */
+  /**
+   * Scripts and styles. Their paths contain a hash of the content, so different builds never use the same path for
+   * different files.
+   */
   readonly parts: readonly string[];
-  /** What keeps its address from build to build: the settings, icons. */
+  /** Files whose path is the same in every build: the settings, icons. */
   readonly files: readonly string[];
 }
 
@@ -18,12 +21,12 @@ type Later = (work: Promise<unknown>) => void;
 const PAGE = '/';
 const PARTS = '/assets/';
 const SETTINGS = '/env.js';
-/** Leaves the connection to whoever uses the page meanwhile. */
+/** Leaves enough bandwidth for the open page. */
 const DOWNLOADS_AT_ONCE = 4;
-/** The page stands still until it has its settings, and a reload until it has its page. */
+/** The page can't start without its settings, and a reload can't without its page. */
 const MAX_SERVER_WAIT_MS = 1_500;
 
-/** Fetches what is missing of a build. It fails as long as the build is not whole; the next call goes on from there. */
+/** Fetches the missing files of a build. Rejects while the build is incomplete; the next call continues. */
 export async function keepBuild({ id, parts }: Build): Promise<void> {
   const name = shellCacheName(id);
   await dropUnusedBuilds(name);
@@ -40,7 +43,7 @@ export async function keepBuild({ id, parts }: Build): Promise<void> {
     await cache.put(PAGE, page);
   } catch (error) {
     missing.length = 0;
-    // A full device has better use for the space.
+    // When the device is full, the space is needed for other things.
     if (error instanceof DOMException && error.name === 'QuotaExceededError') await caches.delete(name);
     throw error;
   }
@@ -48,10 +51,10 @@ export async function keepBuild({ id, parts }: Build): Promise<void> {
 
 export const isAnyBuildKept = async (): Promise<boolean> => (await newestWholeBuild()) !== undefined;
 
-/** Nothing for requests that are none of the program's: they take their usual way. */
+/** Undefined for requests that don't concern the app's files, which the browser then handles itself. */
 export function answerRequest(request: Request, build: Build, later: Later): Promise<Response> | undefined {
   const { origin, pathname } = new URL(request.url);
-  // Players ask for a range of a file, and only the server can cut it out.
+  // Media players request ranges of a file, which only the server can provide.
   if (request.method !== 'GET' || origin !== location.origin || request.headers.has('range')) return undefined;
   if (pathname.startsWith(PARTS)) return answerPart(pathname, build, later);
   if (build.files.includes(pathname)) return answerFile(request, build, later);
@@ -61,11 +64,11 @@ export function answerRequest(request: Request, build: Build, later: Later): Pro
 async function answerPage(request: Request, build: Build, later: Later): Promise<Response> {
   const page = await find(shellCacheName(build.id), PAGE);
   if (!page) {
-    // The browser has cleared the cache, or the build did not come whole at first.
+    // The browser has cleared the cache, or the build could not be stored completely before.
     later(keepBuild(build).catch(() => {}));
     return fetch(request);
   }
-  // This may be a file that only the server knows, or a page whose address ends with a host.
+  // It may be a file on the server, or a page whose path ends with a host name.
   const mayBeFile = new URL(request.url).pathname.includes('.');
   if (mayBeFile) {
     return fetch(request).then(
@@ -73,15 +76,15 @@ async function answerPage(request: Request, build: Build, later: Later): Promise
       () => page,
     );
   }
-  // Whoever loads the page again wants what is new. There is no other way to it for a device that can't keep the next
-  // build: it is full, or something blocks a part.
+  // A user who reloads the page wants the newest version. Devices that can't store the next build, because they are
+  // full or a file is blocked, have no other way to get it.
   const isMarked = await caches.delete(RELOAD_MARK_CACHE);
   const isReload = isMarked || request.cache === 'no-cache' || request.cache === 'reload';
   return isReload ? serversPage(request, page) : page;
 }
 
 function serversPage(request: Request, kept: Response): Promise<Response> {
-  // Safari's own request would be content with the browser's copy.
+  // Safari would answer the original request from the browser's own cache.
   const asked = fetch(request.url, { cache: 'no-cache', headers: request.headers }).then(
     (response) => (response.ok && !response.redirected ? response : kept),
     () => kept,
@@ -89,18 +92,18 @@ function serversPage(request: Request, kept: Response): Promise<Response> {
   return Promise.race([asked, sleep(MAX_SERVER_WAIT_MS).then(() => kept)]);
 }
 
-/** Also for pages of other builds, whose files the server may no longer have. */
+/** Also answers pages of other builds, whose files may no longer be on the server. */
 async function answerPart(path: string, { id }: Build, later: Later): Promise<Response> {
   const name = shellCacheName(id);
   const kept = (await find(name, path)) ?? (await findAnywhere(path));
   if (kept) return kept;
   const response = await fetchPart(path);
-  // Fonts and pictures come when they are first seen.
+  // Fonts and images are stored when they are first used.
   if (isFile(response)) later(keep(name, path, response.clone()));
   return response;
 }
 
-/** The server's word counts, and the kept file where it has none. */
+/** The server's response is preferred. If it has none, the stored file is used. */
 async function answerFile(request: Request, { id }: Build, later: Later): Promise<Response> {
   const name = shellCacheName(id);
   const { pathname } = new URL(request.url);
@@ -114,14 +117,14 @@ async function answerFile(request: Request, { id }: Build, later: Later): Promis
     (response) => (isFile(response) || response.status === 404 ? response : kept),
     () => kept,
   );
-  // What comes too late is for the next time.
+  // A response that arrives too late is stored for the next time.
   later(orKept);
   return Promise.race([orKept, sleep(MAX_SERVER_WAIT_MS).then(() => kept)]);
 }
 
 async function fetchPage(buildId: string): Promise<Response> {
   const response = await fetch(PAGE, { cache: 'no-cache' });
-  // In the middle of a release the server has another one, and behind a hotel's login there is none.
+  // During a release the server may have another build, and a login page of a public network may answer in its place.
   if (!response.ok || response.redirected || !(await response.clone().text()).includes(buildId)) {
     throw new Error(`The server has no page of the build ${buildId}`);
   }
@@ -131,13 +134,13 @@ async function fetchPage(buildId: string): Promise<Response> {
 async function keepSettings(cache: Cache): Promise<void> {
   const response = await fetch(SETTINGS, { cache: 'no-cache' });
   if (response.status >= 500) throw new Error(`The server keeps its settings back: ${response.status}`);
-  // A site may have none.
+  // Not every site has settings.
   if (isFile(response)) await cache.put(SETTINGS, response);
 }
 
 async function keepPart(name: string, path: string): Promise<void> {
   if (await find(name, path)) return;
-  // Most parts are the same from build to build.
+  // Most files are the same in the previous build.
   const response = (await findAnywhere(path)) ?? (await fetchPart(path, 'low'));
   if (!isFile(response)) throw new Error(`The server has no ${path}: ${response.status}`);
   await (await caches.open(name)).put(path, response);
@@ -145,11 +148,11 @@ async function keepPart(name: string, path: string): Promise<void> {
 
 async function fetchPart(path: string, priority: RequestPriority = 'auto'): Promise<Response> {
   const response = await fetch(path, { priority });
-  // The browser may have kept an error page under this address, and for a year.
+  // The browser may have cached an error page for this path, even for a year.
   return isFile(response) ? response : fetch(path, { priority, cache: 'reload' });
 }
 
-/** Many servers answer with a page when they don't have a file. */
+/** Many servers answer with an HTML page when a file is missing. */
 const isFile = (response: Response): boolean =>
   response.status === 200 && !response.redirected && !response.headers.get('Content-Type')?.includes('text/html');
 
@@ -157,7 +160,7 @@ async function keep(name: string, path: string, response: Response): Promise<voi
   try {
     await (await caches.open(name)).put(path, response);
   } catch {
-    // Without space it is fetched each time.
+    // The device is full, so the file is fetched each time.
   }
 }
 
@@ -180,7 +183,7 @@ async function newestWholeBuild(): Promise<string | undefined> {
   return undefined;
 }
 
-/** Pages may still run older builds; one that opens right now runs the newest that is whole. */
+/** Open pages may still use older builds. A page that is being opened now uses the newest complete one. */
 async function dropUnusedBuilds(ownName: string): Promise<void> {
   const { held = [] } = await navigator.locks.query();
   const running = new Set(held.map(({ name }) => name));

@@ -1,4 +1,5 @@
-// The kit page with what fills a whole window, each in a small window of its own. Only the development build has it.
+// The page of UI components, with screens that fill a whole window shown in small frames. Only part of development
+// builds.
 import { Hash, Rss } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-screen.tsx';
@@ -58,7 +59,7 @@ interface WindowProps {
   readonly children: ReactNode;
 }
 
-/** What covers the window covers only this one. */
+/** Elements that would cover the whole window only cover this frame. */
 function Window({ title, className, children }: WindowProps) {
   return (
     <figure className={cn('w-full sm:w-[calc(50%-0.375rem)]', className)}>
@@ -78,7 +79,7 @@ const Landing = ({ applyAddress = '' }: { readonly applyAddress?: string }) => (
 
 const STEPS = ['closing secure channel', 'purging local vault', 'signing off'];
 
-/** A press ends the step that runs. */
+/** Pressing the button completes the current step. */
 function Exits() {
   const [done, setDone] = useState(1);
   const log: ExitLog['log'] = STEPS.slice(0, done + 1).map((text, at) =>
@@ -114,7 +115,7 @@ function Overlay() {
   );
 }
 
-/** On a touch screen the page lies over its list; elsewhere both stand side by side, and the panels can be widened. */
+/** On touch screens the page covers its list. Elsewhere they are side by side, and the panels can be resized. */
 function SwipingPanes() {
   const [isOpen, setIsOpen] = useState(false);
   return (

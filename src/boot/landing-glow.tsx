@@ -5,16 +5,16 @@ const CELL_PX = 5;
 const SEED = 2166136261;
 const BASE = [110, 225, 235];
 const ACCENT = [240, 95, 170];
-/** Each step lights some cells and lets the others fade. */
+/** Each step lights up some cells and dims the others. */
 const STEPS = 5;
 
 const MASK = 'radial-gradient(60rem 44rem at 50% 0, #000 30%, transparent 92%)';
 const LIGHT = 'radial-gradient(60rem 38rem at 50% 34%, hsl(var(--primary) / 0.09), transparent 70%)';
 
-/** The light in which the crest stands: a soft glow, and the slopes of a larger crest drawn in static. */
+/** The light behind the crest: a soft glow, and the slopes of a larger crest made of noise. */
 export function LandingGlow() {
   const canvas = useRef<HTMLCanvasElement>(null);
-  // Before the first frame, which would show the crest alone.
+  // A layout effect, because otherwise the first frame would show the crest alone.
   useLayoutEffect(() => {
     const element = canvas.current;
     if (!element) return undefined;
@@ -26,7 +26,7 @@ export function LandingGlow() {
     <div aria-hidden className="pointer-events-none fixed inset-0 -z-1" style={{ background: LIGHT }}>
       <canvas
         ref={canvas}
-        // In a low window it goes up with the crest, so that its slopes stay beside the text.
+        // In a low window it moves up with the crest, so that its slopes stay next to the text.
         className="absolute bottom-0 h-[max(100%,50%+26rem)] w-full opacity-60 [image-rendering:pixelated]"
         style={{ mask: MASK, WebkitMask: MASK }}
       />
@@ -56,7 +56,7 @@ function drawSlopes(canvas: HTMLCanvasElement): void {
   context.putImageData(image, 0, 0);
 }
 
-/** How many cells light up at this distance from the middle line: most along the two slopes, few elsewhere. */
+/** The fraction of cells that light up at this distance from the centre: high along the two slopes, low elsewhere. */
 function density(fromMiddle: number, row: number): number {
   const inside = (row - 5) * 0.5526 - Math.abs(fromMiddle);
   return inside > 0 && inside < 22 ? 3 * (1 - inside / 24) ** 1.5 : 0.1;

@@ -24,13 +24,13 @@ const MESSAGES = messageDescriptorMap({
 
 export interface LandingScreenProps {
   readonly onJoin: () => void;
-  /** Missing where no account can be made. */
+  /** Undefined where no account can be created. */
   readonly onApply: (() => void) | undefined;
   /** The address of the community's application form; empty when it has none. */
   readonly applyAddress?: string | undefined;
-  /** Leads to the rules of that community. */
+  /** A link to the rules of that community. */
   readonly rules?: ReactNode;
-  /** Why the last press led nowhere. */
+  /** Why the last action failed. */
   readonly problem?: string | undefined;
 }
 

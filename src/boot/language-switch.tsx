@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
 const LABEL = { id: 'languageSwitch.label', defaultMessage: 'Language' };
 
-/** The two languages of the signed-out screen; the settings have them all. */
+/** The languages offered when signed out; the settings offer all. */
 const CODES = ['ru', 'en'];
 
 export function LanguageSwitch() {

@@ -1,5 +1,6 @@
-// How a conversation looked when its page was left. At the next start public/boot/last-screen.js shows that in the place
-// of the splash, until the program draws the page itself: what was said last can be read before any of it has loaded.
+// Saves what a conversation looked like when its page was left. At the next start, public/boot/last-screen.js shows
+// that instead of the splash until the app renders the page itself. So the last messages can be read before any code is
+// loaded.
 import { steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -8,13 +9,13 @@ import { ACTIVE_PUBKEY_KEY, LAST_SCREEN_KEY } from '#src/core/names/storage-keys
 import { isBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lazyModule } from '#src/core/waves.ts';
 
-/** Taken while the page is being left, when nothing can be loaded any more. */
+/** Loaded in advance, because nothing can be loaded any more while the page is being left. */
 let takePicture: (() => string | null) | undefined;
 lazyModule('page', async () => {
   takePicture = (await import('./picture-of-page.ts')).pictureOfPage;
 });
 
-/** After that somebody has stayed here after all. */
+/** After this time, the user has stayed on the page after all. */
 const LEAVING_MS = 3_000;
 
 interface EarlyPicture {
@@ -25,9 +26,9 @@ interface EarlyPicture {
 
 export function watchLastScreen(): Release {
   let early: EarlyPicture | undefined;
-  // Whoever leaves before that has seen the one that is kept.
+  // Before that, the page may still show the previously saved screen.
   const canTake = () => takePicture !== undefined && isBootSettled();
-  // The next page is still on its way then. It would have to wait for a picture that is taken at the very end.
+  // The next page is still loading at this time. A snapshot taken only in `pagehide` would delay it.
   const onAsked = () =>
     setTimeout(() => {
       if (!canTake()) return;

@@ -7,7 +7,7 @@ const SharedTooltip = lazyPart(
   async () => (await import('#src/shell/ui/overlays/shared-tooltip.tsx')).SharedTooltip,
 );
 
-/** What shows tooltips. It is loaded when a pointer or the focus first comes to something that has one. */
+/** Renders tooltips. Loaded when the pointer or focus first reaches an element that has one. */
 export function LateParts() {
   const [isWanted, setIsWanted] = useState(false);
   useEffect(() => {

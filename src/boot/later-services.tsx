@@ -1,4 +1,4 @@
-// Services of the signed-in account that begin when the page has everything, in their order.
+// Services of the signed-in account that start once the page is complete, in this order.
 import { Suspense, useSyncExternalStore, type ComponentType } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { SettingsServices } from '#src/accounts/settings/settings-services.tsx';
@@ -67,15 +67,15 @@ const MeshProvider = lazyPart('elsewhere', async () => (await import('#src/apps/
 
 const AndroidServices = lazyPart('elsewhere', async () => (await import('./android-services.tsx')).AndroidServices);
 
-/** With relays, read positions and the mute list. */
+/** Have access to relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
-  DbMigrationGate, // What older builds have left is brought up to date first.
+  DbMigrationGate, // First, because it migrates the data of older builds.
   GraphicsCardCheck,
   HeldMenus,
   TabKeyPastMessages,
-  FollowedGitActivity, // Of the repositories of channels.
-  HistoryWalk, // Whoever scrolls back finds it here already.
-  MessageTextsAhead, // And whoever searches, its words.
+  FollowedGitActivity, // Follows repositories that are attached to channels.
+  HistoryWalk, // Loads older messages before the user scrolls up.
+  MessageTextsAhead, // Prepares message texts for the search.
   KnownNames,
   ReadStateSync,
   SettingsServices,
@@ -92,29 +92,29 @@ const SERVICES: readonly ComponentType[] = [
   PeopleNearby,
   BlockedAuthors,
   DissolvedCommunities,
-  FirstMessageLinks, // Of dialogs that were closed before a relay had the message.
+  FirstMessageLinks, // Adds links to the first message of closed dialogs, if no relay had that message yet.
   LearnSignerRelays,
   PaymentChecks,
-  UnsavedRecordings, // Of calls that the page was closed in.
-  InviteBundlesAhead, // Of the communities that Discover shows first.
+  UnsavedRecordings, // Saves recordings of calls that were interrupted by closing the page.
+  InviteBundlesAhead, // Loads the invites of the communities that Discover shows first.
   DesktopUnreadBadge,
   AndroidReadMarkerDrain,
   ReadMarkerDismissal,
 ];
-/** With push as well. */
+/** Also have access to push. */
 const PUSH_SERVICES: readonly ComponentType[] = [
-  ControlPlaneSweep, // What the live subscription may have missed of communities.
+  ControlPlaneSweep, // Finds community events that the live subscription has missed.
   CommunityPresenceBeacon,
-  ScreenSources, // Among which the desktop shell lets people choose what to share.
-  PushNotifications, // What the device is woken for while the program is closed.
-  NativeNotificationService, // The same on Android.
+  ScreenSources, // Lets users of the desktop app choose what to share.
+  PushNotifications, // Notifies while the app is closed.
+  NativeNotificationService, // Does the same on Android.
   FirstQuestions,
   KeyBackupService,
-  CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
+  CommunityDutiesHost, // Adopts new keys, and sends them to members who lack them.
   UnfinishedBans,
   OnAndroid,
 ];
-/** With the address and the way to change it. */
+/** Also have access to the router. */
 const ROUTER_SERVICES: readonly ComponentType[] = [NotificationPresenter, RoomsOnScreen];
 
 export const LaterServices = () => <ServiceList services={SERVICES} />;
@@ -172,7 +172,7 @@ function ScreenSources() {
 function JoinRetry() {
   const viewer = useCurrentUser().user?.pubkey;
   const isJoining = usePendingJoins().length > 0;
-  // Nobody else tells that the only join was given up.
+  // Needed to report that the only pending join was given up.
   const isGivenUp = useSyncExternalStore(subscribePendingJoins, () => hasExpiredPendingJoins(viewer));
   return (
     (isJoining || isGivenUp) && (

@@ -9,13 +9,15 @@ import {
 
 const FORMER_WORD = 'sarvik';
 const PRESENT_WORD = 'ostrel';
-/** Lists the others, so it goes last. */
+/** Moved last, because it contains the list of the others. */
 const FORMER_KV = `${FORMER_DATABASE_PREFIX}kv`;
 
-/** A browser can put the tab to sleep that is moving them. */
+/** A browser may suspend the tab that is moving them. */
 const MAX_WAIT_MS = 30_000;
 
-/** Until one tab has moved them, no other goes on: it would find its new databases half empty. */
+/**
+ * All tabs wait until one of them has moved the databases, because otherwise they would find the new ones half empty.
+ */
 export async function moveInOneTab(): Promise<void> {
   const { locks } = globalThis.navigator ?? {};
   if (!locks) return moveAll();
@@ -32,12 +34,12 @@ export async function moveInOneTab(): Promise<void> {
   }
 }
 
-/** Those that another tab has moved meanwhile are gone. */
+/** Databases that another tab has moved meanwhile don't exist any more. */
 async function moveAll(): Promise<void> {
   const names = await listLegacyDatabases();
   const last = names.filter((name) => name === FORMER_KV);
   for (const name of [...names.filter((other) => other !== FORMER_KV), ...last]) {
-    await move(name).catch(() => {}); // Its neighbours can still move.
+    await move(name).catch(() => {}); // The others can still be moved.
   }
 }
 

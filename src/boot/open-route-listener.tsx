@@ -1,4 +1,4 @@
-// Pages that something outside the program asks for: a link that a shell got, a tap on a notification, a share.
+// Opens pages requested from outside of the app: links received by a shell, tapped notifications, shared content.
 import { useEffect } from 'react';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -26,7 +26,7 @@ export function OpenRouteListener() {
   return null;
 }
 
-/** The service worker waits for an answer: without one it opens a window of its own. */
+/** The service worker waits for an answer. Without one, it opens a new window. */
 function onNotificationTap(open: OpenPath): Release {
   const container = navigator.serviceWorker;
   if (!container) return () => {};

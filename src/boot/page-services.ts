@@ -1,4 +1,4 @@
-// Small things that the page itself needs from its first moment on.
+// Small services that the page itself needs from the beginning.
 import { focusManager } from '@tanstack/react-query';
 import { getActivePubkey, subscribeActivePubkey } from '#src/core/config/active-account.ts';
 import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
@@ -21,15 +21,15 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** On phones a page counts as looked at while its app is in front. */
+/** On phones, the page counts as focused while its app is in the foreground. */
 export const watchPhoneFocus = (): Release => onAppStateChange((isActive) => focusManager.setFocused(isActive));
 
-/** The styles know the phone shell by a class; scripts ask `isNativePlatform`. */
+/** Marks the phone shell with a class for the styles. Scripts use `isNativePlatform`. */
 export function markPhoneShell(): void {
   if (isNativePlatform()) document.documentElement.classList.add('native');
 }
 
-/** The page of an installed app never scrolls, but a keyboard on the screen can leave it shifted. */
+/** The page of an installed app doesn't scroll, but an on-screen keyboard can leave it shifted. */
 export function watchKeyboardShift(): Release {
   if (!document.documentElement.classList.contains('standalone')) return () => {};
   const reset = () => window.scrollTo(0, 0);
@@ -38,20 +38,20 @@ export function watchKeyboardShift(): Release {
 }
 
 /**
- * Asks the browser not to clear the device database when it runs short of space. Firefox passes the question on, so it
- * waits until the person has signed in. Android apps need no permission.
+ * Asks the browser not to clear the device database when storage runs low. Firefox prompts the user for this, so it
+ * waits until they have signed in. Android apps need no permission.
  */
 export function keepStorage(): Release | void {
   if (isAndroid() || !navigator.storage?.persist) return undefined;
   const ask = async () => {
     if (getActivePubkey() && !(await navigator.storage.persisted())) await navigator.storage.persist();
   };
-  const askQuietly = () => void ask().catch(() => {}); // The database works as well without the promise.
+  const askQuietly = () => void ask().catch(() => {}); // The database also works without it.
   askQuietly();
   return subscribeActivePubkey(askQuietly);
 }
 
-/** Once a visit: everything goes on, and is stored as soon as there is room. */
+/** Shown once per visit. Everything keeps working, and is stored as soon as there is space. */
 export function tellDeviceFull(): Release {
   const stop = onDeviceFull(() => {
     stop();
@@ -60,12 +60,12 @@ export function tellDeviceFull(): Release {
   return stop;
 }
 
-/** A part that is gone from the server makes the page load again when somebody needs it, and never before. */
+/** If a script is missing on the server, the page reloads when the user needs that script, and never before. */
 export const healMissingModules = (): void => setNeededLoader((load) => withStaleChunkReload(load)());
 
 const loadFullscreenNotice = lazyModule('elsewhere', () => import('./fullscreen-notice.ts'));
 
-/** Only the desktop shell has a window whose own buttons are hidden by a film or a mini-app. */
+/** Only the desktop shell has a window whose own buttons are hidden in full screen. */
 export const tellWayOutOfFullscreen = (): Release =>
   isDesktopShell() ? startWithPage(loadFullscreenNotice.ahead, ({ watchFullscreen }) => watchFullscreen()) : () => {};
 

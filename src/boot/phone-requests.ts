@@ -1,5 +1,5 @@
-// The phone's wishes for a page, for the parts of the program that start first. Elsewhere there are none, and no code for
-// them is loaded.
+// Pages that the phone asks the app to open, for code that runs early. On other platforms there are none, and no code
+// for them is loaded.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { lazyModule } from '#src/core/waves.ts';
@@ -9,13 +9,13 @@ type PhoneLaunch = typeof import('#src/shell/launch/phone-launch.ts');
 const loadPhoneLaunch = lazyModule('elsewhere', () => import('#src/shell/launch/phone-launch.ts'));
 
 function onPhone(act: (launch: PhoneLaunch) => unknown): void {
-  if (isNativePlatform()) loadPhoneLaunch().then(act, () => {}); // The program then opens as without a wish.
+  if (isNativePlatform()) loadPhoneLaunch().then(act, () => {}); // The app then opens normally.
 }
 
 export const askPhoneEarly = (): void => onPhone(({ askPhone }) => askPhone());
 export const tellPhoneReady = (): void => onPhone((launch) => launch.tellPhoneReady());
 
-/** The page that the program was started for. */
+/** The page that the app was started for. */
 export const takeLaunchPath = (): Promise<string | undefined> =>
   loadPhoneLaunch().then(
     (launch) => launch.takeLaunchPath(),

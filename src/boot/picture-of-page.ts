@@ -7,25 +7,25 @@ import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import { EVENT_ID, EXPIRES_AT } from '#src/chat/timeline/dom-attributes.ts';
 import { describeElement, type ElementPicture } from './describe-element.ts';
 
-/** public/boot/last-screen.js knows it too. */
+/** public/boot/last-screen.js uses the same format. */
 export interface LastScreen {
-  /** Class names mean something only together with the styles of their build. */
+  /** Class names are only valid with the styles of the same build. */
   readonly build: string;
   readonly pubkey: string;
   readonly untilMs: number;
-  /** The addresses that lead there. */
+  /** The paths that show this page. */
   readonly paths: readonly string[];
   readonly width: number;
   readonly styles: readonly string[];
   readonly page: readonly ElementPicture[];
 }
 
-/** A page with more on it than this is not kept. */
+/** Larger snapshots aren't saved. */
 const MAX_LENGTH = 1_000_000;
-/** Up to here somebody is reading the newest messages. */
+/** Up to this distance from the end, the user is reading the newest messages. */
 const MAX_UP_PX = 60;
 
-/** Nothing where the page would not begin like this, or where another tab has left the account. */
+/** Null if the page wouldn't start like this, or if another tab has logged out. */
 export function pictureOfPage(): string | null {
   const { pathname } = location;
   const route = parseRoutePath(pathname);
@@ -46,13 +46,13 @@ export function pictureOfPage(): string | null {
   return text.length <= MAX_LENGTH ? text : null;
 }
 
-/** Unless its address names a message, a conversation begins at the newest one, wherever it was left. */
+/** Unless its address contains a message, a conversation always opens at the newest one. */
 function isLeftFurtherUp(root: HTMLElement | null): boolean {
   const area = root?.querySelector(`[${EVENT_ID}]`)?.closest('section');
   return !!area && area.scrollHeight - area.clientHeight - area.scrollTop > MAX_UP_PX;
 }
 
-/** At midnight "today" is yesterday, and some messages disappear before. */
+/** At midnight "today" becomes wrong, and some messages expire before. */
 function truthEndsMs(root: HTMLElement | null): number {
   const expiring = [...(root?.querySelectorAll(`[${EXPIRES_AT}]`) ?? [])];
   const midnightMs = new Date(deviceMs()).setHours(24, 0, 0, 0);

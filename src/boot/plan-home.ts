@@ -1,22 +1,22 @@
 export interface HomeFacts {
-  /** Of the community that this deployment opens, if it opens one. */
+  /** The main chat of the community that this deployment opens, if any. */
   readonly mainChat: string | undefined;
   readonly isSignedIn: boolean;
-  /** A new account is being made, or has not finished its profile. */
+  /** Whether the user is creating an account, or hasn't finished its profile. */
   readonly isSigningUp: boolean;
   readonly isOnline: boolean;
   readonly dmsDisabled: boolean;
-  /** A link that was opened before signing in. */
+  /** The link that was opened before signing in. */
   readonly wanted?: string | undefined;
-  /** What a phone was asked to open before the program ran. */
+  /** What a phone was asked to open before the app was running. */
   readonly launch?: 'unknown' | { readonly route: string };
-  /** Messages over Bluetooth, which need no network. */
+  /** Messages over Bluetooth, which work without a network. */
   readonly mesh?: 'unknown' | 'available';
 }
 
 export type HomePlan = { readonly show: 'splash' | 'blank' | 'signed-out' } | { readonly to: string };
 
-/** Where "/" leads. */
+/** What "/" shows, or where it redirects. */
 export function planHome(facts: HomeFacts): HomePlan {
   const { mainChat, isSignedIn, isSigningUp, isOnline, dmsDisabled, wanted, launch, mesh } = facts;
   if (launch === 'unknown') return { show: isSignedIn ? 'splash' : 'blank' };
@@ -26,6 +26,6 @@ export function planHome(facts: HomeFacts): HomePlan {
   if (!isOnline && mesh === 'unknown') return { show: 'splash' };
   if (!isOnline && mesh === 'available') return { to: '/mesh' };
   if (mainChat) return { to: mainChat };
-  // Direct messages that are switched off lead back to "/".
+  // If direct messages are disabled, their page would redirect back to "/".
   return { to: dmsDisabled ? '/discover' : '/dm' };
 }

@@ -1,4 +1,4 @@
-// What runs for as long as the page is open, whoever is signed in. A new service gets a line here.
+// Services that run as long as the page is open, whoever is signed in. Add new ones here.
 import type { Release } from '#src/core/contracts/release.ts';
 import { exposePerfReport, startLagProbe } from '#src/core/debug/performance-timeline.ts';
 import { exposeRelayReports } from '#src/core/debug/relay-log.ts';
@@ -35,7 +35,7 @@ import { watchBack } from './watch-back.ts';
 
 type StartService = () => Release | void;
 
-/** Started in this order, before anything is drawn. */
+/** Started in this order, before the first render. */
 const SERVICES: readonly StartService[] = [
   askPhoneEarly,
   prepareFewKeys,
@@ -64,7 +64,7 @@ const SERVICES: readonly StartService[] = [
   watchLastScreen,
 ];
 
-/** These open the device database, for which its older form must have moved. */
+/** These open the device database, so its older version must have been moved before. */
 const DATABASE_SERVICES: readonly StartService[] = [
   () => void restoreGroupKeyMemo(secretKv(getLocalDb().kv), window),
   () => initVerifiedIdLog(() => getLocalDb().kv),
@@ -72,11 +72,11 @@ const DATABASE_SERVICES: readonly StartService[] = [
   () => startSync([{ isActive: isWindowResting, onChange: onWindowRestingChange }]),
 ];
 
-/** Returns the one way to end them all. */
+/** Returns a disposer for all of them. */
 export const startProgramServices = (): Release => startAll(SERVICES);
 export const startDatabaseServices = (): Release => startAll(DATABASE_SERVICES);
 
-/** One that fails costs what it does, never the start of the program. */
+/** If a service fails to start, the app still starts without it. */
 export function startAll(services: readonly StartService[]): Release {
   const releases: Release[] = [];
   for (const start of services) {

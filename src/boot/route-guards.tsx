@@ -1,4 +1,4 @@
-// What stands between an address and its page. Whoever may not see the page is led to the start, never to an error.
+// Checks between an address and its page. Users who may not see a page are redirected to the start instead of an error.
 import { useEffect, useLayoutEffect, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
@@ -16,10 +16,10 @@ interface GuardProps {
 
 export const ToStart = () => <Navigate to="/" replace />;
 
-/** Whoever opens a link before signing in comes to it afterwards. */
+/** Users who open a link while signed out get to it after signing in. */
 export function RequireSignIn({ children }: GuardProps) {
   const isSignedIn = useCurrentUser().user !== undefined;
-  // The next account has no business where the last one was.
+  // The next account shouldn't continue where the last one was.
   const [wasSignedIn] = useState(isSignedIn);
   const { pathname, search, hash } = useLocation();
   if (isSignedIn) return children;
@@ -32,7 +32,7 @@ export const CommunityEntry = lazyPart(
   async () => (await import('#src/community/moderation/standing/community-entry.tsx')).CommunityEntry,
 );
 
-/** Most deployments have no application form, and members never see it. */
+/** Loaded on demand, because most deployments have no application form, and members never see it. */
 const ApplyGate = lazyPart(
   'elsewhere',
   async () => (await import('#src/community/settings/apply/apply-gate.tsx')).ApplyGate,
@@ -43,7 +43,7 @@ const CommunityBlocked = lazyPart(
   async () => (await import('#src/discover/join/community-blocked.tsx')).CommunityBlocked,
 );
 
-/** This deployment opens one community, and takes in who isn't a member yet. */
+/** This deployment opens a single community, and lets users join who aren't members yet. */
 export function RequireCommunity({ children }: GuardProps) {
   const communityId = usePageId();
   const isBlocked = useCommunityBlockedPredicate();
@@ -66,11 +66,11 @@ export function RequireDms({ children }: GuardProps) {
 const isAddress = (text: string): boolean => text.toLowerCase().startsWith('naddr1');
 
 export function InviteRoute() {
-  // Whoever accepts comes into the chat next.
+  // The chat opens after accepting an invite.
   useEffect(() => void PAGES.InvitePage.whenLoaded().then(() => PAGES.TavrinePage.preload()), []);
   const { search } = useLocation();
   if (isAddress(usePageId())) return <PAGES.InvitePage />;
-  // Invites to workspaces say which server has made them.
+  // Invites to workspaces contain their server.
   if (!HAS_GROUP_PAGES || !new URLSearchParams(search).get('r')) return <ToStart />;
   return (
     <RequireSignIn>
@@ -79,12 +79,12 @@ export function InviteRoute() {
   );
 }
 
-/** A path of one word names a person, or something that was published. */
+/** A path with a single word identifies a user, or an event that was published. */
 export function UserRoute() {
   return isAddress(usePageId()) ? <PAGES.NaddrPage /> : <PAGES.UserPage />;
 }
 
-/** An invitation to sign up waits for the signed-out screen. Who is signed in already has no use for it. */
+/** Saves an invitation to sign up for the signed-out screen. It is ignored if the user is already signed in. */
 export function JoinRoute() {
   const isSignedIn = useCurrentUser().user !== undefined;
   const { search } = useLocation();
@@ -95,7 +95,7 @@ export function JoinRoute() {
   return <ToStart />;
 }
 
-/** Older links. */
+/** Redirects older links. */
 export function DmsRedirect() {
   const { pathname, search, hash } = useLocation();
   return <Navigate to={pathname.replace(/^\/dms/i, '/dm') + search + hash} replace />;

@@ -1,7 +1,7 @@
-// What the page may load and where it may connect. The built page carries the policy itself, since the phone and desktop
-// shells send no headers. A web server sends it as a header too: only that reaches the workers.
+// What the page may load, and where it may connect. The built page contains the policy, because the phone and desktop
+// shells send no headers. A web server must also send it as a header, because only that applies to workers.
 
-/** Players that messages embed. Their scripts run in their own frames, never in this page, which holds keys. */
+/** Players that messages can embed. Their scripts run in their own frames, never in this page, which holds keys. */
 const EMBEDDED_PLAYERS = [
   'https://www.youtube-nocookie.com',
   'https://open.spotify.com',
@@ -13,21 +13,21 @@ const EMBEDDED_PLAYERS = [
 const LOOPBACK = ['http://localhost:*', 'http://127.0.0.1:*', 'ws://localhost:*', 'ws://127.0.0.1:*'];
 
 /**
- * What may stand in a frame. `public/boot/frames.js` adds the mini-apps, and makes it hold. Not this site: a mini-app would
- * open the program in its place, at an address that makes it call others.
+ * What may be loaded in a frame. `public/boot/frames.js` adds the mini-apps and applies the policy. This site itself
+ * isn't allowed: a mini-app could replace itself with this app, at an address that makes it call others.
  */
 export const FRAME_POLICY = `frame-src ${EMBEDDED_PLAYERS.join(' ')}`;
 
 export interface SecurityPolicyOptions {
-  /** For the network on the developer's own machine, which has no certificates. */
+  /** For the local development network, which has no certificates. */
   readonly allowLoopback?: boolean;
 }
 
-/** Browsers heed who may frame a page only in a header. */
+/** Browsers ignore `frame-ancestors` in the page itself, so it is only part of the header. */
 export const securityHeader = (options: SecurityPolicyOptions): string =>
   `${securityPolicy(options)}; frame-ancestors 'self'`;
 
-/** As it stands in the page. */
+/** The policy for the page itself. */
 export function securityPolicy({ allowLoopback = false }: SecurityPolicyOptions): string {
   const local = allowLoopback ? LOOPBACK : [];
   const directives: Readonly<Record<string, readonly string[]>> = {
@@ -36,7 +36,7 @@ export function securityPolicy({ allowLoopback = false }: SecurityPolicyOptions)
     'worker-src': ["'self'", 'blob:'],
     'child-src': ["'self'", 'blob:'],
     'style-src': ["'self'", "'unsafe-inline'"],
-    // The page itself narrows this down.
+    // The page narrows this down itself.
     'frame-src': ['https:', ...(allowLoopback ? ['http://*.localhost:*'] : [])],
     'object-src': ["'none'"],
     'font-src': ["'self'", 'https:', 'data:', ...local],

@@ -1,5 +1,5 @@
-// The service worker of the web build keeps the program on the device; src/sw.worker.ts is where it begins. The phone
-// shells bring their files along and need none.
+// The service worker of the web build stores the app on the device; its entry point is src/sw.worker.ts. The phone
+// shells include the files and need no worker.
 import { every } from '#src/core/clock.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -10,14 +10,14 @@ import { onBootSettled } from '#src/core/sync/boot-settled.ts';
 import { getEffectiveLocale, subscribeLocale } from '#src/i18n/locale-choice.ts';
 
 const CLEAR_BADGE = { type: 'sarvik-clear-badge' };
-/** Browsers look for a new worker when a page opens, but some pages stay open for weeks. */
+/** Browsers check for a new worker when a page opens, but some pages stay open for weeks. */
 const UPDATE_CHECK_MS = 60 * 60_000;
 
 export function startServiceWorker(): Release {
-  // The file exists only in the built program.
+  // The file only exists in builds.
   if (!import.meta.env.PROD || !('serviceWorker' in navigator)) return () => {};
   if (isNativePlatform()) {
-    removeServiceWorkers().catch(() => {}); // The next start tries again.
+    removeServiceWorkers().catch(() => {}); // The next start of the app tries again.
     return () => {};
   }
   const build = document.querySelector('meta[name="build"]')?.getAttribute('content') ?? '';
@@ -25,31 +25,33 @@ export function startServiceWorker(): Release {
     register(build).catch((error: unknown) => console.warn('[sw] registration failed:', error));
   };
   const releases: Release[] = [
-    // The first visit loads everything a second time, so the conversation goes first.
+    // On the first visit, the worker downloads everything a second time, so it waits for the conversation.
     onBootSettled(registerBuild),
     subscribeLocale(registerBuild),
     every(UPDATE_CHECK_MS, () => void checkForUpdate()),
     watchBadge(),
   ];
-  // Until then the worker keeps the files of this build, whatever the server has.
+  // As long as this lock is held, the worker keeps the files of this build, whatever is on the server.
   const pageEnds = new Promise<void>((resolve) => releases.push(resolve));
   holdTabLock(runningBuildLock(build), pageEnds);
   return () => releases.forEach((release) => release());
 }
 
 async function register(build: string): Promise<void> {
-  // The worker keeps the texts of one language.
+  // The worker stores the texts of one language.
   const facts = new URLSearchParams({ ...(build && { v: build }), language: getEffectiveLocale() });
   await navigator.serviceWorker.register(`/sw.js?${facts}`, { scope: '/', updateViaCache: 'none' });
   await checkForUpdate();
 }
 
-/** A new build is fetched whole while this page goes on with its own. It shows when the page is next opened. */
+/**
+ * A new build is fetched completely while this page continues with its own. It is used when the page is next opened.
+ */
 async function checkForUpdate(): Promise<void> {
   try {
     await (await navigator.serviceWorker.getRegistration())?.update();
   } catch {
-    // Without a network there is nothing new, and a build that does not come whole is asked for again.
+    // Offline there is nothing new, and an incomplete build is fetched again later.
   }
 }
 
@@ -60,10 +62,10 @@ async function removeServiceWorkers(): Promise<void> {
   }
 }
 
-/** Whoever looks at the program needs no number on its icon. */
+/** No badge is needed on the app's icon while the user is looking at the app. */
 function watchBadge(): Release {
   const clear = () => {
-    if (document.visibilityState === 'visible') clearBadge().catch(() => {}); // The number stays until the next look.
+    if (document.visibilityState === 'visible') clearBadge().catch(() => {}); // Tried again the next time.
   };
   clear();
   document.addEventListener('visibilitychange', clear);

@@ -9,7 +9,9 @@ const VARIANTS = {
   router: lazyPart('following', async () => (await import('./account-services.tsx')).SignedInRouterServices),
 } satisfies Record<string, LazyPart<object>>;
 
-/** Runs the services of the signed-in account once the first content is there, and ends them when the account is gone. */
+/**
+ * Runs the services of the signed-in account once the first content is shown, and stops them when the account logs out.
+ */
 export function SignedInServicesGate({ variant }: { readonly variant: keyof typeof VARIANTS }) {
   const { user } = useCurrentUser();
   const isSettled = useBootSettled();

@@ -12,7 +12,7 @@ const LandingRules = lazyPart(
   async () => (await import('#src/community/settings/apply/landing-rules.tsx')).LandingRules,
 );
 
-/** They may come late, and not at all. */
+/** The rules are optional, so nothing waits for them. */
 const Rules = () => (
   <Suspense>
     <LandingRules />
@@ -21,7 +21,7 @@ const Rules = () => (
 
 const PRELOAD_DELAY_MS = 2_000;
 
-/** With these an account that is new to the device asks for its relays and its communities. */
+/** Code with which an account that is new on the device looks up its relays and communities. */
 const loadFirstQuestions = () =>
   Promise.all([
     import('#src/onboarding/firstrun/restore-relay-list.ts'),
@@ -29,15 +29,15 @@ const loadFirstQuestions = () =>
   ]);
 
 export interface SignedOutScreenProps {
-  /** The account exists already, only its profile is missing. */
+  /** Whether the account already exists, and only its profile is missing. */
   readonly resumeSignup?: boolean;
 }
 
-/** For who is not signed in: the landing page with the login dialog, or the way to a new account. */
+/** For users who aren't signed in: the landing page with the login dialog, or the sign-up. */
 export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) {
   const [isSigningUp, setIsSigningUp] = useState(() => getPendingSignupInvitation() !== undefined);
   const [isLoggingIn, setIsLoggingIn] = useState(false);
-  // Shown on this screen itself: without a network the toaster may be missing, too.
+  // Shown on the screen itself, because offline the code for toasts may be missing too.
   const [problem, setProblem] = useState<string>();
   useEffect(() => {
     const timer = setTimeout(() => {
@@ -51,7 +51,7 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
     setProblem(undefined);
     setIsLoggingIn(true);
     PAGES.TavrinePage.preload(); // The login leads there.
-    loadFirstQuestions().catch(() => {}); // Whoever asks meets the failure again.
+    loadFirstQuestions().catch(() => {}); // Code that needs them loads them again.
   };
   const signUp = () => {
     setProblem(undefined);

@@ -23,14 +23,14 @@ import { tellPhoneReady } from './phone-requests.ts';
 import { startDatabaseServices, startProgramServices } from './program-services.ts';
 import { CommunityEntry } from './route-guards.tsx';
 
-/** Then the interface speaks English until the texts of its language are here. */
+/** After this time, the interface starts in English until the texts of its language are loaded. */
 const MAX_TEXTS_MS = 5_000;
-/** The splash stays for so long; then the page begins with what it has. */
+/** How long the splash stays at most; then the page starts with what is loaded. */
 const MAX_SPLASH_MS = 400;
-/** The conversation as it was left can be read meanwhile, and a half-drawn page would be less. */
+/** Longer, because the conversation can already be read on the last screen, and a half-rendered page would be worse. */
 const MAX_LAST_SCREEN_MS = 10_000;
 
-/** From the splash of the page to the first screen. */
+/** From the splash to the first screen. */
 export async function startProgram(): Promise<void> {
   completeAbortSignals();
   await loadShellDatabase();
@@ -41,13 +41,13 @@ export async function startProgram(): Promise<void> {
   const haveTexts = Promise.race([loadFirstTexts(getEffectiveLocale()), sleep(MAX_TEXTS_MS)]);
   await Promise.allSettled([databasesMoved, haveTexts]);
   startDatabaseServices();
-  // One picture with everything in it comes sooner than several that each add a little.
+  // Rendering everything at once is faster than several renders that each add a little.
   await Promise.race([isReady, sleep(MAX_SPLASH_MS)]);
   if (document.getElementById('last-screen')) await Promise.race([isReady, sleep(MAX_LAST_SCREEN_MS)]);
   startApp();
 }
 
-/** Loads the page that the address most likely leads to, and meanwhile what the device knows of it. */
+/** Loads the page that the address most likely leads to, and the data that the device has for it. */
 async function prepareSignedIn(databasesMoved: Promise<void>): Promise<void> {
   MainLayout.preload();
   CommunityEntry.preload();
@@ -62,7 +62,7 @@ async function prepareSignedIn(databasesMoved: Promise<void>): Promise<void> {
     await databasesMoved;
     await prepareCommunityPage(location.pathname);
   } catch {
-    // Whoever needs it meets the failure again.
+    // Code that needs them loads them again.
   }
 }
 
@@ -82,7 +82,7 @@ function startApp(): void {
   perfMark('mounted');
   requestAnimationFrame(() => {
     clearChunkReloadFlag();
-    // It was the ground of the splash. From now on the styles paint the page, and they follow a change of the theme.
+    // This was the splash's background. From now on the styles apply, which follow changes of the theme.
     document.documentElement.style.removeProperty('background-color');
   });
 }

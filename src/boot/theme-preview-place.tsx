@@ -7,7 +7,7 @@ const OwnThemePreviewBar = lazyPart(
   async () => (await import('./own-theme-preview-bar.tsx')).OwnThemePreviewBar,
 );
 
-/** Below the page, while somebody's theme is tried on. */
+/** Shown below the page while the user previews a theme. */
 export function ThemePreview() {
   const preview = useThemePreview();
   return (

@@ -20,10 +20,10 @@ const AndroidUpdateGate = lazyPart(
   async () => (await import('#src/shell/updates/android-update-gate.tsx')).AndroidUpdateGate,
 );
 
-/** The start page has no wave `page` that would say when it is complete. */
+/** The start page doesn't load the `page` wave, which would report when it is complete. */
 const START_PAGE_MS = 2_000;
 
-/** Tells of new versions, whether or not somebody is signed in. */
+/** Notifies about new versions, whether or not the user is signed in. */
 export function UpdateNotices() {
   const isSignedOut = useCurrentUser().user === undefined;
   const isStartPageIdle = useDelayedFlag(isSignedOut, START_PAGE_MS);

@@ -1,5 +1,5 @@
-// The settings open over a page as an entry of the history, "/settings#<section>", so that Back closes them too. The
-// history moves later than it is told to: until then the wish of the person counts.
+// The settings open on top of a page as a history entry, "/settings#<section>", so that Back closes them too. The
+// history changes asynchronously, so until then the user's last action determines what is shown.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { backgroundFor, routeStateOf, type SettingsOverlay } from '#src/shell/routes/overlays.ts';
 import type { Location, NavigateFunction } from '#src/shell/routes/router.tsx';
@@ -14,7 +14,7 @@ interface Wish {
 export function useSettingsOverlayController(location: Location, navigate: NavigateFunction): SettingsOverlay {
   const isOnTop = routeStateOf(location).backgroundLocation !== undefined && location.pathname === PATH;
   const [wish, setWish] = useState<Wish>();
-  /** A step of this overlay's own that the location does not show yet. */
+  /** A navigation by this overlay that the location doesn't reflect yet. */
   const underway = useRef<'push' | 'back'>(undefined);
 
   const push = (section: string, replace: boolean) => {

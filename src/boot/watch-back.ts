@@ -1,5 +1,5 @@
-// Back closes what lies on top before it leaves the page. On phones the shell reports the button; elsewhere the browser
-// goes back by itself, so entries of the history stand guard while something is open.
+// Back closes the topmost overlay before it leaves the page. On phones, the shell reports the button. In browsers the
+// history moves by itself, so extra history entries serve as guards while something is open.
 import { flushSync } from 'react-dom';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -19,7 +19,7 @@ const watchPhoneBack = (): Release =>
   });
 
 function watchBrowserBack(): Release {
-  /** Those that the person may take away by going back. */
+  /** The guards that the user can remove by going back. */
   let guards = { count: 0, page: pageKey() };
   let planned: ReturnType<typeof setTimeout> | undefined;
 
@@ -28,19 +28,19 @@ function watchBrowserBack(): Release {
     if (!isStepUnderway()) setGuardCount(countGuarded());
     guards = { count: guardCount(), page: pageKey() };
   };
-  // What closes often gives way to something else that opens.
+  // Deferred, because closing one overlay often opens another.
   const plan = () => void (planned ??= setTimeout(adjust));
   const onPop = () => {
     const taken = guards.page === pageKey() ? guards.count - guardCount() : 0;
     guards = { count: guardCount(), page: pageKey() };
-    // What closes is gone before the router draws the step back.
+    // The overlay must be gone before the router renders the navigation.
     if (!isStepUnderway()) for (let left = taken; left > 0; left--) flushSync(runGuardedHandlers);
     plan();
   };
 
   const stopFollowing = subscribeGuarded(plan);
   window.addEventListener('popstate', onPop);
-  plan(); // A page that was loaded again has its guards and nothing open.
+  plan(); // After a reload, the page has its guards but no open overlay.
   return () => {
     stopFollowing();
     window.removeEventListener('popstate', onPop);
@@ -48,5 +48,5 @@ function watchBrowserBack(): Release {
   };
 }
 
-/** Tells entries of different pages apart. */
+/** Distinguishes entries of different pages. */
 const pageKey = (): unknown => (history.state as { key?: unknown } | null)?.key;

@@ -21,7 +21,7 @@ import type { Dm17Context } from './types.ts';
 
 const FEATURE = 'private messages';
 
-/** What private messages need while an account is signed in, whatever page is open. */
+/** The services for private messages while an account is signed in, whatever page is open. */
 export function DmServices() {
   const eventStore = useEventStore();
   const account = useDmAccount();
@@ -47,7 +47,7 @@ export function DmServices() {
   );
 }
 
-/** Tells the tab's title and all marks. */
+/** Passes the unread conversations to the tab's title and all badges. */
 function UnreadMessages() {
   const unread = useUnreadConversations();
   useEffect(() => setUnreadDms(unread), [unread]);
@@ -55,13 +55,15 @@ function UnreadMessages() {
   return <UnreadTitle kind="private messages" count={unread.length} />;
 }
 
-/** Old-style messages are asked for by their author too: anybody could otherwise fill the device with them. */
+/**
+ * Old-style messages (NIP-04) are requested by author too, because anyone could otherwise fill the device with them.
+ */
 function useLiveMessages(account: Dm17Context | undefined): void {
   const peers = useKnownPeers().knownPeers.join();
   useEffect(() => {
     if (!account) return undefined;
     const { relays, self, signer } = account;
-    // Wraps that nobody can open would only fill the place where strays wait.
+    // Wraps that can't be decrypted would only fill the store for unassigned events.
     const opensWraps = signer.nip44 !== undefined;
     setWireInputs(FEATURE, dmWireInputs(self, relays, peers.split(',').filter(Boolean), opensWraps));
     return () => setWireInputs(FEATURE, []);

@@ -5,16 +5,19 @@ type ProfileOf = (pubkey: string) => ProfileMetadata | undefined;
 
 const MAX_NAMED = 5;
 
-/** After whom a conversation is called: anybody can write to hundreds of people at once. */
+/**
+ * The participants whose names make up the conversation's name. Limited, because anyone can write to hundreds of people
+ * at once.
+ */
 export const namedParticipants = <Person>(people: readonly Person[]): readonly Person[] => people.slice(0, MAX_NAMED);
 
-/** `names` are those of the named participants. */
+/** `names` are the names of the `namedParticipants`. */
 export function joinParticipantNames(names: readonly string[], peopleCount: number): string {
   const unnamed = peopleCount - names.length;
   return names.join(', ') + (unnamed > 0 ? ` +${unnamed}` : '');
 }
 
-/** What all of these people call themselves. */
+/** All names and NIP-05 addresses of these users, as one text. */
 export const participantTexts = (pubkeys: readonly string[], profileOf: ProfileOf): string =>
   pubkeys
     .flatMap((pubkey) => {

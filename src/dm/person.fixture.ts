@@ -1,4 +1,4 @@
-// For tests: people who write to each other over real relays, each with a place of their own in the device's store.
+// For tests: users who write to each other over real relays, each with a separate part of the device's store.
 import { generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
 import { WebSocket } from 'ws';
 import { NsecSigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -22,7 +22,7 @@ export class Person {
   readonly secretKey: Uint8Array;
   readonly pubkey: Pubkey;
   readonly signer: Signer;
-  /** Where others look them up; nothing when they have not said. */
+  /** The relays on which others find this user's messages are sent; empty without such a list. */
   readonly inbox: readonly RelayUrl[];
 
   constructor(inbox: readonly RelayUrl[] = [], secretKey = generateSecretKey()) {
@@ -38,19 +38,19 @@ export class Person {
     return buildDmRumor({ kind, content, tags: [...named, ...tags], createdAt, pubkey: this.pubkey });
   }
 
-  /** A letter as it comes from a relay, dated as it likes. */
+  /** A direct message as relays deliver it. `createdAt` sets the wrap's date. */
   async letter(reader: Person, rumor: Rumor, createdAt?: number): Promise<NostrEvent> {
     const wrap = await giftWrapSeal(await sealRumor(rumor, reader.pubkey, this.signer), reader.pubkey);
     return createdAt === undefined ? wrap : withOwnId({ ...wrap, created_at: createdAt });
   }
 
-  /** As older programs write it. */
+  /** As older apps write it (NIP-04). */
   async oldLetter(reader: Person, text: string, createdAt = nowSeconds()): Promise<NostrEvent> {
     const content = await this.signer.nip04!.encrypt(reader.pubkey, text);
     return this.signer.signEvent({ kind: 4, content, tags: [['p', reader.pubkey]], created_at: createdAt });
   }
 
-  /** With a connection of their own. */
+  /** With a separate relay pool. */
   context(relays = this.inbox, changes: Partial<Dm17Context> = {}): Dm17Context {
     const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
     const account = { pubkey: this.pubkey, signer: this.signer, isLocalKey: true };
@@ -68,7 +68,7 @@ export class Person {
   }
 }
 
-/** Nobody checks the signatures of wraps. */
+/** The signature becomes invalid, but signatures of wraps aren't checked. */
 export const withOwnId = (wrap: NostrEvent): NostrEvent => ({ ...wrap, id: getEventHash(wrap) });
 
 export async function closeConnections(): Promise<void> {

@@ -1,4 +1,4 @@
-// What somebody reads before they change a member of a group. The relay decides what each of them may do.
+// The texts of confirmations before changing a member of a group. The relay decides what each role may do.
 import { Shield, ShieldMinus, ShieldPlus, UserMinus } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { confirmationOf } from '#src/chat/timeline/panels/moderation/confirmation-of.ts';

@@ -1,4 +1,4 @@
-// What features that stand after this folder add to its pages. The layout fills it.
+// Components that features outside of this folder add to its pages. The layout provides them.
 import { createContext, useContext, type ReactNode } from 'react';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -7,7 +7,7 @@ import type { RelayGroup } from './types.ts';
 export interface GroupPartProps {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
-  /** Missing until the relay has described it. */
+  /** Undefined until the relay has described it. */
   readonly group: RelayGroup | undefined;
 }
 
@@ -18,15 +18,15 @@ export interface ServerIdentityProps {
 }
 
 export interface GroupParts {
-  /** In the header of the open group: joins its call. It draws nothing where there can be none. */
+  /** In the header of the open group: joins its call. Renders nothing if the group can't have one. */
   readonly VoiceButton?: LazyPart<GroupPartProps>;
   /** At the end of a group's row. */
   readonly RowMark?: LazyPart<GroupPartProps>;
-  /** Below a group's row: who is in its call. */
+  /** Below a group's row: the participants of its call. */
   readonly BelowRow?: LazyPart<GroupPartProps>;
-  /** What somebody is called on one server. */
+  /** The dialog for the user's name on one server. */
   readonly ServerIdentity?: LazyPart<ServerIdentityProps>;
-  /** For whoever is not signed in. */
+  /** Shown to users who aren't signed in. */
   readonly joinButton?: ReactNode;
 }
 

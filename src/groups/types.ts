@@ -1,8 +1,8 @@
-// What relays say about the groups that they keep.
+// What relays publish about their groups.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 
-/** A group as its relay describes it. */
+/** A group as described by its relay. */
 export interface RelayGroup {
   readonly id: string;
   readonly relay: RelayUrl;
@@ -14,7 +14,7 @@ export interface RelayGroup {
   readonly isRestricted: boolean;
   readonly isHidden: boolean;
   readonly isClosed: boolean;
-  /** It has a voice room. */
+  /** Whether it has a voice room. */
   readonly hasLivekit: boolean;
   readonly supportedKinds?: readonly number[] | undefined;
   readonly event: Rumor;
@@ -38,10 +38,10 @@ export interface RelayGroupState {
   readonly roles: readonly GroupRole[];
 }
 
-/** Who owns or runs the whole relay. */
+/** A user's role on the whole relay. */
 export type RelayMemberRole = 'owner' | 'admin' | 'member';
 
-/** Whose news are counted, and where. */
+/** The user whose unread messages are counted, and the groups to include. */
 export interface GroupReader {
   readonly me: string;
   readonly groupIds: readonly string[];

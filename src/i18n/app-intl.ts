@@ -6,7 +6,7 @@ import type { MessageDescriptor } from './message-descriptor.ts';
 
 type PlainValue = string | number | bigint | boolean | null | undefined;
 
-/** What fills the placeholders of a text; a function renders the inside of a tag such as `<b>`. */
+/** The values for a text's placeholders. A function renders the content of a tag such as `<b>`. */
 export type TextValues = Readonly<Record<string, PlainValue | ((parts: string[]) => string)>>;
 export type RichValues = MessageValues;
 
@@ -15,22 +15,22 @@ interface FormatMessage {
   (this: void, message: MessageDescriptor, values: RichValues): ReactNode;
 }
 
-/** Words messages and numbers in the language of the interface. */
+/** Formats messages, numbers and lists in the language of the interface. */
 export interface AppIntl {
   readonly locale: string;
   readonly formatMessage: FormatMessage;
   readonly formatNumber: (this: void, value: number, options?: Intl.NumberFormatOptions) => string;
-  /** "A, B, C", as the language writes it. */
+  /** "A, B, C", as usual in the language. */
   readonly formatList: (this: void, items: readonly string[]) => string;
 }
 
-/** With a catalog, messages that it lacks are worded and pluralised in English. */
+/** If a catalog lacks a message, its English text and plural rules are used. */
 export function createAppIntl(language: string, messages?: MessageCatalog): AppIntl {
   const locale = localeWithRegion(language);
   return createIntl(locale, messages ? 'en' : locale, messages);
 }
 
-/** The formatter before a language is known, and of components outside a provider. */
+/** The formatter until a language is known, and for components outside of a provider. */
 export const createEnglishIntl = (): AppIntl => createIntl('en', 'en');
 
 function createIntl(locale: string, sourceLocale: string, messages: MessageCatalog = {}): AppIntl {

@@ -5,11 +5,11 @@ import { useAppIntl } from './use-app-intl.ts';
 
 interface AppMessageProps extends MessageDescriptor {
   readonly values?: RichValues;
-  /** Draws the parts of the text itself. */
+  /** Renders the parts of the text. */
   readonly children?: (parts: ReactNode[]) => ReactNode;
 }
 
-/** A text as an element; functions among the values draw its tags: `values={{ b: (parts) => <b>{parts}</b> }}`. */
+/** A text as an element. Functions among the values render its tags: `values={{ b: (parts) => <b>{parts}</b> }}`. */
 export function AppMessage({ id, defaultMessage, description, values, children }: AppMessageProps) {
   const { formatMessage } = useAppIntl();
   const text = formatMessage({ id, defaultMessage, description }, values ?? {});

@@ -1,8 +1,8 @@
 import type { MessageCatalog } from './catalogs.ts';
 
 /**
- * Where the texts of a language lie: first those of the first screens, then all others. The build names them in the page's
- * head. Nothing for English and for languages that are still being translated.
+ * The addresses of a language's texts: first those for the first screens, then all others. The build adds them to the
+ * page's head. Empty for English, and for languages whose translation isn't finished.
  */
 export const catalogAddresses = (language: string): readonly string[] =>
   document.querySelector<HTMLMetaElement>(`meta[name="texts-${language}"]`)?.content.split(' ') ?? [];

@@ -3,7 +3,7 @@ import type { MessageText } from './format-message.ts';
 import { baseLanguage, LANGUAGES, type LanguageOption } from './languages.ts';
 import { currentLanguage } from './translate.ts';
 
-/** The texts of one language by message id. English needs none: its texts stand in the code. */
+/** The texts of one language by message id. English needs none: its texts are in the code. */
 export type MessageCatalog = Readonly<Record<string, MessageText>>;
 
 /** A catalog begins with the texts of the first screens, and grows when the others come. */

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from './message-descriptor.ts';
 
-/** Words that many screens share. */
+/** Texts that many screens share. */
 export const COMMON_MESSAGES = messageDescriptorMap({
   add: { id: 'common.add', defaultMessage: 'Add' },
   back: { id: 'common.back', defaultMessage: 'Back' },

@@ -1,13 +1,15 @@
-// Words a text in ICU MessageFormat: placeholders, plurals, choices and tags.
+// Formats texts in ICU MessageFormat: placeholders, plurals, choices and tags.
 import { createElement, Fragment, type ReactNode } from 'react';
 import { parse } from '@formatjs/icu-messageformat-parser';
 import { HAS_SYNTAX } from './message-syntax.ts';
 
-/** What fills a placeholder. A function renders the inside of a tag such as `<b>`. */
+/** The value for a placeholder. A function renders the content of a tag such as `<b>`. */
 export type MessageValue = ReactNode | ((parts: ReactNode[]) => ReactNode);
 export type MessageValues = Readonly<Record<string, MessageValue>>;
 
-/** A parsed text, as the parser numbers its nodes. Where nothing else is to say, the build leaves the mere text. */
+/**
+ * A parsed text, with the parser's numbers for node types. The build replaces nodes that only contain text by strings.
+ */
 export type MessageNode =
   | string
   | { readonly type: 0; readonly value: string }
@@ -24,12 +26,12 @@ export type MessageNode =
   | { readonly type: 8; readonly value: string; readonly children: readonly MessageNode[] };
 type Options = Readonly<Record<string, { readonly value: readonly MessageNode[] }>>;
 
-/** As it is written, or as the build has compiled it. */
+/** The source text, or the nodes compiled by the build. */
 export type MessageText = string | readonly MessageNode[];
 
 const parsed = new Map<string, readonly MessageNode[]>();
 
-/** One string, or the parts around what the values bring along. Fails when a value is missing. */
+/** Returns a string, or an array if values contain elements. Throws when a value is missing. */
 export function formatMessage(message: MessageText, locale: string, values: MessageValues): string | ReactNode[] {
   if (typeof message === 'string' && !HAS_SYNTAX.test(message)) return message;
   const parts = formatNodes(typeof message === 'string' ? parseOnce(message) : message, locale, values);
@@ -82,7 +84,7 @@ function optionOf(options: Options, name: string): readonly MessageNode[] {
   return option.value;
 }
 
-/** Neighbouring texts become one; elements get the key that React asks for in a list. */
+/** Merges adjacent strings, and adds the keys that React requires for elements in an array. */
 function joinParts(parts: readonly ReactNode[]): ReactNode[] {
   const joined: ReactNode[] = [];
   for (const part of parts) {

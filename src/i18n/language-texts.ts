@@ -1,4 +1,4 @@
-// What somebody has written in several languages, such as the rules of a community.
+// Texts that users have written in several languages, such as the rules of a community.
 
 /** By language tag: "en", "pt-BR". */
 export type LanguageTexts = Readonly<Record<string, string>>;
@@ -7,7 +7,7 @@ export const RULES_TEXT_MAX = 4_000;
 const TEXT_MAX = 500;
 const LANGUAGE_TAG = /^[a-z]{2}(?:-[a-zA-Z]{2})?$/;
 
-/** The texts that can be shown, cut to `max` characters; nothing when there is none. */
+/** The valid texts, cut to `max` characters; undefined when there is none. */
 export function parseApplyTexts(value: unknown, max = TEXT_MAX): LanguageTexts | undefined {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
   const texts = Object.entries(value).flatMap(([tag, text]: [string, unknown]) =>
@@ -16,7 +16,7 @@ export function parseApplyTexts(value: unknown, max = TEXT_MAX): LanguageTexts |
   return texts.length > 0 ? Object.fromEntries(texts) : undefined;
 }
 
-/** In the reader's language, else in one that the reader may know; empty when there is no text at all. */
+/** The text in the reader's language, otherwise in one that the reader may know. Empty when there is no text. */
 export function pickApplyText(texts: LanguageTexts | undefined, locale: string): string {
   if (!texts) return '';
   const [language = ''] = locale.split('-');

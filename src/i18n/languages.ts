@@ -3,7 +3,7 @@ export interface LanguageOption {
   readonly nativeName: string;
 }
 
-/** What people can choose from, in the order of the picker. */
+/** The available languages, in the order of the picker. */
 export const LANGUAGES: readonly LanguageOption[] = [
   { code: 'en', nativeName: 'English' },
   { code: 'de', nativeName: 'Deutsch' },
@@ -22,13 +22,13 @@ export const baseLanguage = (locale: string): string => (locale.split('-', 1)[0]
 export const isSupportedLanguage = (code: string | null | undefined): code is string =>
   LANGUAGES.some((language) => language.code === code);
 
-/** The first preferred language that the program speaks, else English. */
+/** The first preferred language that the app supports, otherwise English. */
 export const detectLanguage = (preferred: readonly string[] = browserLanguages()): string =>
   preferred.map(baseLanguage).find(isSupportedLanguage) ?? 'en';
 
 /**
- * The locale that formats dates and numbers: the chosen language with the region the person lives in, as far as the
- * browser's preferences tell.
+ * The locale for dates and numbers: the chosen language with the user's region, as far as the browser's preferences
+ * reveal it.
  */
 export function localeWithRegion(language: string, preferred: readonly string[] = browserLanguages()): string {
   let fallbackRegion: string | undefined;
@@ -45,7 +45,7 @@ function parseLocale(tag: string): Intl.Locale | undefined {
   try {
     return new Intl.Locale(tag);
   } catch {
-    return undefined; // Browsers report tags that Intl refuses, such as "C" or an empty text.
+    return undefined; // Browsers report tags that Intl rejects, such as "C" or an empty string.
   }
 }
 

@@ -1,13 +1,14 @@
-// The language that the person chose on this device; without a choice the browser's preference applies.
+// The language that the user has chosen on this device. Without a choice, the browser's preference applies.
 import { useSyncExternalStore } from 'react';
 import { detectLanguage, isSupportedLanguage } from './languages.ts';
 
-// Stands here and not in core/names, which lies above this folder.
+// Defined here because core/names may not be imported: core builds on this folder.
 export const LOCALE_STORAGE_KEY = 'ostrel:locale';
 
-/** Undefined until the first question: importing this file reads nothing. */
+/** Undefined until it is first needed, because importing this file must not read anything. */
 let choice: string | null | undefined;
-// Core has a class for this, and lies above this folder. Here too, one listener that fails leaves the others alone.
+// An `EventTarget`, because the class for listeners is in core, which builds on this folder. Here too, a listener that
+// throws doesn't affect the others.
 const changes = new EventTarget();
 
 function getStoredLocale(): string | null {
@@ -17,7 +18,7 @@ function getStoredLocale(): string | null {
 
 export const getEffectiveLocale = (): string => getStoredLocale() ?? detectLanguage();
 
-/** Null leaves the choice to the browser again. */
+/** Null returns to the browser's preference. */
 export function setStoredLocale(code: string | null): void {
   if (code === getStoredLocale()) return;
   choice = code;
@@ -25,7 +26,7 @@ export function setStoredLocale(code: string | null): void {
     if (code === null) localStorage.removeItem(LOCALE_STORAGE_KEY);
     else localStorage.setItem(LOCALE_STORAGE_KEY, code);
   } catch {
-    // Without storage the choice holds until the page closes.
+    // Without storage, the choice lasts until the page is closed.
   }
   changes.dispatchEvent(new Event('change'));
 }

@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => act(() => root.unmount()));
 
-/** A fresh start of the program: the choice is read from storage and no catalog is loaded. */
+/** Simulates a new start of the app: the choice is read from storage and no catalog is loaded. */
 async function start(storedLocale: string | null) {
   if (storedLocale) localStorage.setItem('ostrel:locale', storedLocale);
   const { LocaleProvider } = await import('./locale-provider.tsx');

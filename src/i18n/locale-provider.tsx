@@ -10,14 +10,15 @@ interface ShownLanguage {
   readonly messages?: MessageCatalog | undefined;
 }
 
-/** Gives the interface its language. A new one replaces the old one only when its texts are there. */
+/** Provides the language of the interface. A new language is only applied once its texts are loaded. */
 export function LocaleProvider({ children }: { readonly children: ReactNode }) {
   const chosen = useEffectiveLocale();
   const wanted = hasCatalog(chosen) ? chosen : 'en';
   const [shown, setShown] = useState(() => languageAtStart(wanted));
   const { language } = shown;
 
-  // Before anything is measured: the whole page is styled anew for it, in the same language too.
+  // In an insertion effect, because changing `lang` restyles the whole page, which must happen before anything is
+  // measured. For the same reason it is only set if it differs.
   useInsertionEffect(() => {
     const { documentElement: page } = document;
     if (page.lang !== language) page.lang = language;
@@ -32,21 +33,21 @@ export function LocaleProvider({ children }: { readonly children: ReactNode }) {
   }, [language, wanted]);
 
   const intl = useMemo(() => createAppIntl(shown.language, shown.messages), [shown]);
-  // While drawing, not in an effect: children that call `translate` draw right after this line.
+  // During the render and not in an effect, because children that call `translate` render right after this.
   setAppIntl(intl);
   return <IntlContext value={intl}>{children}</IntlContext>;
 }
 
-/** What has not come with the program comes later; until then the interface speaks English. */
+/** Texts that aren't part of the first download are loaded later; until then the interface is in English. */
 function languageAtStart(language: string): ShownLanguage {
   const messages = getLoadedCatalog(language);
   return messages ? { language, messages } : { language: 'en' };
 }
 
-/** Not every network that is back says so. */
+/** Not every restored connection is reported by the browser. */
 const NEXT_TRY_MS = 10_000;
 
-/** Tries until it has them, or until nobody wants them any more. */
+/** Retries until the texts are loaded or no longer needed. */
 async function bringCatalog(language: string, signal: AbortSignal): Promise<MessageCatalog | undefined> {
   while (!signal.aborted) {
     try {

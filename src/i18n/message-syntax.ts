@@ -1,2 +1,2 @@
-/** Texts without these characters mean just what they say; only the others have to be parsed. */
+/** Texts without these characters needn't be parsed. */
 export const HAS_SYNTAX = /['{<]/;

@@ -5,16 +5,16 @@ import type { MessageDescriptor } from './message-descriptor.ts';
 let appIntl: AppIntl | undefined;
 
 /**
- * Formats a text outside components. Inside them use `useAppIntl`: the compiler keeps the result of `translate` for as
- * long as its arguments stay the same, also when the language changes.
+ * Formats a text outside of components. Inside components use `useAppIntl`: the compiler caches the result of
+ * `translate` as long as its arguments are the same, even when the language changes.
  */
 export const translate = (message: MessageDescriptor, values?: TextValues): string =>
   getAppIntl().formatMessage(message, values);
 
-/** Names and the like as one text, outside components. */
+/** Joins names and the like into one text, outside of components. */
 export const formatList = (items: readonly string[]): string => getAppIntl().formatList(items);
 
-/** For the locale provider, which keeps this module in step with the interface. */
+/** Called by the locale provider, which keeps this module in sync with the interface. */
 export function setAppIntl(intl: AppIntl): void {
   appIntl = intl;
 }

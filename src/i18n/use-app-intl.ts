@@ -1,12 +1,15 @@
 import { createContext, useContext } from 'react';
 import { createEnglishIntl, type AppIntl } from './app-intl.ts';
 
-/** The locale provider fills it. */
+/** Provided by `LocaleProvider`. */
 export const IntlContext = createContext<AppIntl | undefined>(undefined);
 
 let englishIntl: AppIntl | undefined;
 
-/** The formatter of the nearest locale provider; English outside any, so a component can stand alone. */
+/**
+ * The formatter of the nearest locale provider. English outside of a provider, so that components also work without
+ * one.
+ */
 export function useAppIntl(): AppIntl {
   return useContext(IntlContext) ?? getEnglishIntl();
 }

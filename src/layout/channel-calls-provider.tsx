@@ -12,7 +12,7 @@ const ChannelRostersSource = lazyPart(
 );
 const loadJoining = lazyModule('page', () => import('#src/calls/people/join-voice.ts'));
 
-/** Brings calls to the channels of a community's page. */
+/** Provides calls to the channels of a community's page. */
 export function ChannelCallsProvider({ children }: { readonly children: ReactNode }) {
   const call = useContext(HeldCallContext);
   const nobody = useContext(ChannelCallsContext);

@@ -1,4 +1,4 @@
-// The page of a community with all its panes. Each is loaded when it is opened; a feature adds its pane here.
+// The page of a community with all its panes. Each pane is loaded when it is opened. Features add their panes here.
 import { getBootActivePubkey } from '#src/core/config/active-account.ts';
 import { HAS_GROUP_PAGES, isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -67,7 +67,7 @@ const PANES: PageParts['panes'] = {
   ),
 };
 
-/** What features add to channels. */
+/** Components that features add to channels. */
 const CHANNELS: PageParts['channels'] = {
   views: {
     forum: lazyPart(
@@ -116,7 +116,7 @@ export const CommunityPage = () => (
   </ChannelCallsProvider>
 );
 
-/** Has what the device knows of the conversation at this address ready when the page is drawn. */
+/** Prepares the device's data for the conversation at this address before the page renders. */
 export async function prepareCommunityPage(path: string): Promise<void> {
   const viewer = getBootActivePubkey();
   const route = parseRoutePath(path === '/' ? MAIN_CHAT_ROUTE : path);

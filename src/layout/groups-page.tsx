@@ -1,4 +1,4 @@
-// The pages of relay groups and of the servers that keep them.
+// The pages of relay groups and their servers.
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import { Navigate, useLocation } from '#src/shell/routes/router.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';

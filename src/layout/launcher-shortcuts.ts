@@ -19,11 +19,11 @@ import {
 import { useDm17Conversations } from '#src/dm/conversation/use-dm17-conversations.ts';
 import { planShortcuts, type ShortcutCandidate } from './plan-shortcuts.ts';
 
-/** Much can change at once. */
+/** Many changes can come together. */
 const PUBLISH_DELAY_MS = 5_000;
 const NAME_CHARS = 12;
 
-/** Keeps the conversations of late among the shortcuts of the Android launcher, where its share sheet finds them too. */
+/** Publishes recent conversations as shortcuts in the Android launcher, where the share sheet finds them too. */
 export function LauncherShortcuts(): null {
   const self = useCurrentUser().user?.pubkey;
   const policy = useMediaPolicy();

@@ -1,6 +1,6 @@
 'use no memo';
 
-// The frame of every page: the rail, the page, and what can lie over it.
+// The frame of every page: the navigation rail, the page, and overlays.
 import { Suspense, useContext, type ReactNode } from 'react';
 import { CONFIGURED_COMMUNITY_ID, HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { lazyModule } from '#src/core/waves.ts';
@@ -53,7 +53,7 @@ const removeFromDevice: RemoveFromDevice = async (...message) => {
   await purgeEventLocally(...message);
 };
 
-/** What messages show of places behind their links. */
+/** The cards for links to communities, groups and pages in messages. */
 const PLACE_CARDS: PlaceCards = {
   Invite: lazyPart('page', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
   Route: lazyPart('page', async () => (await import('#src/dm/ui/link-card.tsx')).LinkCard),
@@ -69,7 +69,7 @@ const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switch
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
 interface MainLayoutProps {
-  /** Only what goes on while people look elsewhere is there, and the page has the whole window. */
+  /** Whether the page uses the whole window. Only calls and mini-apps continue to run around it. */
   readonly isBare?: boolean;
   readonly children: ReactNode;
 }
@@ -90,7 +90,7 @@ export const MainLayout = ({ children, isBare = false }: MainLayoutProps) => (
   </RemoveFromDeviceContext>
 );
 
-/** People show with the emoji of their names, and their pictures load as small as they are drawn. */
+/** Shows people with the custom emoji in their names, and loads images in the size in which they are displayed. */
 const PeopleDrawing = ({ children }: { readonly children: ReactNode }) => (
   <EmojiTextContext value={drawEmojiText}>
     <DrawImageContext value={drawDownscaledImage}>{children}</DrawImageContext>
@@ -103,7 +103,7 @@ function Frame({ children }: { readonly children: ReactNode }) {
   const settings = useContext(SettingsOverlayContext);
   const profile = useContext(ProfileOverlayContext);
   const goBack = () => void navigate(-1);
-  // A community's pages have their own navigation in the channel column, which only members see.
+  // The pages of a community have their own navigation in the channel column, which only members see.
   const isOutside = useFormerMembership(CONFIGURED_COMMUNITY_ID) !== undefined;
   const inCommunity = pathname.startsWith('/c/') && !isOutside;
   return (
@@ -166,7 +166,7 @@ function OverlayLoadingScrim({ onDismiss }: { readonly onDismiss?: () => void })
   };
   useAndroidBack(dismiss, onDismiss !== undefined, 'addressed overlay');
   return (
-    // Back and Escape close the overlay too; this is only the larger target.
+    // Back and Escape also close the overlay; this is only a larger target.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
     <div
       onClick={onDismiss}

@@ -1,11 +1,11 @@
-// Every page of the program under its name. Its code is loaded when it is first opened.
+// All pages of the app by name. Their code is loaded when they are first opened.
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 export interface LoginDialogProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
   readonly onLogin: () => void;
-  /** The person would rather have a new account. */
+  /** Called when the user prefers to create a new account. */
   readonly onSignupClick?: (() => void) | undefined;
 }
 export interface SignupWizardProps {
@@ -14,7 +14,7 @@ export interface SignupWizardProps {
 
 export const PAGES = {
   TavrinePage: lazyPart('reading', async () => (await import('./community-page.tsx')).CommunityPage),
-  /** Panes of that page, for which the rail has entries of their own. */
+  /** Panes of that page which have their own entries in the navigation rail. */
   FeedPane: lazyPart(
     'elsewhere',
     async () => (await import('#src/community/page/feed/all-messages-pane.tsx')).AllMessagesPane,
@@ -72,12 +72,12 @@ export const PAGES = {
     'sign-in',
     async () => (await import('#src/onboarding/signin/login-screen.tsx')).LoginScreen,
   ),
-  /** In place of the landing page. */
+  /** Replaces the landing page. */
   SignupWizard: lazyPart<SignupWizardProps>(
     'elsewhere',
     async () => (await import('#src/onboarding/signup/signup-wizard.tsx')).SignupWizard,
   ),
-  /** Over any other page. */
+  /** Shown on top of any other page. */
   SignupDialog: lazyPart(
     'elsewhere',
     async () => (await import('#src/onboarding/signup/signup-dialog.tsx')).SignupDialog,

@@ -1,6 +1,6 @@
 'use no memo';
 
-// Marks over the icons that lead to places of the program.
+// Badges on icons that link to pages of the app.
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
@@ -19,21 +19,21 @@ interface PlaceMarkProps {
   readonly className: string;
 }
 
-/** While a private message is unread. */
+/** Shown while a private message is unread. */
 export const MessagesMark = (props: PlaceMarkProps) => (
   <LaterPart>
     <DmUnreadMark {...props} />
   </LaterPart>
 );
 
-/** While an invite is unread, which lies among the notifications. */
+/** Shown while an invite is unread. Invites are listed among the notifications. */
 export const InvitesMark = (props: PlaceMarkProps) => (
   <LaterPart>
     <UnreadInvitesMark {...props} />
   </LaterPart>
 );
 
-/** On a community's page: while a mention in any of its channels is unread, or an invite. */
+/** On a community's page: shown while a mention in any of its channels is unread, or an invite. */
 export function NotificationsMark(props: PlaceMarkProps) {
   const { formatMessage } = useAppIntl();
   const isMentioned = [...useCommunityUnread().byChannel.values()].some(({ mention }) => mention);

@@ -4,11 +4,11 @@ import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts'
 import type { ShareTarget } from '#src/media/device/recent-share-targets.ts';
 import type { Dm17ConversationRow } from '#src/dm/types.ts';
 
-/** A conversation that the launcher may offer. */
+/** A possible shortcut to a conversation. */
 export type ShortcutCandidate = {
   /** Its path. */
   readonly id: string;
-  /** In seconds, when the account has written there last; 0 for never. */
+  /** When the account last wrote there, in unix seconds; 0 for never. */
   readonly sentAt: number;
 } & (
   | { readonly peer: Pubkey }
@@ -17,7 +17,7 @@ export type ShortcutCandidate = {
 
 type TalkedWith = Pick<Dm17ConversationRow, 'peers' | 'mineAt'>;
 
-/** Those of late. Groups of people are left out, and so is what has no name to show. */
+/** The most recent conversations, without groups of people and those without a name to show. */
 export function planShortcuts(
   conversations: readonly TalkedWith[],
   targets: readonly ShareTarget[],

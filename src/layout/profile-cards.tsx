@@ -14,7 +14,7 @@ const ProfileCard = lazyPart('page', async () => (await import('#src/settings/pr
 const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
 const loadProfileTheme = lazyModule('page', () => import('#src/settings/profile/data/profile-theme.ts'));
 
-/** What the cards of people show, and what they need before they open. */
+/** Provides the profile cards, and loads the data that they need before they open. */
 export function ProfileCards({ children }: { readonly children: ReactNode }) {
   const queryClient = useQueryClient();
   const { nostr } = useNostr();
@@ -22,7 +22,7 @@ export function ProfileCards({ children }: { readonly children: ReactNode }) {
   const fetchAhead = (pubkey: string) =>
     void loadProfileTheme.ahead().then(
       ({ prefetchProfileTheme }) => prefetchProfileTheme(queryClient, { nostr, eventStore }, pubkey),
-      () => {}, // The card asks for it again.
+      () => {}, // The card loads it again.
     );
   return (
     <ProfileCardContext value={drawProfileCard}>

@@ -1,6 +1,6 @@
 'use no memo';
 
-// The places of the program, as icons. One instance for all pages: see `RailSlot` for phones.
+// The main navigation as icons. All pages share one instance; for phones, see `RailSlot`.
 import { Bell, Layers, Mail, MessageCircle, SlidersVertical, TextAlignStart } from 'lucide-react';
 import { memo, useContext, type ComponentType } from 'react';
 import { createPortal } from 'react-dom';
@@ -77,7 +77,7 @@ const ITEMS: readonly RailItem[] = [
 ];
 
 export interface ServerRailProps {
-  /** "shell" is the one that the layout draws; "page" asks for it from within a page. */
+  /** "shell" is rendered by the layout; "page" requests the rail from within a page. */
   readonly variant?: 'page' | 'shell';
   readonly onNavigate?: () => void;
   readonly className?: string | undefined;
@@ -87,21 +87,26 @@ export function ServerRail({ variant = 'page', ...props }: ServerRailProps) {
   const swipes = useSwipeRailLayout();
   const { user } = useCurrentUser();
   if (variant === 'shell') {
-    if (!user) return null; // All its places ask for an account.
+    if (!user) return null; // All its pages require an account.
     return swipes ? createPortal(<ServerRailNav {...props} />, railHostElement()) : <ServerRailNav {...props} />;
   }
   if (!swipes) return null;
   return props.onNavigate ? <ServerRailNav {...props} /> : <RailSlot />;
 }
 
-/** Asks what is unread, which changes with every message, and draws the places when a mark comes or goes. */
+/**
+ * Unread counts change with every message. This component reads them, so that the icons only render again when a badge
+ * changes.
+ */
 function ServerRailNav(props: Omit<ServerRailProps, 'variant'>) {
   const isOutside = useFormerMembership(CONFIGURED_COMMUNITY_ID) !== undefined;
   return <RailPlaces {...props} {...useRailUnread()} isOutside={isOutside} />;
 }
 
 interface RailPlacesProps extends Omit<ServerRailProps, 'variant'>, RailUnread {
-  /** Of the community only its door is left, which stands where the chat was. */
+  /**
+   * Whether the user isn't a member any more. Only the entry to the community is then left, in the place of the chat.
+   */
   readonly isOutside: boolean;
 }
 

@@ -1,6 +1,6 @@
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
-/** In the rail, and at the foot of a community's column, beside which there is no rail. */
+/** Used in the rail, and at the bottom of a community's column, where the rail isn't shown. */
 export const ServersButton = lazyPart(
   'page',
   async () => (await import('#src/groups/server/servers-button.tsx')).ServersButton,

@@ -10,7 +10,7 @@ export interface SettingsOverlayFrameProps {
   readonly children: ReactNode;
 }
 
-/** The settings cover the page and keep the focus. */
+/** The settings cover the page and trap the focus. */
 export function SettingsOverlayFrame({ onClose, children }: SettingsOverlayFrameProps) {
   const { formatMessage } = useAppIntl();
   return (

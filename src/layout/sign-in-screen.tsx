@@ -6,7 +6,7 @@ import { PAGES } from './pages.ts';
 
 const beginSignup = () => setSignupInProgress(true);
 
-/** What any page can open for somebody who has to sign in first. */
+/** Can be opened from any page that requires signing in. */
 const SignInScreen = ({ onClose }: Pick<SignInScreenProps, 'onClose'>) => (
   <AskedPart place={<AwaitedWindow />} onFailure={onClose}>
     <PAGES.LoginDialog isOpen onClose={onClose} onLogin={onClose} onSignupClick={beginSignup} />

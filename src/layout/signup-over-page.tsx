@@ -5,7 +5,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
 import { PAGES } from './pages.ts';
 
-/** Wherever a new account has been begun, it is finished; the page then goes on beneath. */
+/** Lets the user finish creating an account on any page, which stays open beneath. */
 export const SignupOverPage = () =>
   useIsSigningUp(useCurrentUser().user?.pubkey) && (
     <Suspense>

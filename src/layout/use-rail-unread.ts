@@ -5,9 +5,9 @@ import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 
-/** Which places of the rail hold something unread. */
+/** Which entries of the rail have unread messages. */
 export interface RailUnread {
-  /** In how many channels. Muted ones don't count. */
+  /** The number of channels with unread messages, without muted ones. */
   readonly feed?: number;
   readonly chat?: boolean;
   readonly notifications?: boolean;

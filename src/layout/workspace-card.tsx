@@ -6,7 +6,7 @@ import { WorkspaceInviteCard } from '#src/groups/cards/workspace-invite-card.tsx
 
 const AddDialog = lazyPart('elsewhere', async () => (await import('#src/discover/add/add-dialog.tsx')).AddDialog);
 
-/** An invite to a workspace. Where it has terms, the dialog that adds places asks for them. */
+/** An invite to a workspace. If it has terms, the dialog for adding places asks the user to accept them. */
 export function WorkspaceCard(props: WorkspaceCardProps) {
   const [hasTerms, setHasTerms] = useState(false);
   const close = () => setHasTerms(false);

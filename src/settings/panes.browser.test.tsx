@@ -1,4 +1,4 @@
-// Panes alone, with the settings of an account in memory.
+// Separate panes, with an account's settings in memory.
 import '#src/styles/styles.css';
 import { nsecEncode } from 'nostr-tools/nip19';
 import type { ReactNode } from 'react';

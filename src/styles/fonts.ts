@@ -1,4 +1,4 @@
-// The faces of the interface. The browser fetches only the files whose characters a page shows.
+// The typefaces of the user interface. The browser only loads the files for characters that a page contains.
 import '@fontsource-variable/ibm-plex-sans/wght.css';
 import '@fontsource-variable/ibm-plex-sans/wght-italic.css';
 import '@fontsource/ibm-plex-mono/400.css';

@@ -1,4 +1,4 @@
-// A member's device in a page of its own, which can be closed and opened again.
+// A page that acts as a member's device. The benchmark can close it and open it again.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { FixtureMember } from '#src/community/sync/channel.fixture.ts';
 import { communityFromEntry, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
@@ -7,9 +7,9 @@ import { KeyDevice } from '#src/community/sync/rekey/key-device.fixture.ts';
 
 export interface BanPage {
   openDevice(material: JoinMaterial, pubkey: string, secretKey: readonly number[]): Promise<void>;
-  /** Resolves to the keys that the device has then. */
+  /** Bans the member and changes the keys. Resolves to the new keys. */
   ban(target: string): Promise<JoinMaterial>;
-  /** Takes up the new keys. Resolves to the epoch of the root. */
+  /** Applies the new keys. Resolves to the root's epoch. */
   follow(): Promise<number>;
 }
 

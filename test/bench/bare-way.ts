@@ -1,9 +1,9 @@
-// The shortest way from one page to another: a signed event over the same relay, and one line of text.
+// The least that a message between two pages can cost: a signed event over the same relay, shown as one line of text.
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
 import { emptyPage, PAUSE_MS, relayUrl } from './chat.ts';
 
-/** What a short message weighs on its way. */
+/** The size of a short message as it is sent. */
 const CONTENT_CHARS = 1_400;
 const KIND = 1_059;
 
@@ -14,13 +14,13 @@ export async function openBareWay(): Promise<() => Promise<number>> {
   await Promise.all([writer, reader].map((page) => connect(page, url, getPublicKey(secretKey))));
   let sent = 0;
   return async () => {
-    // A relay passes on no event twice.
+    // Each text is different, because a relay forwards an event only once.
     const content = `${sent++}`.padEnd(CONTENT_CHARS, 'x');
     const event = finalizeEvent(
       { kind: KIND, created_at: Math.floor(Date.now() / 1000), tags: [], content },
       secretKey,
     );
-    // As before a message: whoever has just worked answers faster.
+    // The same pause as before a message in the app, because a page that has just been busy answers faster.
     await reader.waitForTimeout(PAUSE_MS);
     const arrival = reader.evaluate(() => (globalThis as unknown as BarePage).nextLine());
     const sentMs = await writer.evaluate(

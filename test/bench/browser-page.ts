@@ -1,4 +1,4 @@
-// Pages for rows that measure what only a browser does.
+// Pages for benchmarks that need a browser.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import tailwindcss from '@tailwindcss/vite';
@@ -9,7 +9,10 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 
 const TYPES: Readonly<Record<string, string>> = { js: 'text/javascript', css: 'text/css', wasm: 'application/wasm' };
 
-/** Builds a module as the program is built. Each call of the result opens it anew, with what follows the "#". */
+/**
+ * Builds a module like the app and serves it. Each call of the returned function opens the page again, with `hash` as
+ * its URL's fragment.
+ */
 export async function serveBrowserPage(entry: string): Promise<(hash: string) => Promise<Page>> {
   const files = await bundle(entry);
   const server = createServer((request, response) => {
@@ -27,9 +30,9 @@ export async function serveBrowserPage(entry: string): Promise<(hash: string) =>
   };
 }
 
-/** What a server answers for the page, by path. */
+/** The page's files, by path. */
 export async function bundle(entry: string): Promise<ReadonlyMap<string, string | Uint8Array>> {
-  process.env.NODE_ENV = 'production'; // the runner has set another
+  process.env.NODE_ENV = 'production'; // the runner has set another value
   const result = await build({
     configFile: false,
     logLevel: 'error',

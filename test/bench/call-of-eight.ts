@@ -1,5 +1,5 @@
-// Somebody writes in a channel whose call shows eight people, and a ninth comes into it. Seven of them are one page that
-// sends small pictures and a voice, with the channel's keys and in the names of members.
+// A user types in a channel while its call shows eight participants, and a ninth joins. One page plays seven of them:
+// it sends small pictures and a voice for each, encrypted with the channel's keys.
 import { readFile } from 'node:fs/promises';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Locator, Page } from 'playwright-core';
@@ -137,7 +137,7 @@ function noteConnections(): void {
   };
 }
 
-/** The voices and pictures that the page has the keys for: what it can't open is never played. */
+/** The voices and pictures that the page can play. It drops those that it can't decrypt. */
 const received = (page: Page) =>
   page.evaluate(async () => {
     const { connections = [] } = globalThis as CallingPage;
@@ -154,7 +154,7 @@ const received = (page: Page) =>
     };
   });
 
-/** From pressing these buttons, in milliseconds. */
+/** How long it takes after clicking the buttons, in milliseconds. */
 async function msUntil(isThere: () => Promise<boolean>, ...buttons: readonly Locator[]): Promise<number> {
   const startMs = performance.now();
   for (const button of buttons) await button.click();
@@ -162,7 +162,7 @@ async function msUntil(isThere: () => Promise<boolean>, ...buttons: readonly Loc
   return performance.now() - startMs;
 }
 
-/** How long it takes until the page hears somebody. */
+/** The time from clicking "Join voice" until the page plays a voice, in milliseconds. */
 export async function joinCall(page: Page): Promise<number> {
   const [leave, join] = ['Leave call', 'Join voice'].map((name) => page.getByRole('button', { name }).first());
   if (await leave!.isVisible()) {
@@ -178,7 +178,7 @@ export async function joinCall(page: Page): Promise<number> {
   return msUntil(async () => (await received(page)).voices.length > 0, join!);
 }
 
-/** How long it takes until somebody else hears and sees who has just switched microphone and camera on. */
+/** The time from switching the microphone and the camera on until the other page plays both, in milliseconds. */
 export async function showUp(page: Page, other: Page): Promise<number> {
   await joinCall(page);
   const before = await received(other);
@@ -190,7 +190,7 @@ export async function showUp(page: Page, other: Page): Promise<number> {
   return msUntil(isSeen, ...buttons);
 }
 
-/** From a letter to the frame that shows it, in milliseconds, on average. */
+/** The average time from a typed letter until the next frame, in milliseconds. */
 export const typing = (page: Page): Promise<number> =>
   page.evaluate(async (letters) => {
     const field = document.querySelector('textarea');
@@ -223,7 +223,7 @@ interface TracedFrame {
   readonly processId: number;
 }
 
-/** While somebody types: how long its processor was busy with one task without a break, in milliseconds. */
+/** The longest task on the page's main thread while the user types, in milliseconds. */
 export async function longestTask(page: Page): Promise<number> {
   const { browser } = await openChat();
   await browser.startTracing(page, {

@@ -1,4 +1,4 @@
-// The built program on a network of its own, with members who are signed in and read the main chat.
+// The built app on its own local network, with members who are signed in and have the main chat open.
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
@@ -22,17 +22,17 @@ async function startChat() {
   return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args }) };
 }
 
-/** Others may keep the machine busy. */
+/** Long, because the machine may be busy. */
 const PATIENCE_MS = 120_000;
 
 const BATCH = 250;
-/** Between two letters. */
+/** The pause between two letters. */
 const TYPING_MS = 100;
 
-/** By then the page has nothing left to do from its last start. */
+/** After this time, a page has finished the work of its start. */
 export const SETTLED_MS = 3_000;
 
-/** Each call is a device of its own. */
+/** Signs in on a new device and opens the main chat. */
 export async function arrive(name: string): Promise<Page> {
   const page = await openDevice();
   await signIn(page, name);
@@ -49,7 +49,7 @@ export async function openDevice(): Promise<Page> {
   return page;
 }
 
-/** Up to pressing Enter on the key. */
+/** Opens the app and signs in, without waiting for the chat. */
 export async function signIn(page: Page, name: string): Promise<void> {
   const { network } = await openChat();
   const member = network.info.members.find((each) => each.name === name);
@@ -59,10 +59,13 @@ export async function signIn(page: Page, name: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** Of the relay that asks for no login. */
+/** The relay that requires no login. */
 export const relayUrl = async (): Promise<string> => (await openChat()).network.relays[0].url;
 
-/** A file of the program's own site: what belongs to none may not reach this machine's relays. */
+/**
+ * A page with nothing but a file of the app's site. It needs the site's origin: browsers don't let other pages connect
+ * to relays on this machine.
+ */
 export async function emptyPage(): Promise<Page> {
   const { browser, network } = await openChat();
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
@@ -70,7 +73,10 @@ export async function emptyPage(): Promise<Page> {
   return page;
 }
 
-/** Notes when the program itself shows messages. How it looked when it was left stands there before. */
+/**
+ * Sets the mark "messages" when the app itself shows messages. The stored view of the last visit (`#last-screen`)
+ * doesn't count.
+ */
 function markMessages(): void {
   const watcher = new MutationObserver(() => {
     if (!document.querySelector('#root article')) return;
@@ -81,7 +87,7 @@ function markMessages(): void {
   watcher.observe(document, { childList: true, subtree: true });
 }
 
-/** From the start of the navigation to the first messages, in milliseconds. */
+/** The time from the start of the reload until the first messages are shown, in milliseconds. */
 export async function reload(page: Page): Promise<number> {
   await page.waitForTimeout(SETTLED_MS);
   await page.reload({ waitUntil: 'commit' });
@@ -89,22 +95,21 @@ export async function reload(page: Page): Promise<number> {
   return page.evaluate(() => performance.getEntriesByName('messages')[0]?.startTime ?? 0);
 }
 
-/** For rows with a narrow limit: one reload takes up to a quarter more or less than the next. */
+/** The median of five reloads, for benchmarks with a narrow limit: single reloads differ by up to a quarter. */
 export async function usualReload(page: Page): Promise<number> {
   const times: number[] = [];
   while (times.length < 5) times.push(await reload(page));
   return times.toSorted((a, b) => a - b)[2] ?? Number.NaN;
 }
 
-/** From now on no relay answers. */
 export async function stopRelays(): Promise<void> {
   const { network } = await openChat();
   for (const relay of network.relays) relay.script({ down: true });
 }
 
 /**
- * Gives the device as many older messages of the main chat or another channel, copies of those that it has. `oldest` is
- * what the last says.
+ * Adds `count` older messages to the device's store, by copying those that it has. They belong to the main chat unless
+ * `channelId` is given. `oldest` is the text of the oldest one.
  */
 export async function fillHistory(page: Page, count: number, oldest?: string, channelId?: string): Promise<void> {
   const { mainChannelId } = (await openChat()).network.info;
@@ -141,7 +146,7 @@ export async function fillHistory(page: Page, count: number, oldest?: string, ch
   );
 }
 
-/** As if the device had read them of the community. */
+/** Stores the rumors as if the device had received them in the community. */
 export async function storeRumors(page: Page, rumors: readonly Rumor[]): Promise<void> {
   await page.evaluate(
     async (records) => {
@@ -161,7 +166,10 @@ export async function storeRumors(page: Page, rumors: readonly Rumor[]): Promise
   );
 }
 
-/** Opens a channel right after a reload in another one. From the press to a full screen, in milliseconds. */
+/**
+ * Opens a channel right after a reload in another one. Returns the time from the click until the messages fill the
+ * screen, in milliseconds.
+ */
 export async function openFromStore(
   page: Page,
   link: RegExp,
@@ -174,7 +182,7 @@ export async function openFromStore(
   await way.waitFor();
   await page.waitForTimeout(SETTLED_MS);
   await way.hover();
-  // So long a hand takes from there to the press.
+  // The usual time between pointing at a link and clicking it.
   await page.waitForTimeout(100);
   return way.evaluate(async (element: HTMLElement, name) => {
     const isFull = () => {
@@ -193,7 +201,10 @@ export async function openFromStore(
   }, list);
 }
 
-/** Searches right after a reload for a word that stands in one message. From its last letter on, in milliseconds. */
+/**
+ * Searches right after a reload for a word that only one message contains. Returns the time from its last letter until
+ * the result is shown, in milliseconds.
+ */
 export async function findWord(page: Page, word: string): Promise<number> {
   await page.reload();
   await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
@@ -217,7 +228,9 @@ interface StoredEvent {
   readonly tagKeys: readonly (readonly [string, string, number])[];
 }
 
-/** Messages from others, as many in a second as the page takes in. Resolves when the pages show the last of them. */
+/**
+ * Sends messages from other members as fast as the pages can process them. Resolves when the pages show the last one.
+ */
 export async function pour(pages: readonly Page[], count: number): Promise<void> {
   const { network } = await openChat();
   const channelId = network.info.mainChannelId as ChannelId;
@@ -239,11 +252,11 @@ export async function pour(pages: readonly Page[], count: number): Promise<void>
   }
 }
 
-/** Whoever sends more often is locked out for a while. */
+/** The app blocks sending for a while if the user sends more often. */
 export const PAUSE_MS = 3_100;
-/** From the last letter to Enter: by then the others know that somebody writes. */
+/** The pause between the last letter and Enter, in which the typing indicator is sent. */
 const READING_OVER_MS = 500;
-/** No two alike: the same words again and again are folded away as a flood. */
+/** All are different, because the app hides repeated messages as spam. */
 const SENTENCES = [
   'The kettle is on.',
   'Who has the key to the roof?',
@@ -262,9 +275,9 @@ let said = 0;
 export const nextSentence = (): string => SENTENCES[said++ % SENTENCES.length] ?? '';
 
 export interface Sent {
-  /** When Enter was pressed, on the clock of this machine. */
+  /** By this machine's clock. */
   readonly sentMs: number;
-  /** Which frame from then on shows the writer the message. */
+  /** How many frames it took until the writer's page showed the message. */
   readonly frames: number;
 }
 
@@ -275,7 +288,7 @@ export async function say(page: Page, text: string): Promise<Sent> {
       const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
       const field = document.querySelector('textarea');
       if (!field) throw new Error('there is no composer');
-      // What React watches is the prototype's.
+      // React notices a change only if the prototype's setter is used.
       Reflect.set(HTMLTextAreaElement.prototype, 'value', words, field);
       field.dispatchEvent(new InputEvent('input', { bubbles: true }));
       await new Promise((resolve) => setTimeout(resolve, readingOverMs));
@@ -294,7 +307,9 @@ export async function say(page: Page, text: string): Promise<Sent> {
   );
 }
 
-/** From Enter to the screen of somebody else who has the same conversation open, in milliseconds. */
+/**
+ * The time from pressing Enter until another user, who has the conversation open, sees the message. In milliseconds.
+ */
 export async function crossing(writer: Page, reader: Page): Promise<number> {
   const text = nextSentence();
   const arrival = reader.evaluate(
@@ -313,7 +328,7 @@ export async function crossing(writer: Page, reader: Page): Promise<number> {
   return (await arrival) - sentMs;
 }
 
-/** Two devices with the private conversation of their members before them. */
+/** Two members' devices, each with their private conversation open. */
 export async function arriveInPrivate(name: string, otherName: string): Promise<readonly [Page, Page]> {
   const { app, members } = (await openChat()).network.info;
   const open = async (self: string, peer: string) => {

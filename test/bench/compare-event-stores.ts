@@ -1,4 +1,4 @@
-// The event store against the browser's bare database, with 100,000 events in each.
+// Compares the event store with plain IndexedDB. Each contains 100,000 events.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { chromium, type Page } from 'playwright-core';
@@ -6,10 +6,10 @@ import { build } from 'vite';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { StoreSide, StoreTask } from './event-store-page.ts';
 
-/** Outside the module, since a runner may load the modules of each row anew. */
+/** On `globalThis`, because the test runner may load the modules again for each benchmark. */
 const shared = globalThis as { eventStorePage?: Promise<Page> };
 
-/** A row of the benchmark. All rows share one page, which the first of them fills. */
+/** One benchmark. All of them share a page, which is filled only once. */
 export async function compareEventStores(name: string, task: StoreTask, atMost = 1.25) {
   const page = await (shared.eventStorePage ??= openPage());
   const run = (side: StoreSide) =>
@@ -23,7 +23,7 @@ interface StorePage {
 
 async function openPage(): Promise<Page> {
   const script = await bundlePage();
-  // Only a page with an address has a database.
+  // A page can use IndexedDB only if it has an origin.
   const server = createServer((request, response) => {
     const isScript = request.url === '/page.js';
     response.setHeader('content-type', isScript ? 'text/javascript' : 'text/html');

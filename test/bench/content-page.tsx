@@ -1,4 +1,4 @@
-// Runs in a browser: the messages of a busy channel, drawn by the program and by a markdown library.
+// Runs in a browser. The messages of a busy channel are rendered by the app and by a Markdown library.
 import '#src/styles/styles.css';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { marked } from 'marked';
@@ -41,7 +41,7 @@ const draw = (children: ReactNode) =>
   );
 
 let round = 0;
-/** No text follows itself, so that nothing comes from a cache. */
+/** Each text is new, so that no cache helps. */
 const texts = () => {
   round++;
   return Array.from({ length: MESSAGES }, (_, index) => `${TEXTS[index % TEXTS.length]} ${round}`);
@@ -58,7 +58,7 @@ const sides: Record<'ours' | 'theirs', (texts: readonly string[]) => ReactNode> 
     )),
 };
 
-/** Until the browser knows where everything stands. */
+/** Renders the messages and waits for their layout. */
 export function drawMessages(side: 'ours' | 'theirs'): void {
   draw(sides[side](texts()));
   if (document.body.offsetHeight < MESSAGES) throw new Error('nothing was drawn');

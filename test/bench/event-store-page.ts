@@ -1,4 +1,4 @@
-// Runs in a browser: the program's event store beside a plain one that has the same layout and nothing else.
+// Runs in a browser. Compares the app's event store with a minimal one that has the same database layout.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 
@@ -6,7 +6,7 @@ const STORED = 100_000;
 const FIRST_SECOND = 1_700_000_000;
 const KINDS = [9, 7, 9, 1111, 0];
 
-/** Spread like a hash, and different for each number. */
+/** Distributes numbers like a hash, without collisions. */
 function mix(n: number): number {
   const half = Math.imul(n ^ (n >>> 16), 0x85ebca6b);
   const whole = Math.imul(half ^ (half >>> 13), 0xc2b2ae35);
@@ -119,7 +119,7 @@ async function read(rows: Promise<unknown[]>, count: number): Promise<void> {
   if (length !== count) throw new Error(`${length} rows instead of ${count}`);
 }
 
-/** Each task is long enough that asking for it from outside costs nothing beside it. */
+/** Each task is so long that the time for starting it from outside is negligible. */
 const tasks = {
   async fill(side: Side) {
     while (side.written < STORED) await write(side, 2000);

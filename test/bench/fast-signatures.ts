@@ -1,5 +1,5 @@
-// Large communities take minutes to write with the curve library. The compiled engine has to be there before anything else
-// asks for one, so whoever needs it imports this before the network.
+// Building a large community takes minutes with the JavaScript library for signatures, so this module loads the
+// compiled engine. Import it before the network's modules: they keep the engine that they find first.
 import { loadCompiledEngine } from '../compiled-engine.ts';
 
 await loadCompiledEngine();

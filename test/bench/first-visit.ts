@@ -1,18 +1,18 @@
-// Somebody signs in on a device that has never seen the community.
+// A user signs in on a device that has never opened the community.
 import { openChat, openDevice, signIn } from './chat.ts';
 
-/** Whoever has asked for nothing and loaded nothing for so long waits for an answer. */
+/** A page that has sent and loaded nothing for this time is waiting for answers. */
 const QUIET_MS = 1_000;
-/** First the program has to come up behind the login. */
+/** Added to the first wait, while the app starts after signing in. */
 const START_MS = 3_000;
-/** Longer than this it waits for no login. */
+/** The longest time for which answers are held back, because the app stops waiting for a login then. */
 const LONGEST_TURN_MS = 2_500;
 
 type Relay = 'open' | 'guarded';
 
 /**
- * How often relays have to answer, one time after the other, until the first messages stand there. What they say is held
- * back until the page has asked for everything that it can ask for without it, so the speed of the machine hardly counts.
+ * How many round trips to the relays it takes until the first messages are shown. All answers are held back until the
+ * page has sent every request that doesn't depend on them, so the machine's speed hardly matters.
  */
 export async function answersInARow(name: string, relays: readonly Relay[]): Promise<number> {
   const [open, guarded] = (await openChat()).network.relays;
@@ -31,7 +31,7 @@ export async function answersInARow(name: string, relays: readonly Relay[]): Pro
       relay.send(frame);
     });
     relay.onMessage((frame) => {
-      // Nobody has to ask for a challenge: it comes with the socket.
+      // Relays send the challenge without being asked.
       if (String(frame).startsWith('["AUTH"')) socket.send(frame);
       else held.push(() => socket.send(frame));
     });

@@ -1,4 +1,4 @@
-// Further communities on the relays of the chat, with somebody who has joined them.
+// Further communities on the chat's relays, and a member who has joined them.
 import type { Page } from 'playwright-core';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
@@ -20,10 +20,10 @@ import { openChat, SETTLED_MS } from './chat.ts';
 import { stream as mainStream } from './write-message.ts';
 
 const CHANNELS = 8;
-/** Nobody has written since. */
+/** Nobody has written in them since. */
 const FOUNDED_AGO_MS = 86_400_000;
 
-/** Founds so many, beside the one that everybody is in. */
+/** Creates `count` communities in addition to the main one, and adds them to the member's list. */
 export async function joinCommunities(name: MemberName, count: number): Promise<readonly Community[]> {
   const { relays } = (await openChat()).network;
   const urls = relays.map(({ url }) => url);
@@ -50,7 +50,7 @@ export async function joinCommunities(name: MemberName, count: number): Promise<
   return founded;
 }
 
-/** How many logins a reload sends to a relay up to that of the main chat. */
+/** How many logins the app sends to a relay after a reload, up to and including the one for the main chat. */
 export async function loginsBeforeChat(page: Page): Promise<number> {
   await page.waitForTimeout(SETTLED_MS);
   const logins = new Set<string>();

@@ -1,4 +1,4 @@
-// A community that has been busy for years: 10,000 control editions by its owner and nine admins.
+// A community after years of activity: the owner and nine admins have written 10,000 control editions.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';

@@ -1,4 +1,4 @@
-// A community of 1,000 members and 100 channels, 20 of them private, and the page of its owner.
+// A community with 1,000 members and 100 channels, 20 of them private, and the owner's page.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
@@ -30,10 +30,10 @@ import type { RefoundPage } from './refound-page.ts';
 const MEMBERS = 1_000;
 const CHANNELS = 100;
 const PRIVATE_CHANNELS = 20;
-/** Who sees the private ones. */
+/** The number of members who can see the private channels. */
 const CREW = 200;
 
-/** Each call founds the community anew, in the page. */
+/** Each call of the returned function refounds the community in the page. */
 export async function openLargeFounding(): Promise<RefoundPage['refound']> {
   const relays = [await startTestRelay({ maxEvents: 5_000 }), await startTestRelay({ maxEvents: 5_000 })];
   const urls = relays.map(({ url }) => url);

@@ -1,4 +1,4 @@
-// A community whose guestbook is the largest thing that a new device reads.
+// A community whose guestbook is the largest part of what a new device downloads.
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
@@ -19,7 +19,7 @@ interface Guestbook {
   readonly reader: MemberName;
 }
 
-/** Of a community that nobody else has joined. */
+/** Creates a community that nobody but `reader` has joined, and fills its guestbook. */
 export async function fillGuestbook(reader: MemberName): Promise<Guestbook> {
   const { relays } = (await openChat()).network;
   const [community] = await joinCommunities(reader, 1);
@@ -36,7 +36,7 @@ export async function fillGuestbook(reader: MemberName): Promise<Guestbook> {
   return { address: stream.pk, reader };
 }
 
-/** How many entries all relays together send to a new device until it has them all. */
+/** How many guestbook entries the relays send to a new device in total until it has all of them. */
 export async function entriesSent({ address, reader }: Guestbook): Promise<number> {
   const page = await openDevice();
   const known = new Set<string>();

@@ -1,4 +1,4 @@
-// The list of members before the owner, in a community with 5,000 of them.
+// The owner opens the list of members in a community with 5,000 of them.
 import type { Page } from 'playwright-core';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -11,7 +11,7 @@ import { seededCommunity } from '../network/seed-community.ts';
 import { openChat, signIn } from './chat.ts';
 
 const MEMBERS = 5_000;
-/** Until the device has read them all. */
+/** The time limit for reading all of them. */
 const PATIENCE_MS = 120_000;
 const SETTLED_MS = 10_000;
 const LIST = 'section[tabindex]';
@@ -39,8 +39,8 @@ export async function openManyMembers(): Promise<Page> {
 }
 
 /**
- * Opens the pane, searches, sorts, chooses everybody, asks to kick and to ban them, and scrolls. The longest that the page went
- * without a frame, in milliseconds.
+ * Opens the list, searches, sorts, selects everybody, opens the dialogs for kicking and banning, and scrolls. Returns
+ * the longest time without a new frame, in milliseconds.
  */
 export async function workOnMembers(page: Page): Promise<number> {
   await page.evaluate(() => {
@@ -82,7 +82,7 @@ export async function workOnMembers(page: Page): Promise<number> {
     await page.waitForTimeout(300);
     await page.locator(LIST).getByRole('button', { name: action }).click();
     await page.waitForTimeout(300);
-    // Closing it leaves nobody chosen.
+    // Closing the dialog clears the selection.
     await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
     await page.waitForTimeout(300);
   }

@@ -1,4 +1,4 @@
-// Runs in a browser: somebody has just signed in on a new device, and all their private messages come at once.
+// Runs in a browser. The user has just signed in on a new device, and all private messages arrive at once.
 import { encrypt, getConversationKey } from 'nostr-tools/nip44';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { steadyMs } from '#src/core/clock.ts';
@@ -20,7 +20,7 @@ const reader = generateSecretKey();
 const self = getPublicKey(reader) as Pubkey;
 const author = generateSecretKey();
 const pubkey = getPublicKey(author);
-/** One key for all of them: that saves the writer work, and the reader none. */
+/** One key for all wraps, which saves time here and changes nothing for the reader. */
 const wrapKey = generateSecretKey();
 const sealing = getConversationKey(author, self);
 const wrapping = getConversationKey(wrapKey, self);
@@ -65,7 +65,7 @@ async function takeAll(letters: readonly NostrEvent[]): Promise<void> {
   if ((await countDm17Unread(self, [pubkey], 0)) !== LETTERS) throw new Error('a message was lost');
 }
 
-/** Milliseconds a frame for as long as the work lasts. */
+/** The average time per frame while the work lasts, in milliseconds. */
 async function drawDuring(isOver: (frames: number) => boolean): Promise<number> {
   const startMs = steadyMs();
   let frames = 0;

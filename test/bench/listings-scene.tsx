@@ -1,4 +1,4 @@
-// The communities of Discover, and a plain grid with as many cards.
+// The list of communities in Discover, and a plain grid with as many cards.
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
@@ -37,7 +37,7 @@ const bundleOf = ({ linkSigner, source }: DiscoverListing, number: number): Invi
   description: DESCRIPTION,
 });
 
-/** As when all of them have been opened before. */
+/** Filled, as if the user had already opened all of them. */
 const queryClient = new QueryClient();
 for (const [number, listing] of listings.entries()) {
   const { linkSigner } = listing;

@@ -1,17 +1,17 @@
-// One device has had the main chat open while 20,000 messages came, another has just been reloaded.
+// Two devices: one has had the main chat open while 20,000 messages arrived, the other has just been reloaded.
 import type { CDPSession, Page } from 'playwright-core';
 import { arrive, pour, reload, SETTLED_MS } from './chat.ts';
 
 const MESSAGES = 20_000;
-/** A page that has just started has not loaded all of itself, and little of it is compiled. */
+/** Sent before measuring, because a page that has just started still loads and compiles code. */
 const WARM_UP = 250;
 const BETWEEN_MS = 100;
 const AFTERWARDS_MS = 1_000;
 
 export interface MeasuredPage {
-  /** How long its processor is busy with a new message, in milliseconds. */
+  /** How long the main thread works on a new message, in milliseconds. */
   readonly timeOfNew: () => Promise<number>;
-  /** What its script holds, in bytes. */
+  /** The size of the JavaScript heap, in bytes. */
   readonly memory: () => Promise<number>;
 }
 
@@ -33,13 +33,13 @@ export async function longOpenRoom(): Promise<Rooms> {
 
 async function measured(page: Page): Promise<MeasuredPage> {
   const session = await page.context().newCDPSession(page);
-  // Not the time that passes: other programs may have the processor.
+  // CPU time instead of elapsed time, because other programs may use the processor.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   return {
     timeOfNew: async () => {
       const before = await metric(session, 'TaskDuration');
       for (let message = 0; message < 10; message++) {
-        // Looking for each on the page would cost it more than showing them.
+        // Doesn't wait until the page shows it: checking that would cost more than showing it.
         await pour([], 1);
         await page.waitForTimeout(BETWEEN_MS);
       }

@@ -1,4 +1,4 @@
-// The column of a community's members, and a plain list with as many rows.
+// The member list of a community, and a plain list with as many rows.
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { useKnownAuthor } from '#src/core/profiles/use-author.ts';
@@ -20,7 +20,7 @@ const pubkeys = members.map(({ pubkey }) => pubkey);
 const presence = new Map(pubkeys.slice(0, ONLINE).map((pubkey) => [pubkey, 'online'] as const));
 const staff = new Map(pubkeys.slice(0, 3).map((pubkey) => [pubkey, 'admin']));
 
-/** As on a device that has seen everybody before. */
+/** Stores all profiles, as if the device had already seen everybody. */
 export async function keepProfiles(): Promise<void> {
   const store = await getEventStore();
   const keep = ({ name, pubkey }: (typeof members)[number]) =>

@@ -1,4 +1,4 @@
-// A page on which nothing happens any more, in a room where much has happened.
+// An idle page in a channel with many messages.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { arrive, openChat } from './chat.ts';
@@ -8,10 +8,10 @@ const OLDER = 10_000;
 const PER_SECOND = 50;
 const SECONDS = 10;
 const CALM_MS = 60_000;
-/** Older messages are fetched in steps that lie this far apart. */
+/** The page loads older messages once in this time. */
 const WATCHED_MS = 120_000;
 
-/** The part of a processor that the main thread of the page uses. */
+/** The share of a processor that the page's main thread uses. */
 export async function quietShare(): Promise<number> {
   const { network } = await openChat();
   const write = async (ms: number) => {
@@ -35,7 +35,7 @@ export async function quietShare(): Promise<number> {
   await page.waitForTimeout(CALM_MS);
 
   const session = await page.context().newCDPSession(page);
-  // Not the time that passes: other programs may have the processor.
+  // CPU time instead of elapsed time, because other programs may use the processor.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   const busySecs = async () => {
     const { metrics } = await session.send('Performance.getMetrics');

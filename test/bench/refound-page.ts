@@ -1,4 +1,4 @@
-// The page of somebody who founds a large community anew, again and again.
+// The page of a user who refounds a large community repeatedly.
 import type { FixtureMember } from '#src/community/sync/channel.fixture.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import type { JoinMaterial } from '#src/community/sync/list/types.ts';
@@ -6,7 +6,7 @@ import { KeyDevice } from '#src/community/sync/rekey/key-device.fixture.ts';
 
 export interface RefoundPage {
   openFounder(material: JoinMaterial, pubkey: string, secretKey: readonly number[]): Promise<void>;
-  /** In milliseconds: how long it took, and the longest time in which the page could not react. */
+  /** Both in milliseconds. `longestTaskMs` is the longest time in which the page could not react. */
   refound(): Promise<{ readonly tookMs: number; readonly longestTaskMs: number }>;
 }
 

@@ -1,21 +1,21 @@
-// Each row does the same work twice, by our code and by a peer's, in turns within one run. Only their ratio is printed:
-// it holds on a busy machine, where times don't.
+// Each benchmark does the same work with our code and with a peer's, alternating within one run. Only the ratio of the
+// two is printed, because times depend on how busy the machine is.
 import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { runnerImport } from 'vite';
 
 export interface BenchRow {
   readonly name: string;
-  /** What the figures of both sides are; times unless it says otherwise. */
+  /** What both sides are measured in. Default: times. */
   readonly figures?: keyof typeof WORDS;
-  /** Whose work `theirs` is. */
+  /** What `theirs` runs. */
   readonly peer: string;
-  /** A side that knows better than the clock around it returns its own figure. */
+  /** Returns its own figure if the elapsed time isn't what counts. */
   readonly ours: () => unknown;
   readonly theirs: () => unknown;
-  /** How many times as fast as the peer ours must be. */
+  /** Ours must be at least this many times as fast as the peer. */
   readonly atLeast?: number;
-  /** How many times as long as the peer ours may take. */
+  /** Ours may take at most this many times as long as the peer. */
   readonly atMost?: number;
 }
 
@@ -23,17 +23,17 @@ const WORDS = { times: ['fast', 'long'], sizes: ['small', 'large'], counts: ['fe
 
 const ROWS = 'test/bench/rows';
 const ROUNDS = 7;
-/** Of one side, so that a slow row doesn't take all day. */
+/** The time limit for one side, so that a slow benchmark ends. */
 const BUDGET_MS = 15_000;
 
-/** True when every row keeps its promise. */
+/** Resolves to whether all benchmarks keep their limits. */
 export async function runBench(prefixes: readonly string[]): Promise<boolean> {
   const files = readdirSync(ROWS).filter(
     (file) => !prefixes.length || prefixes.some((start) => file.startsWith(start)),
   );
   let missed = 0;
   for (const file of files) {
-    // In a process of its own, which takes along all that the row has started and changed.
+    // Each file runs in its own process, so that everything that it has started or changed ends with it.
     const { status } = spawnSync(process.execPath, ['test/bench/run.mjs', '--row', file], { stdio: 'inherit' });
     if (status !== 0) missed++;
   }
@@ -41,7 +41,7 @@ export async function runBench(prefixes: readonly string[]): Promise<boolean> {
   return missed === 0;
 }
 
-/** True when the row keeps its promise; one that breaks has kept nothing. */
+/** Resolves to whether the benchmarks of the file keep their limits. False if one throws. */
 export async function runRow(file: string): Promise<boolean> {
   try {
     const { module } = await runnerImport<{ default: BenchRow | readonly BenchRow[] }>(`./${ROWS}/${file}`, {
@@ -49,7 +49,7 @@ export async function runRow(file: string): Promise<boolean> {
       logLevel: 'error',
     });
     let isKept = true;
-    // Those of one file share what takes long to prepare.
+    // The benchmarks of one file share what takes long to prepare.
     for (const row of [module.default].flat()) isKept = (await measure(row)) && isKept;
     return isKept;
   } catch (error) {
@@ -61,7 +61,7 @@ export async function runRow(file: string): Promise<boolean> {
 async function measure(row: BenchRow): Promise<boolean> {
   const ratios: number[] = [];
   let spentMs = 0;
-  // The first round only warms up.
+  // The first round is a warm-up and doesn't count.
   for (let round = 0; round <= ROUNDS && (round < 3 || spentMs < BUDGET_MS); round++) {
     const oursFirst = round % 2 === 0;
     const first = await time(oursFirst ? row.ours : row.theirs);

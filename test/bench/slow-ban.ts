@@ -1,4 +1,5 @@
-// Somebody is banned from a large community whose relays take few events at a time, and members follow on a slow line.
+// The owner bans a member of a large community whose relays limit the rate of events. Another member follows over a
+// slow connection.
 import { type AddressInfo, connect, createServer } from 'node:net';
 import type { Page } from 'playwright-core';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -15,20 +16,20 @@ import { Town } from './town.ts';
 
 const SIZE = { members: 1_000, channels: 30, changes: 0 };
 const [OWNER, MEMBER] = ['owner', 'alice'] as const satisfies readonly MemberName[];
-/** What a relay takes in a while. */
+/** A relay accepts this many events in each window. */
 const EVENTS = 100;
 const WINDOW_MS = 5_000;
 /** 4 Mbit/s. */
 const LINE_BYTES_A_MS = 500;
-/** The owner's page is closed then, and opened again. */
+/** After this time, the owner's page is closed and opened again. */
 const CLOSED_MS = 3_000;
 const LOOKS = 3;
 
 export interface Ban {
   readonly tookMs: number;
-  /** In which the relays could have taken all events. */
+  /** The least time in which the relays could have accepted all events. */
   readonly leastMs: number;
-  /** How many parts of the new keys the member's page has loaded, and how many there are on all relays together. */
+  /** How many parts of the new keys the member's page has downloaded, and how many all relays together have. */
   readonly loaded: number;
   readonly announced: number;
 }
@@ -69,7 +70,7 @@ export async function openSlowTown(): Promise<() => Promise<Ban>> {
     received.length = 0;
     const startMs = performance.now();
     const ban = (who: string) => (globalThis as unknown as BanPage).ban(who);
-    owner.evaluate(ban, target).catch(() => {}); // It is cut off.
+    owner.evaluate(ban, target).catch(() => {}); // the reload interrupts it
     await owner.waitForTimeout(CLOSED_MS);
     await owner.reload();
     await open(owner, OWNER, keys);
@@ -114,7 +115,7 @@ function limitPace(relay: TestRelay): { count: number } {
 
 let lineFreeMs = 0;
 
-/** All relays share one line. */
+/** All relays share one slow connection. */
 async function slowLine(url: string): Promise<string> {
   const server = createServer((client) => {
     const relay = connect(Number(new URL(url).port), '127.0.0.1');

@@ -1,4 +1,4 @@
-// Runs in a browser: the program's lists beside plain ones that draw all of the same rows, and a busy room beside a quiet
+// Runs in a browser. Compares the app's lists with plain ones that render every row, and a busy channel with a quiet
 // one.
 import '#src/styles/styles.css';
 import { memo, useEffect, useState, type ReactNode } from 'react';
@@ -37,7 +37,7 @@ interface RowProps {
   readonly continuation: boolean;
 }
 
-/** What any message draws at the least. */
+/** The least that every message renders. */
 const Row = memo(function Row({ message, continuation }: RowProps) {
   const time = <time className="num text-xs text-muted-foreground">21:14</time>;
   return (
@@ -93,7 +93,7 @@ const PlainPage = () => (
 
 const nextFrame = () => new Promise<number>(requestAnimationFrame);
 
-/** Returns the longest of the frames that the steps took. */
+/** Returns the duration of the longest frame, in milliseconds. */
 async function stepThroughFrames(count: number, step: (frame: number) => void): Promise<number> {
   let longestMs = 0;
   let last = await nextFrame();
@@ -106,7 +106,7 @@ async function stepThroughFrames(count: number, step: (frame: number) => void): 
   return longestMs;
 }
 
-/** Up from the end, as fast as a hasty reader. */
+/** Scrolls up from the end, as fast as a user in a hurry. */
 async function scroll(area: HTMLElement): Promise<number> {
   handle.current?.pinToBottom();
   area.scrollTop = area.scrollHeight;
@@ -114,14 +114,14 @@ async function scroll(area: HTMLElement): Promise<number> {
   return stepThroughFrames(SCROLL_FRAMES, () => (area.scrollTop -= SCROLL_PX));
 }
 
-/** The other way, into cards that nobody has seen yet. */
+/** Scrolls down, so that cards appear which haven't been rendered yet. */
 async function scrollDown(area: HTMLElement): Promise<number> {
   area.scrollTop = 0;
   for (let frame = 0; frame < 10; frame++) await nextFrame();
   return stepThroughFrames(SCROLL_FRAMES, () => (area.scrollTop += SCROLL_PX));
 }
 
-/** A letter a frame, each of which has to stand in the field by the next one. */
+/** Types one letter per frame. Each must be in the field by the next frame. */
 function type(): Promise<number> {
   const field = document.querySelector('input');
   field?.select();
@@ -155,7 +155,7 @@ export type TimelineScene =
   | 'type-in-busy-room'
   | 'type-in-quiet-room';
 
-/** Each returns its longest wait. */
+/** Each returns its longest delay in milliseconds. */
 const SCENES: Record<TimelineScene, (area: HTMLElement) => Promise<number>> = {
   'scroll-timeline': scroll,
   'scroll-plain-page': scroll,
@@ -176,7 +176,7 @@ async function playScene(): Promise<void> {
   if (!area) throw new Error('there is nothing to scroll');
   const longestMs = await SCENES[scene](area);
   roughRuns = longestMs > LONGEST_FRAME_MS ? roughRuns + 1 : 0;
-  // A single one can be the fault of whatever else runs on the machine.
+  // A single slow run can be caused by other programs on the machine.
   if (isOurs && roughRuns === 3) throw new Error(`a frame took ${Math.round(longestMs)} ms`);
 }
 

@@ -1,9 +1,10 @@
-// What somebody's page is busy with in a large community, by the time of its main thread: other programs may have the processor.
+// How much work a user's page does in a large community. Measured in CPU time of its main thread, because other
+// programs may use the processor.
 import type { CDPSession, Page } from 'playwright-core';
 import { openChat, SETTLED_MS, signIn } from './chat.ts';
 import type { Town } from './town.ts';
 
-/** Until the page has nothing left to do but to fetch what is old, at leisure. */
+/** After this time, the page only loads old messages in the background. */
 const VISIT_MS = 15_000;
 const NEWS_MS = 2_500;
 const STAYED_MS = 180_000;
@@ -39,7 +40,7 @@ export class Visitor {
     });
   }
 
-  /** A new device. */
+  /** Opens a new device. */
   static async come(town: Town): Promise<Visitor> {
     const page = await town.openDevice();
     await page.addInitScript(() => {
@@ -86,7 +87,7 @@ export class Visitor {
     };
   }
 
-  /** How long the page is busy with something that has just happened. */
+  /** The time that the page's main thread works on a new event, in milliseconds. */
   async costOf(kind: 'join' | 'role' | 'message'): Promise<number> {
     const { relays } = (await openChat()).network;
     const event = await this.#town.happening(kind);

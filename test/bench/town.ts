@@ -1,5 +1,5 @@
-// Communities of any size, each the home of its own visitors: the program opens into it. Everything is written by the
-// program's own code, as it would have been over two months.
+// Communities of any size. Each visitor's app opens one of them instead of the main community. The app's own code
+// writes all events, dated over two months.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Page } from 'playwright-core';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -46,7 +46,7 @@ import { openChat, openDevice } from './chat.ts';
 export interface TownSize {
   readonly members: number;
   readonly channels: number;
-  /** How often all keys have been replaced. */
+  /** How many times all keys have been replaced. */
   readonly changes: number;
 }
 
@@ -59,7 +59,7 @@ const DAY_MS = 86_400_000;
 const FOUNDED_AGO_MS = 60 * DAY_MS;
 const PRIVATE_SHARE = 0.1;
 const ROLES = 20;
-/** One in so many has a role. */
+/** One member in this many has a role. */
 const ROLE_SHARE = 10;
 const MESSAGES = 120;
 const MESSAGES_ELSEWHERE = 3;
@@ -68,7 +68,7 @@ const ENTRIES_A_SECOND = 100;
 /** Many take no more than five events a second. */
 const PART_MS = 200;
 
-/** `owner` has founded it, and `reader` is a member without any rights. */
+/** `owner` has created the community, and `reader` is a member without permissions. */
 export async function foundTown(size: TownSize, owner: MemberName, reader: MemberName): Promise<Town> {
   const { relays } = (await openChat()).network;
   const town = new Town(
@@ -103,7 +103,7 @@ export class Town {
   readonly #foundedMs = nowMs() - FOUNDED_AGO_MS;
   #granted = 0;
   #left = 0;
-  /** With the keys of each time, the first one first. */
+  /** The community with the keys of each period, oldest first. */
   readonly #ages: Community[];
 
   constructor(size: TownSize, ownerKey: Uint8Array, relays: readonly string[]) {
@@ -263,7 +263,7 @@ export class Town {
     return signCommunityListFragments({ method: 'nsec', pubkey, signer }, { entries: [entry], tombstones: [] });
   }
 
-  /** Something that has just happened there. */
+  /** A new event, dated now. */
   async happening(kind: 'join' | 'role' | 'message'): Promise<NostrEvent> {
     const { community } = this;
     if (kind === 'message') {
@@ -278,12 +278,12 @@ export class Town {
     return this.#edition(community, EDITION.grant, grantEntityId(community.id, parseHex32(member)), grant);
   }
 
-  /** Somebody who can go. */
+  /** A member who can be banned. */
   leaver(): Pubkey {
     return this.#members.at(-1 - this.#left++)!.pubkey;
   }
 
-  /** A new device that opens into the town. */
+  /** A new device whose app opens this community. */
   async openDevice(): Promise<Page> {
     const page = await openDevice();
     const { communityId, mainChannelId } = (await openChat()).network.info;

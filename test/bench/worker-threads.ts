@@ -1,9 +1,9 @@
-// The program's own workers, on Node's threads.
+// Runs the app's web workers in Node's worker threads.
 import { Worker } from 'node:worker_threads';
 import { build } from 'vite';
 import type { CryptoWorker } from '#src/core/relay/crypto-workers.ts';
 
-/** What a browser's worker has and a thread of Node lacks. */
+/** The parts of a worker's global scope that Node's threads lack. */
 const WORKER_SCOPE = `
 import { parentPort } from 'node:worker_threads';
 globalThis.self = { postMessage: (data) => parentPort.postMessage(data) };
@@ -31,6 +31,6 @@ export function startWorker(script: URL): CryptoWorker {
   };
   thread.on('message', (data) => Reflect.apply(worker.onmessage ?? (() => {}), worker, [{ data }]));
   thread.on('error', (error) => Reflect.apply(worker.onerror ?? (() => {}), worker, [error]));
-  thread.unref(); // the benchmark ends without waiting for it
+  thread.unref(); // the benchmark can end without it
   return worker;
 }

@@ -1,4 +1,4 @@
-// Messages in the main chat of the local network, written faster than people could.
+// Writes messages in the main chat of the local network, faster than users could.
 import { getEventHash } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -27,8 +27,8 @@ export interface WrittenMessage {
 }
 
 /**
- * No two say the same, or they would be folded away as a flood, and each is newer than the one before. `to` are the
- * channel's keys: those of the main chat, unless somebody says more.
+ * All texts are different, because the app hides repeated messages as spam, and each is newer than the last. `to`
+ * contains the channel's keys. Default: those of the main chat.
  */
 export async function writeMessage(channelId: ChannelId, ms: number, to = stream): Promise<WrittenMessage> {
   const index = written++;

@@ -1,4 +1,4 @@
-// Serves the web app with the settings of the local network: built, as people get it, or from the sources.
+// Serves the web app with the local network's settings: the built app, as users get it, or the sources.
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -14,14 +14,14 @@ export type AppKind = 'built' | 'dev';
 export interface AppServerOptions {
   readonly kind: AppKind;
   readonly port: number;
-  /** Over which the page of the sources hears of changes. */
+  /** The port of the socket that reloads the page when the sources change. Only for the sources. */
   readonly socketPort: number;
-  /** Holds the built app. */
+  /** Where the built app is written. */
   readonly folder: string;
-  /** Where it is built already. */
+  /** Where the app has already been built, if anywhere. */
   readonly builtIn?: string;
   readonly settings: Readonly<Record<string, string>>;
-  /** Where the built app is served once more, and what is different there. */
+  /** The built app is served a second time on this port, with these settings in addition. */
   readonly second: { readonly port: number; readonly settings: Readonly<Record<string, string>> };
 }
 
@@ -42,7 +42,7 @@ const TYPES: Readonly<Record<string, string>> = {
   '.txt': 'text/plain; charset=utf-8',
 };
 
-/** Pictures and fonts are compressed already. */
+/** Only these are compressed. Pictures and fonts already are. */
 const COMPRESSED: ReadonlySet<string> = new Set([
   '.html',
   '.js',
@@ -55,7 +55,7 @@ const COMPRESSED: ReadonlySet<string> = new Set([
   '.md',
 ]);
 
-/** Good enough, and ready at once. */
+/** A low quality that is fast and compresses well enough. */
 const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 4 } };
 const COMPRESS = {
   br: (data: Buffer) => promisify<Buffer, BrotliOptions, Buffer>(brotliCompress)(data, BROTLI),
@@ -77,7 +77,7 @@ async function serveSources({ port, socketPort }: AppServerOptions, settings: st
   const server = await createDevServer({
     logLevel: 'warn',
     server: { host: 'localhost', port, strictPort: true, hmr: { port: socketPort } },
-    // Found late, a package would reload the page under whoever uses it.
+    // Finds all packages at the start. If one were found later, the page would reload while it is in use.
     optimizeDeps: { entries: ['src/**/*.{ts,tsx}'] },
     plugins: [
       {
@@ -92,10 +92,10 @@ async function serveSources({ port, socketPort }: AppServerOptions, settings: st
   return server;
 }
 
-/** `script` is a module that comes with each page. */
+/** `script` is the path of a module that is added to the page. */
 export async function buildApp(folder: string, script?: string): Promise<void> {
   process.env.OSTREL_LOOPBACK = '1';
-  // This process was started for something else, and the build would believe that it is for developers.
+  // The process may have another value, which would create a development build.
   process.env.NODE_ENV = 'production';
   const tag = { tag: 'script', attrs: { type: 'module', src: `/${script}` } };
   const addScript = { name: 'add-script', transformIndexHtml: { order: 'pre', handler: () => [tag] } } as const;
@@ -121,7 +121,7 @@ async function serveBuilt({ port, folder, builtIn, second, settings }: AppServer
   };
 }
 
-/** As any web server would: with a page for every address that is no file. */
+/** Serves a folder like any web server of a single-page app: paths without a file get the page. */
 export async function serveFolder(root: string, port: number, settings: string): Promise<{ close(): Promise<void> }> {
   const policy = securityHeader({ allowLoopback: true });
   const compressed = new Map<string, Promise<Buffer>>();
@@ -136,7 +136,7 @@ export async function serveFolder(root: string, port: number, settings: string):
     if (path === '/env.js') return sendSettings(request, response, settings, port);
     const file = join(root, path);
     const isFile = file.startsWith(root + sep) && (await isRegularFile(file));
-    // Every other address is a page of the program, also one that ends like a file. But a missing part is an error.
+    // Every other path is a page of the app, even if it looks like a file. But a missing asset is an error.
     const mayBePage = !path.startsWith('/assets/') && (!extname(path) || isNavigation(request));
     if (!isFile && !mayBePage) return void response.writeHead(404).end();
     const name = isFile ? file : join(root, 'index.html');
@@ -146,7 +146,7 @@ export async function serveFolder(root: string, port: number, settings: string):
     if (!encoding) return void createReadStream(name).pipe(response);
     const key = `${encoding} ${name}`;
     const body = compressed.get(key) ?? readFile(name).then(COMPRESS[encoding]);
-    // The others can change under their name.
+    // Only assets are cached, because other files can change without getting a new name.
     if (path.startsWith('/assets/')) compressed.set(key, body);
     response.setHeader('Vary', 'Accept-Encoding');
     response.setHeader('Content-Encoding', encoding).end(await body);
@@ -161,7 +161,10 @@ export async function serveFolder(root: string, port: number, settings: string):
   };
 }
 
-/** A page that was opened by its name in browsers has that in its links too: at the other one nobody is signed in. */
+/**
+ * If the page was opened as `ostrel.localhost`, its settings contain that name instead of `localhost`: the user isn't
+ * signed in on the other origin.
+ */
 function sendSettings({ headers }: IncomingMessage, response: ServerResponse, settings: string, port: number): void {
   const isNamed = headers.host === `${SITE_NAME}:${port}`;
   const site = new RegExp(`//localhost:${port}(?!\\d)`, 'g');

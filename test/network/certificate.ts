@@ -1,10 +1,10 @@
-// A certificate for this machine's own name, signed by itself. Browsers ask whether to trust it, and tests say yes.
+// A self-signed certificate for `localhost`. Browsers warn about it, and tests accept it.
 import { generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 
 const YEAR_MS = 31_557_600_000;
 const [INTEGER, BITS, OID, UTF8, UTC_TIME, SEQUENCE, SET] = [0x02, 0x03, 0x06, 0x0c, 0x17, 0x30, 0x31] as const;
 
-/** An element of DER: its type, its length and what is in it. */
+/** Encodes an element of DER: its type, its length and its content. */
 function der(type: number, ...parts: readonly Uint8Array[]): Buffer {
   const content = Buffer.concat(parts);
   const digits = content.length.toString(16);

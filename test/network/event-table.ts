@@ -1,12 +1,12 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 
-/** Newest first; of two from the same second, the lower id first (NIP-01). */
+/** Newest first. If two are from the same second, the one with the lower id comes first (NIP-01). */
 export const compareEvents = (a: NostrEvent, b: NostrEvent): number =>
   b.created_at - a.created_at || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0);
 
 type Matcher = (event: NostrEvent) => boolean;
 
-/** Prepares a filter once, so that a busy relay can ask it about every event. `limit` is not looked at. */
+/** Prepares a filter for testing many events. Ignores `limit`. */
 export function compileFilter(filter: NostrFilter): Matcher {
   const ids = filter.ids && new Set(filter.ids);
   const authors = filter.authors && new Set(filter.authors);
@@ -28,7 +28,7 @@ const tagFilters = (filter: NostrFilter): [name: string, values: readonly string
     key.startsWith('#') && Array.isArray(values) ? [[key.slice(1), values as readonly string[]]] : [],
   );
 
-/** NIP-50 lets a search carry options such as `language:en`; whoever doesn't know them leaves them out. */
+/** Without extensions such as `language:en`, which a relay should ignore if it doesn't support them (NIP-50). */
 const searchWords = (search = ''): string[] =>
   search
     .toLowerCase()
@@ -50,8 +50,8 @@ function profileText(content: string): string {
 }
 
 /**
- * Events in memory, found by id, author, kind or one-letter tag. Every list is kept sorted, oldest first, because
- * nearly every new event is the newest and then only goes to the end.
+ * Events in memory, indexed by id, author, kind and one-letter tags. Every list is sorted oldest first, because nearly
+ * every new event is the newest and is then simply appended.
  */
 export class EventTable {
   readonly #byId = new Map<string, NostrEvent>();
@@ -90,7 +90,7 @@ export class EventTable {
     this.#all.length = 0;
   }
 
-  /** The newest `limit` events that match the filter and `allowed`, newest first. */
+  /** The newest `limit` events that match the filter and for which `allowed` returns true, newest first. */
   query(filter: NostrFilter, limit = Infinity, allowed: Matcher = () => true): NostrEvent[] {
     const matches = compileFilter(filter);
     const found = new Map<string, NostrEvent>();
@@ -107,7 +107,10 @@ export class EventTable {
     return [...found.values()].toSorted(compareEvents).slice(0, limit);
   }
 
-  /** Each field of a filter names the lists that hold all its matches; the field with the fewest events wins. */
+  /**
+   * For each field of the filter, there are lists that contain all possible matches. Returns those of the field with
+   * the fewest events.
+   */
   #shortestLists(filter: NostrFilter): readonly (readonly NostrEvent[])[] {
     if (filter.ids) return filter.ids.flatMap((id) => this.#byId.get(id) ?? []).map((event) => [event]);
     const fields: [name: string, values: readonly (string | number)[] | undefined][] = [
@@ -138,7 +141,7 @@ const listKeys = (event: NostrEvent): ReadonlySet<string> =>
     ...event.tags.filter(([name]) => name?.length === 1).map(([name, value = '']) => `${name} ${value}`),
   ]);
 
-/** Where `event` stands, or belongs, in a list that is sorted oldest first. */
+/** The index of `event` in a list that is sorted oldest first, or the index at which to insert it. */
 function position(list: readonly NostrEvent[], event: NostrEvent): number {
   let low = 0;
   let high = list.length;
@@ -156,7 +159,7 @@ function insert(list: NostrEvent[], event: NostrEvent): void {
   else list.splice(position(list, event), 0, event);
 }
 
-/** The number of events in the list that are not newer than `until`. */
+/** How many events in the list are no newer than `until`. */
 function endOf(list: readonly NostrEvent[], until = Infinity): number {
   let low = 0;
   let high = list.length;

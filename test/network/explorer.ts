@@ -1,5 +1,5 @@
-// A bitcoin chain of one node, and the explorer through which everybody sees it. What is sent is judged by the network's
-// own code where this machine has it (`check-transaction`).
+// A bitcoin blockchain with a single node, and its block explorer. If this machine has `check-transaction`, it checks
+// transactions with the bitcoin network's own code.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Address, OutScript, Transaction } from '@scure/btc-signer';
@@ -7,16 +7,16 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { findOnPath } from '../on-path.ts';
 
-/** How the explorer behaves. Tests change it while it runs; what is left out is as it should be. */
+/** How the explorer behaves. Tests change it while it runs. Fields that are undefined mean correct behaviour. */
 export interface ExplorerScript {
   readonly delayMs?: number;
-  /** It takes no transaction, and gives this reason. */
+  /** Refuses transactions with this reason. */
   readonly refuse?: string;
-  /** It takes a transaction and never answers, and tells nobody of it. */
+  /** Accepts transactions but never answers, and doesn't report them to anybody. */
   readonly silent?: boolean;
-  /** It takes a transaction and says that it failed. */
+  /** Accepts transactions but answers with an error. */
   readonly lies?: boolean;
-  /** No block comes. */
+  /** No new blocks are mined. */
   readonly pausesBlocks?: boolean;
 }
 
@@ -36,9 +36,9 @@ interface Mined {
   readonly txid: string;
   readonly vin: readonly Spent[];
   readonly vout: readonly Output[];
-  /** In seconds; missing while no block has it. */
+  /** In seconds. Undefined until the transaction is in a block. */
   blockTime?: number;
-  /** Explorers have dropped it, and miners still have it. */
+  /** Explorers have dropped the transaction, but miners still have it. */
   isHidden?: boolean;
 }
 
@@ -52,7 +52,7 @@ const FEES = { 1: 12, 3: 6, 6: 3, 144: 1, 504: 1 };
 const LOWEST_RATE = 1;
 const DUST = 330;
 
-/** By hex. Tests send the same ones thousands of times. */
+/** Parsed transactions, by their hex. Tests send the same ones thousands of times. */
 const read = new BoundedMap<string, ReturnType<typeof parseTransaction>>(1_000);
 
 const readTransaction = (hex: string) => read.recall(hex, () => parseTransaction(hex));
@@ -76,17 +76,17 @@ export class BitcoinChain {
   readonly #judge: string | undefined;
   #funded = 0;
 
-  /** `judge`: a program that knows the rules. */
+  /** `judge` is the path of a program that checks transactions. */
   constructor(judge?: string) {
     this.#judge = judge;
   }
 
-  /** In the order in which they came. */
+  /** In the order in which they arrived. */
   get transactions(): readonly Mined[] {
     return [...this.#transactions.values()];
   }
 
-  /** Gives somebody coins that were there from the beginning. */
+  /** Gives an address coins that were mined a day ago. */
   fund(address: string, ...values: readonly number[]): void {
     const txid = (++this.#funded).toString(16).padStart(64, 'f');
     const scriptpubkey = bytesToHex(OutScript.encode(Address().decode(address)));
@@ -94,7 +94,7 @@ export class BitcoinChain {
     this.#transactions.set(txid, { txid, vin: [], vout, blockTime: Math.floor(Date.now() / 1000) - 86_400 });
   }
 
-  /** All that wait come into a block; of two that spend the same, the first one. */
+  /** Puts all waiting transactions into a block. If two spend the same output, the first one wins. */
   mine(): void {
     for (const transaction of this.transactions) {
       const isSpent = ({ txid, vout }: Spent) =>
@@ -106,21 +106,21 @@ export class BitcoinChain {
     }
   }
 
-  /** Explorers do so with what pays little, while miners keep it. */
+  /** Explorers drop transactions with low fees, while miners keep them. */
   hide(txid: string): void {
     const transaction = this.#transactions.get(txid);
     if (transaction && !transaction.blockTime && this.#isLast(transaction)) transaction.isHidden = true;
   }
 
-  /** Nodes that are full do so with what waits, unless something else that waits builds on it. */
+  /** Full nodes drop waiting transactions, unless another waiting one spends their outputs. */
   forget(txid: string): void {
     const transaction = this.#transactions.get(txid);
     if (transaction && !transaction.blockTime && this.#isLast(transaction)) this.#transactions.delete(txid);
   }
 
   /**
-   * Takes a transaction into the pool of those that wait, where it takes the place of others that pay less and spend the
-   * same. Fails with the reason of a node.
+   * Adds a transaction to the mempool, where it replaces others that spend the same outputs and pay less. Rejects with
+   * the reason that a node would give.
    */
   async take(hex: string): Promise<string> {
     const { inputs, txid, vout, vsize } = readTransaction(hex);
@@ -148,7 +148,7 @@ export class BitcoinChain {
     return txid;
   }
 
-  /** What an explorer says at this path, below its own. */
+  /** The explorer's answer to a request for this path, relative to its own URL. */
   ask(path: string): Answer {
     const [kind, id = '', what, vout] = path.split('/').filter(Boolean);
     if (path === '/fee-estimates') return { status: 200, body: FEES };
@@ -209,7 +209,7 @@ const isSame = (txid: string, vout: number) => (spent: Spent) => spent.txid === 
 
 const BLOCK_MS = 5_000;
 
-/** The explorer of a local network: blocks come by themselves, and what it does is written in its script. */
+/** The local network's explorer. Blocks are mined automatically, and `scriptNow` returns its current behaviour. */
 export function startExplorer(scriptNow: () => ExplorerScript) {
   const chain = new BitcoinChain(findOnPath('check-transaction'));
   const blocks = setInterval(() => {
@@ -218,7 +218,7 @@ export function startExplorer(scriptNow: () => ExplorerScript) {
   return {
     chain,
     close: () => clearInterval(blocks),
-    /** `body` is a transaction that somebody sends. Nothing when it doesn't answer. */
+    /** `body` is a transaction that was sent. Undefined if the explorer doesn't answer. */
     async answer(path: string, body: string | undefined): Promise<Answer | undefined> {
       const { delayMs = 0, lies, refuse, silent } = scriptNow();
       if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));

@@ -1,17 +1,17 @@
-// Stands in for the two services that people search for GIFs. It answers each in its own shape.
+// Stands in for the two GIF search services. It answers requests for each in that service's format.
 import { createRequire } from 'node:module';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 
-// Node finds no names in this package when it is imported.
+// Node can't import this package's named exports.
 const { GIFEncoder } = createRequire(import.meta.url)('gifenc') as typeof import('gifenc');
 
 export interface GifServer {
   readonly url: string;
-  /** The paths that were asked for, with their queries. */
+  /** The requested paths with their queries. */
   readonly requests: readonly string[];
-  /** The ids of GIFs that were reported as sent. */
+  /** The ids of the GIFs that were reported as sent. */
   readonly shared: readonly string[];
   close(): Promise<void>;
 }
@@ -38,7 +38,7 @@ const GIFS = [
 }));
 type ServedGif = (typeof GIFS)[number];
 
-/** Without a port it takes a free one. */
+/** Uses a free port if none is given. */
 export async function startGifServer({ port = 0 }: { readonly port?: number } = {}): Promise<GifServer> {
   const requests: string[] = [];
   const shared: string[] = [];
@@ -103,7 +103,7 @@ function sendJson(response: ServerResponse, value: unknown): void {
 const FRAMES = 12;
 const SHADES = 16;
 
-/** A light that goes round. */
+/** Draws a light that moves in a circle. */
 function drawGif({ height, hue, width }: ServedGif): Uint8Array {
   const encoder = GIFEncoder();
   const palette = Array.from({ length: SHADES }, (_, shade) => colorOf(hue, 0.2 + (0.6 * shade) / SHADES));
@@ -120,7 +120,7 @@ function drawGif({ height, hue, width }: ServedGif): Uint8Array {
   return encoder.bytes();
 }
 
-/** From its hue in degrees and its lightness. */
+/** The colour for a hue in degrees and a lightness from 0 to 1. */
 const colorOf = (hue: number, lightness: number): number[] =>
   [0, 8, 4].map((offset) => {
     const place = (offset + hue / 30) % 12;

@@ -1,5 +1,5 @@
-// Where the community's members build things: a relay that knows all repositories, one with what happens in them, which
-// gives few events at a time, and the service that keeps the logs of their builds.
+// Where the members develop software: a relay with all repositories, one with their issues and patches that returns few
+// events per request, and a server with build logs.
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -42,7 +42,7 @@ export async function startGitPlaces(): Promise<GitPlaces> {
   };
 }
 
-/** Nobody waits for them, and meanwhile everything else starts. */
+/** Runs in the background, so that the network starts without waiting. */
 async function addTickets(relay: TestRelay, signal: AbortSignal): Promise<void> {
   for (const ticket of makeManyTickets()) {
     if (signal.aborted) return;
@@ -54,7 +54,7 @@ async function addTickets(relay: TestRelay, signal: AbortSignal): Promise<void> 
 const LINE = 'ok  one more check that nobody will ever read\n';
 const CHUNK = LINE.repeat(1_000);
 
-/** `/endless.log` never comes to an end, and `/sent` tells how much of it somebody has taken. */
+/** `/endless.log` never ends. `/sent` returns how many bytes of it have been sent. */
 async function startLogServer() {
   let sent = 0;
   const server = createServer(makeCertificate(), (request, response) => {

@@ -1,31 +1,34 @@
-// What a relay decides for itself: who may write there, who may read what, and what follows from it.
+// The rules of a relay: who may write, who may read what, and how the relay reacts to events.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 
-/** The keys that have logged in on a socket. */
+/** The public keys that have logged in on a socket. */
 export type Logins = ReadonlySet<string>;
 
 export interface HouseRules {
-  /** What the relay's document (NIP-11) says beside what it says of every relay. */
+  /** Additional fields of the relay's information document (NIP-11). */
   readonly information: Readonly<Record<string, unknown>>;
-  /** The reason, unless the event is welcome. */
+  /** Returns the reason if the event is refused. */
   refuseEvent(event: NostrEvent, logins: Logins): string | undefined;
-  /** The reason, unless the request gets its answer. What the reader may not see is missing there anyway. */
+  /**
+   * Returns the reason if the request is refused. An accepted request only gets events for which `mayRead` returns
+   * true.
+   */
   refuseRequest(filters: readonly NostrFilter[], logins: Logins): string | undefined;
   mayRead(event: NostrEvent, logins: Logins): boolean;
-  /** Does what an event asks for, once it has been taken. */
+  /** Carries out what an accepted event requests. */
   follow(event: NostrEvent): void;
-  /** What it tells though no relay keeps it. */
+  /** Events that match the filters although the relay doesn't store them. */
   passingEvents?(filters: readonly NostrFilter[], logins: Logins): readonly NostrEvent[];
-  /** Answers a web request, or returns false when it knows no such page. */
+  /** Answers an HTTP request, or returns false if the path is unknown. */
   answerHttp?(request: IncomingMessage, response: ServerResponse): boolean;
 }
 
-/** What the rules can do with the events of their relay. */
+/** What rules can do with the events of their relay. */
 export interface EventShelf {
   readonly events: readonly NostrEvent[];
   find(id: string): NostrEvent | undefined;
   add(...events: readonly NostrEvent[]): void;
-  /** For good: nobody can bring it back. */
+  /** Deletes the event permanently: the relay won't accept it again. */
   remove(event: NostrEvent): void;
 }

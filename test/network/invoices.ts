@@ -1,4 +1,5 @@
-// Lightning invoices (BOLT 11) as a service issues them. Nobody here checks who has signed one, so nobody has.
+// Lightning invoices (BOLT 11), as a payment service issues them. Nothing here checks their signatures, so they are
+// empty.
 import { createHash, randomBytes } from 'node:crypto';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { bech32 } from '@scure/base';
@@ -7,7 +8,7 @@ import { writeBech32 } from '#src/core/nostr/bech32.ts';
 export interface Invoice {
   readonly text: string;
   readonly paymentHash: string;
-  /** Whoever pays learns it. */
+  /** The payer receives it as proof of the payment. */
   readonly preimage: string;
   readonly amountMsats: number;
 }
@@ -29,7 +30,7 @@ export function makeInvoice(
     ...Array.from({ length: SIGNATURE_WORDS }, () => 0),
   ];
   return {
-    // A tenth of a millisatoshi is the smallest unit.
+    // The amount's unit "p" is a tenth of a millisatoshi.
     text: bech32.encode(`lnbc${amountMsats * 10}p`, words, false),
     paymentHash: paymentHash.toString('hex'),
     preimage: preimage.toString('hex'),
@@ -42,6 +43,6 @@ const field = (type: number, words: readonly number[]): number[] => [type, ...to
 const toWords = (value: number, length: number): number[] =>
   Array.from({ length }, (_, at) => Math.floor(value / 32 ** (length - 1 - at)) % 32);
 
-/** For a member's profile (LUD-06). */
+/** The payment address for a member's profile (LUD-06). */
 export const lnurlOf = (name: string, serviceUrl: string): string =>
   writeBech32('lnurl', utf8ToBytes(`${serviceUrl}/pay/${name}`));

@@ -1,6 +1,6 @@
-// Lightning on this machine, without a network of coins behind it: a service that issues invoices for each member (LNURL),
-// with receipts for public zaps, and one that holds their wallets (Nostr Wallet Connect). What is paid is in one book.
-// Beside them, below /api, stands the explorer of a bitcoin chain.
+// Lightning payments without a real payment network. One service issues invoices for each member (LNURL) and receipts
+// for public zaps, another holds the members' wallets (Nostr Wallet Connect). Both use the same list of payments. The
+// bitcoin explorer is below `/api`.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text as readText } from 'node:stream/consumers';
@@ -16,40 +16,42 @@ import { type BitcoinChain, type ExplorerScript, startExplorer } from './explore
 import { type Invoice, makeInvoice } from './invoices.ts';
 import { fixedBytes } from './seed-members.ts';
 
-/** How wallets and services behave. Tests change it while they run; what is left out is as it should be. */
+/**
+ * How wallets and services behave. Tests change it while they run. Fields that are undefined mean correct behaviour.
+ */
 export interface LightningScript {
   readonly delayMs?: number;
-  /** A wallet says no, with this code of NIP-47. Nothing is paid. */
+  /** Wallets refuse to pay, with this error code of NIP-47. */
   readonly refuse?: string;
-  /** A wallet pays and never answers. */
+  /** Wallets pay but never answer. */
   readonly silent?: boolean;
-  /** A wallet pays and says that it failed. */
+  /** Wallets pay but answer with an error. */
   readonly lies?: boolean;
-  /** Wallets don't say what has become of a payment. */
+  /** Wallets don't report the state of payments. */
   readonly hidesPayments?: boolean;
-  /** Wallets look up no invoices but those that they have issued. */
+  /** Wallets only look up invoices that they have issued themselves. */
   readonly knowsOnlyOwn?: boolean;
-  /** A wallet goes on trying to pay. */
+  /** Wallets report that a payment is still in progress. */
   readonly pending?: boolean;
-  /** Invoices are over another amount than the one that was asked for. */
+  /** Invoices are for another amount than requested. */
   readonly wrongAmount?: boolean;
 }
 
 export interface Lightning {
   readonly url: string;
   readonly chain: BitcoinChain;
-  /** Payment hashes in the order in which they were paid; one that was paid twice stands there twice. */
+  /** Payment hashes in the order of the payments. One that was paid twice is included twice. */
   readonly paid: readonly string[];
-  /** Kept once the wallets can be reached. */
+  /** Resolves when the wallets can be reached. */
   readonly ready: Promise<unknown>;
   script(change?: LightningScript): void;
   close(): Promise<void>;
 }
 
 export interface LightningOptions {
-  /** Without one it takes a free one. */
+  /** Default: a free port. */
   readonly port?: number;
-  /** Over which wallets are reached. */
+  /** The relay through which wallets are reached. */
   readonly relay: string;
 }
 
@@ -67,7 +69,7 @@ const serviceKey = fixedBytes('wallet service');
 const servicePubkey = getPublicKey(serviceKey);
 const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
 
-/** To paste into the settings of the program: it pays from the member's wallet. */
+/** The link for connecting the member's wallet in the app's settings. */
 export const walletLink = (name: string, relay: string): string =>
   `nostr+walletconnect://${servicePubkey}?${new URLSearchParams({ relay, secret: bytesToHex(fixedBytes(`wallet of ${name}`)) })}`;
 
@@ -96,7 +98,7 @@ export async function startLightning({ port = 0, relay }: LightningOptions): Pro
       };
       void explore();
     } else if (isPost) {
-      // For tests that run in another process than the network.
+      // For tests that run in another process.
       void readText(request).then((words) => {
         const change: unknown = JSON.parse(words || '{}');
         if (pathname === '/explorer') explorerScript = change as ExplorerScript;
@@ -181,10 +183,10 @@ export async function startLightning({ port = 0, relay }: LightningOptions): Pro
     try {
       for await (const [type, , event] of connection.req([{ kinds: [REQUEST_KIND], '#p': [servicePubkey] }])) {
         if (type === 'EOSE') onReady();
-        if (type === 'EVENT') receive(event).catch(() => {}); // Whoever asked has gone, or asks again.
+        if (type === 'EVENT') receive(event).catch(() => {}); // the client is gone or will ask again
       }
     } catch {
-      // The relay is gone, and everybody with it.
+      // The relay was closed, together with the whole network.
     }
   };
   const info = publish(INFO_KIND, [['encryption', 'nip44_v2 nip04']], 'pay_invoice lookup_invoice get_info');

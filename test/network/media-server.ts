@@ -1,5 +1,5 @@
-// A Blossom media server in memory: fetch by hash (BUD-01), upload, list, delete (BUD-02), mirror (BUD-04) and the
-// question whether an upload would be taken (BUD-06).
+// A Blossom media server in memory. It supports downloads by hash (BUD-01), uploads, lists and deletions (BUD-02),
+// mirroring (BUD-04), and checks before an upload (BUD-06).
 import { createHash } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -9,23 +9,23 @@ import { hasValidSignature, isEvent } from './relay-frames.ts';
 
 export interface MediaServer {
   readonly url: string;
-  /** Stores bytes without an authorization and returns their address. */
+  /** Stores a file without an authorization, and returns its URL. */
   put(bytes: Uint8Array, type: string, owner: string): string;
-  /** Refuses every upload with this answer, until called without one. */
+  /** Refuses all uploads with this answer. Without an argument, uploads work again. */
   refuseUploads(refusal?: { readonly status: number; readonly reason: string }): void;
-  /** Until called without one. */
+  /** Adds a fault. Without an argument, the server works correctly again. */
   misbehave(fault?: MediaFault): void;
   close(): Promise<void>;
 }
 
 export type MediaFault =
-  /** Cuts the line in the middle of an upload. */
+  /** Closes the connection during an upload. */
   | 'cuts uploads'
-  /** Takes uploads and never says so. */
+  /** Stores uploads but never answers. */
   | 'answers no upload'
-  /** Keeps something else than it was sent, as servers that make pictures smaller. */
+  /** Stores other bytes than it receives, like servers that compress pictures. */
   | 'stores another file'
-  /** Sends other bytes than those that were asked for. */
+  /** Returns other bytes than those requested. */
   | 'serves another file';
 
 interface Blob {
@@ -33,7 +33,7 @@ interface Blob {
   readonly bytes: Uint8Array;
   readonly type: string;
   readonly uploadedSecs: number;
-  /** Whoever uploaded it. It stays until all of them have deleted it. */
+  /** Everybody who has uploaded the file. It is deleted when all of them have deleted it. */
   readonly owners: Set<string>;
 }
 
@@ -60,7 +60,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'application/vnd.webxdc+zip': '.xdc',
 };
 
-/** Starts a media server on this machine. Without a port it takes a free one. */
+/** Uses a free port if none is given. */
 export async function startMediaServer({ port = 0 }: { readonly port?: number } = {}): Promise<MediaServer> {
   const blobs = new Map<string, Blob>();
   let uploadRefusal: Refusal | undefined;
@@ -129,7 +129,7 @@ export async function startMediaServer({ port = 0 }: { readonly port?: number } 
         return;
       }
       default:
-        // Browsers ask with OPTIONS first; the headers above are the answer.
+        // Browsers send a preflight request (OPTIONS) first. The headers above answer it.
         response.writeHead(request.method === 'OPTIONS' ? 204 : 404).end();
     }
   }
@@ -154,7 +154,7 @@ export async function startMediaServer({ port = 0 }: { readonly port?: number } 
     return blob;
   }
 
-  /** Returns who signed the request's authorization for this action on this file. */
+  /** Returns the public key that signed the authorization for this action on this file. Throws if it isn't valid. */
   function authorize(request: IncomingMessage, action: string, hash: string): string {
     const event = parseAuthorization(request.headers.authorization);
     const valuesOf = (name: string) => event?.tags.filter((tag) => tag[0] === name).map((tag) => tag[1]) ?? [];
@@ -215,7 +215,7 @@ function sendJson(response: ServerResponse, value: unknown): void {
   response.end(JSON.stringify(value));
 }
 
-/** Players ask for parts of a file: `bytes=0-99`, `bytes=100-` or the last ones with `bytes=-100`. */
+/** Media players request parts of a file: `bytes=0-99`, `bytes=100-`, or the last 100 bytes with `bytes=-100`. */
 function sendBlob(request: IncomingMessage, response: ServerResponse, { bytes, type }: Blob): void {
   const size = bytes.length;
   const [range, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '') ?? [];

@@ -1,6 +1,5 @@
-// The whole network on this machine, in one process: two relays, a media server, a search for GIFs, a
-// service for link previews, one for push, servers for calls, a community that lives on them, and the web app with its
-// settings.
+// The complete local network in one process: relays, a media server, services for GIFs, link previews, payments, push
+// notifications and calls, a community with members, and the web app with the settings for all of them.
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { bitcoinAddressForPubkey } from '#src/wallet/bitcoin/taproot.ts';
@@ -24,12 +23,12 @@ import { startVoice } from './voice.ts';
 
 export type { AppKind };
 
-/** Written as network.json when everything answers. */
+/** Written to `network.json` when all servers are ready. */
 export interface NetworkInfo {
   readonly app: string;
-  /** The same under its name in browsers, where mini-apps work. */
+  /** The same page with the host name for browsers. Mini-apps only work there. */
   readonly page: string;
-  /** The same app and community, where people join by application. Only of the built app. */
+  /** The same app and community, but users apply to join. Only for the built app. */
   readonly appWithForm?: string;
   readonly relays: readonly string[];
   readonly media: readonly string[];
@@ -37,13 +36,13 @@ export interface NetworkInfo {
   readonly mainChannelId: string;
   readonly inviteUrl: string;
   readonly members: readonly SeededMember[];
-  /** Issues invoices and keeps the wallets of the members. */
+  /** Issues invoices and holds the members' wallets. */
   readonly lightning: string;
-  /** Where repositories are announced and worked in. */
+  /** The relays with repositories, and the server with build logs. */
   readonly git: GitPlacesInfo;
-  /** Where relays keep groups. */
+  /** The relays with groups. */
   readonly groups: GroupServersInfo;
-  /** Where calls take place; only on a machine with a media server. */
+  /** The servers for calls. Undefined if this machine has no media server. */
   readonly voice?: { readonly brokers: readonly string[]; readonly media: string };
 }
 
@@ -51,11 +50,14 @@ export interface NetworkOptions {
   /** The first of the ports; see `PORTS`. */
   readonly portBase: number;
   readonly app: AppKind;
-  /** A folder in which the app is built already. */
+  /** A folder that already contains the built app. */
   readonly builtIn?: string;
 }
 
-/** At most twelve, so that whoever starts several networks knows how far apart. What needs more takes any free ones. */
+/**
+ * Offsets from `portBase`. At most twelve, so that several networks can run twelve ports apart. All other servers use
+ * free ports.
+ */
 const PORTS = {
   app: 0,
   openRelay: 1,
@@ -64,7 +66,7 @@ const PORTS = {
   voiceStreams: 4,
   gifs: 5,
   previews: 6,
-  // Only the sources have the one, and only the built app has the other.
+  // These two share a port: the first is only for the sources, the second only for the built app.
   devSocket: 7,
   appWithForm: 7,
   lightning: 8,
@@ -73,7 +75,7 @@ const PORTS = {
   voice: 11,
 };
 
-/** Describes the network that started last. */
+/** Describes the network that was started last. */
 const NEWEST = '.local/network.json';
 
 export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
@@ -100,7 +102,7 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
   });
   const groups = await startGroupServers({ media, voice });
   const voicePlaces = voice && { brokers: voice.brokers.map(({ url }) => url), media: voice.media.url };
-  // Only now: another network on these ports would still need its files.
+  // Only after the servers have got their ports: another network that uses them would still need its files.
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
   await mkdir(folder, { recursive: true });
@@ -142,7 +144,7 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
       LOCAL_HOSTS: hosts.join(','),
       GIFVERSE_ORIGIN: gifs.url,
       BITCOIN_EXPLORERS: `${lightning.url}/api`,
-      // Nobody's.
+      // These addresses belong to nobody.
       DONATION_BITCOIN: 'bc1qw508d6qejxtdg4y5r3zarvary0c5xw7kv8f3t4',
       DONATION_MONERO: `4${'8'.repeat(94)}`,
       PUBLIC_WEB_ORIGIN: site,
@@ -160,7 +162,7 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
       NOSTR_PUSH2_RELAYS: relays.map(({ url }) => url).join(','),
       TAVRINE_AV_SERVERS: voicePlaces?.brokers.join(',') ?? '',
       DISCOVER_CURATION: curator,
-      // What would call hosts that are not there.
+      // Empty, because the default needs relays outside this machine.
       BLOCKLIST_AUTHORS: '',
     },
   });
@@ -211,14 +213,14 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
   };
 }
 
-/** In one step, so that nobody reads half of it. */
+/** Replaces the file in one step, so that nobody reads an incomplete one. */
 async function publish(file: string, text: string, portBase: number): Promise<void> {
   const draft = `${file}.${portBase}`;
   await writeFile(draft, text);
   await rename(draft, file);
 }
 
-/** Whoever waits for the file must not find what an ended network left there, or one that was killed. */
+/** Deletes the description of an earlier network at this address, in case that network couldn't do so itself. */
 async function withdraw(site: string): Promise<void> {
   const newest = await readFile(NEWEST, 'utf8').catch(() => '');
   if (newest.includes(`"app": "${site}"`)) await rm(NEWEST, { force: true });

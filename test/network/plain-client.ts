@@ -8,7 +8,7 @@ export function closeClients(): void {
   for (const socket of sockets.splice(0)) socket.terminate();
 }
 
-/** A plain client: it sends frames and waits for the first answer that fits. */
+/** A minimal client: it sends frames and waits for the first answer that matches. */
 export async function openClient(url: string) {
   const socket = new WebSocket(url);
   sockets.push(socket);
@@ -20,7 +20,7 @@ export async function openClient(url: string) {
     try {
       frames.push(JSON.parse(data.toString()) as unknown[]);
     } catch {
-      // Texts that are no frames are looked at in `texts`.
+      // Texts that aren't frames are only in `texts`.
     }
     changed();
   });
@@ -52,7 +52,7 @@ export async function openClient(url: string) {
       send('CLOSE', 'q');
       return frames.splice(0).flatMap((frame) => (frame[0] === 'EVENT' ? [frame[2] as NostrEvent] : []));
     },
-    /** What is there, or why the relay does not tell it. */
+    /** Returns the stored events, or the reason why the relay refuses the request. */
     async read(...filters: NostrFilter[]): Promise<NostrEvent[] | string> {
       send('REQ', 'r', ...filters);
       const [type, , reason] = await take((frame) => frame[1] === 'r' && frame[0] !== 'EVENT');

@@ -1,11 +1,11 @@
-// Small pictures, so that members have faces: a sky, a sun and two hills, coloured by their key.
+// Profile pictures for the members: a sky, a sun and two hills, in colours derived from the public key.
 import { crc32, deflateSync } from 'node:zlib';
 
 const SIZE = 128;
 
 type Colour = readonly [red: number, green: number, blue: number];
 
-/** Wider than high it is a banner. */
+/** Also draws banners, if the width is larger than the height. */
 export function drawPortrait(pubkey: string, width = SIZE, height = SIZE): Uint8Array {
   const traits = Buffer.from(pubkey, 'hex');
   const trait = (index: number) => (traits[index] ?? 0) / 255;
@@ -41,7 +41,7 @@ function encodePng(colourAt: (x: number, y: number) => Colour, width: number, he
   return Buffer.concat([signature, pngChunk('IHDR', header), pngChunk('IDAT', deflateSync(rows)), pngChunk('IEND')]);
 }
 
-/** A piece of a PNG file. */
+/** Encodes a chunk of a PNG file. */
 export function pngChunk(type: string, data: Uint8Array = Buffer.alloc(0)): Buffer {
   const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
   const framed = Buffer.alloc(body.length + 8);

@@ -1,11 +1,11 @@
-// Stands in for the service that tells what a web page says of itself (oEmbed), and for the pictures of these pages.
+// Stands in for the service that returns link previews (oEmbed), and serves their pictures.
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { drawPortrait } from './portrait.ts';
 
 export interface PreviewServer {
   readonly url: string;
-  /** The pages that were asked about. */
+  /** The URLs for which previews were requested. */
   readonly asked: readonly string[];
   close(): Promise<void>;
 }
@@ -22,7 +22,7 @@ const PAGES: Readonly<Record<string, object>> = {
   'https://weather.example/mast': { type: 'link', title: 'A mast for one afternoon', picture: [120, 120] },
 };
 
-/** Without a port it takes a free one. */
+/** Uses a free port if none is given. */
 export async function startPreviewServer({ port = 0 }: { readonly port?: number } = {}): Promise<PreviewServer> {
   const asked: string[] = [];
   const server = createServer((request, response) => {

@@ -1,5 +1,5 @@
-// A push service: it answers as the real one does, and notes what each device wants to be woken for. Only the waking is
-// missing, since browsers are woken by their makers' servers.
+// A push service. It answers like the real one and records what each device wants to be notified about. It never
+// notifies devices, because that requires the browser vendors' servers.
 import * as nip44 from 'nostr-tools/nip44';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { WebSocket } from 'ws';
@@ -10,11 +10,11 @@ import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 const CALL_KIND = 25_742;
 const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
 
-/** How the service behaves. Tests change it while it runs; what is left out is as it should be. */
+/** How the service behaves. Tests change it while it runs. Fields that are undefined mean correct behaviour. */
 export interface PushServiceScript {
-  /** Reads everything and says nothing. */
+  /** Receives requests but never answers. */
   readonly silent?: boolean;
-  /** Answers with this error, or with what the function returns for a method. */
+  /** Answers with this error, or with the function's result for the method. */
   readonly refuse?: string | ((method: string) => string | undefined);
 }
 
@@ -31,15 +31,18 @@ interface Call {
 
 export interface PushService {
   readonly pubkey: string;
-  /** Devices by their public keys. */
+  /** By the device's public key. */
   readonly clients: ReadonlyMap<string, PushClient>;
-  /** The methods that were called, in their order. */
+  /** The methods that were called, in this order. */
   readonly calls: readonly string[];
-  /** Kept once the relays pass calls on to it. They keep none that come before. */
+  /**
+   * Resolves when the relays forward requests to the service. Earlier requests are lost, because relays don't store
+   * them.
+   */
   readonly ready: Promise<unknown>;
-  /** Changes the behaviour; without an argument it behaves well again. */
+  /** Without an argument, the service behaves correctly again. */
   script(change?: PushServiceScript): void;
-  /** Forgets all devices, as a service does that has lost its data. */
+  /** Forgets all devices, like a service that has lost its data. */
   forget(): void;
   close(): Promise<void>;
 }
@@ -81,7 +84,7 @@ export function startPushService(relays: readonly string[]): PushService {
         if (type === 'EVENT') receive(event).catch((error: unknown) => console.error(error));
       }
     } catch {
-      // The relay is gone, and everybody with it.
+      // The relay was closed, together with the whole network.
     }
   };
   const ready = Promise.all(

@@ -45,7 +45,7 @@ const FILTER_FIELDS: Record<string, (value: unknown) => boolean> = {
   search: isText,
 };
 
-/** As strict as public relays are, so that a malformed request is noticed here first. */
+/** As strict as public relays, so that tests find malformed requests. */
 export function isFilter(value: unknown): value is NostrFilter {
   return (
     isRecord(value) &&

@@ -1,20 +1,26 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { compareEvents, EventTable } from './event-table.ts';
 
-/** Community wraps, the lasting and the passing kind. */
+/** The kinds of community wraps: stored and ephemeral ones. */
 export const WRAP_KINDS: ReadonlySet<number> = new Set([1_059, 21_059]);
 
 export const recipientsOf = (event: NostrEvent): string[] =>
   event.tags.filter(([name]) => name === 'p').map(([, pubkey = '']) => pubkey);
 
-/** What a relay keeps: one edition of replaceable events (NIP-01), nothing deleted (NIP-09) or expired (NIP-40). */
+/**
+ * A relay's stored events. It keeps only the latest version of replaceable events (NIP-01), and none that are deleted
+ * (NIP-09) or expired (NIP-40).
+ */
 export class RelayStore {
   readonly #table = new EventTable();
   readonly #editions = new Map<string, NostrEvent>();
-  /** "who what" of each deletion, with the time up to which it holds: `what` is an id or an address. */
+  /**
+   * The times of deletions, by "AUTHOR TARGET". The target is an event's id or an address. A deletion covers events up
+   * to its time.
+   */
   readonly #deletions = new Map<string, number>();
 
-  /** Returns why an event was not taken. */
+  /** Returns the reason if the event isn't accepted. */
   add(event: NostrEvent, nowSecs: number): string | undefined {
     if (this.#table.get(event.id)) return 'duplicate: already here';
     if (isExpired(event, nowSecs)) return 'invalid: expired';
@@ -30,7 +36,7 @@ export class RelayStore {
     return undefined;
   }
 
-  /** What any of the filters asks for, newest first, at most `maxEvents` for each. */
+  /** Events that match any of the filters, newest first. `maxEvents` applies to each filter. */
   query(
     filters: readonly NostrFilter[],
     maxEvents: number,
@@ -48,7 +54,7 @@ export class RelayStore {
     return this.#table.get(id);
   }
 
-  /** It is never taken again. */
+  /** Deletes the event, and refuses it from now on. */
   remove(event: NostrEvent): void {
     this.#deletions.set(`${event.pubkey} ${event.id}`, Infinity);
     this.#drop(event);
@@ -79,7 +85,7 @@ export class RelayStore {
 
   #isDeleted(event: NostrEvent): boolean {
     if (event.kind === 5) return false;
-    // A wrap is signed with a shared or throwaway key, so whoever its "p" tag names may take it back too (NIP-59).
+    // Wraps are signed with shared or throwaway keys, so the recipients in their "p" tags may delete them too (NIP-59).
     const owners = WRAP_KINDS.has(event.kind) ? [event.pubkey, ...recipientsOf(event)] : [event.pubkey];
     return owners.some((owner) =>
       [event.id, addressOf(event)].some((what) => (this.#deletions.get(`${owner} ${what}`) ?? -1) >= event.created_at),
@@ -89,7 +95,7 @@ export class RelayStore {
 
 const isEphemeral = (kind: number): boolean => kind >= 20_000 && kind < 30_000;
 
-/** One address holds one event; others have none. */
+/** The address of a replaceable event, of which only the latest version is stored. Undefined for other events. */
 function addressOf({ kind, pubkey, tags }: NostrEvent): string | undefined {
   if (kind === 0 || kind === 3 || (kind >= 10_000 && kind < 20_000)) return `${kind}:${pubkey}:`;
   if (kind >= 30_000 && kind < 40_000) return `${kind}:${pubkey}:${tags.find(([name]) => name === 'd')?.[1] ?? ''}`;

@@ -1,5 +1,5 @@
-// A Nostr relay in memory, for the tests and for the network that `npm start` brings up. It keeps to NIP-01, 09, 11,
-// 40, 42 and 50, and misbehaves on demand: see `RelayScript`.
+// A Nostr relay in memory, for tests and for the network that `npm start` runs. It supports NIP-01, 09, 11, 40, 42 and
+// 50, and simulates faults: see `RelayScript`.
 import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -13,71 +13,70 @@ import type { EventShelf, HouseRules } from './house-rules.ts';
 import { type ClientFrame, hasValidSignature, isEvent, isFilter, parseFrame } from './relay-frames.ts';
 import { recipientsOf, RelayStore, WRAP_KINDS } from './relay-store.ts';
 
-/** How a relay behaves. Tests change it while the relay runs; what is left out is as a good relay does it. */
+/** How the relay behaves. Tests change it while it runs. Fields that are undefined mean correct behaviour. */
 export interface RelayScript {
   /**
-   * `streams`: community wraps (kinds 1059 and 21059) go only to a socket on which their author has logged in, or
-   * somebody whom their "p" tag names; the rest is open. `everyone`: nothing is read or written before a login.
+   * `streams`: community wraps (kinds 1059 and 21059) are only sent to sockets on which their author or a recipient in
+   * their "p" tags has logged in. Everything else is public. `everyone`: nothing can be read or written before a login.
    */
   readonly login?: 'none' | 'streams' | 'everyone';
-  /** As if the machine were off: open sockets are cut, new ones and HTTP requests refused. */
+  /** As if the machine were off: open sockets are closed, new ones and HTTP requests refused. */
   readonly down?: boolean;
-  /** Refuses events with this reason, or with what the function returns for one. */
+  /** Refuses events with this reason, or with the function's result for the event. */
   readonly refuseEvents?: string | ((event: NostrEvent) => string | undefined);
-  /** Takes only so many events in each span of this many milliseconds, and asks to slow down for the others. */
+  /** Accepts only this many events in each period of `ms` milliseconds, and refuses the others as rate-limited. */
   readonly pace?: { readonly events: number; readonly ms: number };
-  /** Closes what a socket asks for beyond so many requests in a minute. */
+  /** Closes further requests after a socket has sent this many within a minute. */
   readonly requestsPerMinute?: number;
-  /** Refuses logins with this reason, or with what the function returns for one. */
+  /** Refuses logins with this reason, or with the function's result for the event. */
   readonly refuseLogins?: string | ((event: NostrEvent) => string | undefined);
-  /** Takes such events and logins without saying so. */
+  /** Doesn't answer events and logins for which this returns true, but accepts them. */
   readonly takesSilently?: (event: NostrEvent) => boolean;
-  /** Longer frames get a notice that says only that. */
+  /** Answers longer frames only with a notice that they are too long. */
   readonly maxChars?: number;
-  /** Closes requests with this reason, or with what the function returns for one. */
+  /** Closes requests with this reason, or with the function's result for the filters. */
   readonly closeRequests?: string | ((filters: readonly NostrFilter[]) => string | undefined);
-  /** Reads everything, keeps nothing and says nothing. */
+  /** Receives everything, but stores and answers nothing. */
   readonly silent?: boolean;
-  /** Says that it took an event, but neither keeps it nor passes it on. */
+  /** Confirms events, but neither stores nor forwards them. */
   readonly forget?: boolean;
-  /** Cuts each socket once it has got this many more events (at least one). */
+  /** Closes each socket after sending this many more events over it (at least one). */
   readonly cutAfter?: number;
-  /** Texts sent as they are before the answer to each request; `$ID` stands for the id of the request. */
+  /** Texts to send unchanged before the answer to each request. `$ID` stands for the request's id. */
   readonly junk?: readonly string[];
-  /** Answers a request only once the promise that this returns for it is kept. */
+  /** Delays the answer to a request until the returned promise resolves. */
   readonly holdRequests?: (filters: readonly NostrFilter[]) => Promise<unknown> | undefined;
-  /** Holds back every answer. */
+  /** Delays every answer. */
   readonly delayMs?: number;
-  /** How far the Date header of HTTP answers is ahead of this machine's clock. */
+  /** How far the Date header of HTTP responses is ahead of this machine's clock. */
   readonly clockAheadMs?: number;
-  /** The most events for one filter, whatever it asks for. */
+  /** The maximum number of events for one filter, even if it asks for more. */
   readonly maxEvents?: number;
-  /** The filters of a request have these events together. */
+  /** `maxEvents` applies to all filters of a request together. */
   readonly sharesLimit?: boolean;
 }
 
 export interface TestRelay {
   readonly url: RelayUrl;
-  /** All events that it holds, newest first. */
+  /** All stored events, newest first. */
   readonly events: readonly NostrEvent[];
-  /** The frames that clients have sent, oldest first. The first ones go when there are more than ten thousand. */
+  /** The frames received from clients, oldest first. Only the last ten thousand are kept. */
   readonly received: readonly ClientFrame[];
-  /** How many sockets are open. */
   readonly socketCount: number;
-  /** Puts events in without asking for logins or valid signatures. Open requests get them as usual. */
+  /** Adds events without checking logins or signatures, and sends them to open requests as usual. */
   add(...events: readonly NostrEvent[]): void;
-  /** Changes the behaviour; without an argument the relay behaves again as at its start. */
+  /** Without an argument, the relay behaves again as at its start. */
   script(change?: RelayScript): void;
-  /** Sends a text as it is to every open socket. */
+  /** Sends the text unchanged to every open socket. */
   sendRaw(text: string): void;
-  /** Cuts every open socket; new ones are welcome. */
+  /** Closes all open sockets, but accepts new ones. */
   cut(): void;
-  /** Forgets all events. */
+  /** Deletes all events. */
   clear(): void;
   close(): Promise<void>;
 }
 
-/** Starts a relay on this machine. Without a port it takes a free one. */
+/** Uses a free port if none is given. */
 export async function startTestRelay(options: { readonly port?: number } & RelayScript = {}): Promise<TestRelay> {
   const { port = 0, ...script } = options;
   const relay = new MemoryRelay(script);
@@ -85,10 +84,10 @@ export async function startTestRelay(options: { readonly port?: number } & Relay
   return relay;
 }
 
-/** The same as `relay.script(change)`, for a relay that runs in another process. */
+/** Like `relay.script(change)`, for a relay in another process. */
 export const scriptRelay = (url: string, change?: RelayScript): Promise<void> => put(url, '/script', change ?? null);
 
-/** The same as `relay.add(...events)`, for a relay that runs in another process. */
+/** Like `relay.add(...events)`, for a relay in another process. */
 export const addToRelay = (url: string, ...events: readonly NostrEvent[]): Promise<void> => put(url, '/events', events);
 
 async function put(url: string, path: string, content: unknown): Promise<void> {
@@ -100,12 +99,12 @@ async function put(url: string, path: string, content: unknown): Promise<void> {
 interface Client {
   readonly socket: WebSocket;
   readonly challenge: string;
-  /** The keys that have logged in. One socket can have many. */
+  /** The public keys that have logged in. A socket can have many. */
   readonly logins: Set<string>;
   readonly requests: Map<string, readonly ((event: NostrEvent) => boolean)[]>;
   challenged: boolean;
   eventsSent: number;
-  /** Of the last minute. */
+  /** When the requests of the last minute arrived. */
   requestTimesMs: number[];
 }
 
@@ -123,18 +122,18 @@ export class MemoryRelay implements TestRelay, EventShelf {
   readonly #firstScript: RelayScript;
   #script: RelayScript;
   #span = { endsMs: 0, taken: 0 };
-  /** What tests in other processes can do, by its path. */
+  /** What tests in other processes can change, by path. */
   readonly #changes: Readonly<Record<string, (content: unknown) => void>> = {
     '/script': (change) => this.script((change as RelayScript | null) ?? undefined),
     '/events': (events) => this.add(...(events as NostrEvent[])),
   };
-  /** Without its scheme. */
+  /** The relay's URL without the scheme. */
   #address: string;
 
-  /** Set before anybody comes. */
+  /** Must be set before the first client connects. */
   rules: HouseRules | undefined;
 
-  /** A relay that shares a port with others is told its address, and gets what comes there. */
+  /** A relay that shares its port with others gets its address here, and its requests from their server. */
   constructor(script: RelayScript, address = '') {
     this.#firstScript = script;
     this.#script = script;
@@ -203,7 +202,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
   }
 
   answerHttp(request: IncomingMessage, response: ServerResponse): void {
-    // No page may do this from a browser: the answers below allow other sites only to read.
+    // Pages can't use this from a browser, because the headers below allow other sites only to read.
     const change = request.method === 'PUT' ? this.#changes[request.url ?? ''] : undefined;
     if (change) {
       json(request).then(
@@ -221,7 +220,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
     }
     response.setHeader('Date', new Date(Date.now() + (this.#script.clockAheadMs ?? 0)).toUTCString());
     response.setHeader('Access-Control-Allow-Origin', '*');
-    // A star would leave the first one out.
+    // `*` doesn't include "Authorization".
     response.setHeader('Access-Control-Allow-Headers', 'Authorization, *');
     response.setHeader('Access-Control-Expose-Headers', 'Date');
     if (request.method === 'OPTIONS') {
@@ -280,7 +279,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
 
   #answerEvent(client: Client, event: NostrEvent, refusal = ''): void {
     if (refusal === '' && this.#script.takesSilently?.(event)) return;
-    // What is there already counts as taken (NIP-01), though a script can refuse it, as some relays do.
+    // An event that the relay already has counts as accepted (NIP-01). But a script can refuse it, as some relays do.
     const taken = refusal === '' || (refusal.startsWith('duplicate:') && refusal !== this.#script.refuseEvents);
     this.#send(client, ['OK', event.id, taken, refusal]);
   }
@@ -337,7 +336,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
     return undefined;
   }
 
-  /** Answers with what is there, then keeps the request open for what comes. */
+  /** Sends the stored events, then keeps the request open for new ones. */
   async #request(client: Client, id: string, filters: readonly unknown[]): Promise<void> {
     client.requests.delete(id);
     if (id.length > 64 || filters.length === 0 || !filters.every(isFilter)) {
@@ -398,7 +397,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
       if (cutAfter !== undefined && client.eventsSent >= cutAfter) return;
       if (isEvent) client.eventsSent++;
       const isLast = client.eventsSent === cutAfter;
-      // Cut only when the last event has left, so that it arrives.
+      // Closes the socket only after the last event has been sent, so that it arrives.
       client.socket.send(text, () => {
         if (isLast) client.socket.terminate();
       });

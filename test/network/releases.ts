@@ -1,4 +1,4 @@
-// Releases of the program, as its makers would announce them, and the server that has their files.
+// Releases of the app as its developers would announce them, and the server with their files.
 import { createHash } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -12,7 +12,7 @@ import { fixedBytes } from './seed-members.ts';
 
 const DAY = 86_400;
 
-/** Pages can read it, pages can't, or it is no longer the file that was announced. */
+/** `open`: pages may read the file. `closed`: they may not. `changed`: the file differs from the announced one. */
 type Place = 'open' | 'closed' | 'changed';
 type ReleaseFile = readonly [name: string, platform: string, place?: Place];
 
@@ -30,7 +30,7 @@ const EARLIER: readonly ReleaseFile[] = [
   ['ostrel.apk', 'android-arm64'],
 ];
 
-/** Nothing that runs, and large enough to be on its way for a moment. */
+/** Not a real program, but large enough for the download to take a moment. */
 const contentOf = (path: string): Buffer => Buffer.alloc(4 * 2 ** 20, `This is ${path} of the local network.\n`);
 
 export async function startReleases() {

@@ -1,4 +1,5 @@
-// A remote signer (NIP-46) for tests: it keeps an account's key and answers requests over relays, well or badly.
+// A remote signer (NIP-46) for tests. It holds an account's key and answers requests over relays. It can simulate
+// faults.
 import { randomUUID } from 'node:crypto';
 import * as nip04 from 'nostr-tools/nip04';
 import * as nip44 from 'nostr-tools/nip44';
@@ -8,18 +9,18 @@ import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { RelayConnection } from '#src/core/relay/relay-connection.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 
-/** How the signer behaves. Tests change it while it runs; what is left out is as a good signer does it. */
+/** How the signer behaves. Tests change it while it runs. Fields that are undefined mean correct behaviour. */
 export interface SignerScript {
   readonly delayMs?: number;
-  /** Reads everything and says nothing. */
+  /** Receives requests but never answers. */
   readonly silent?: boolean;
-  /** Refuses with this reason, or with what the function returns for a method. */
+  /** Refuses with this reason, or with the function's result for the method. */
   readonly refuse?: string | ((method: string) => string | undefined);
-  /** Its owner has switched it to the account of this key. */
+  /** The secret key of another account, to which the signer's user has switched. */
   readonly otherAccount?: Uint8Array;
-  /** Signs its own words in place of those it was given. */
+  /** Replaces the content of the events that it signs. */
   readonly rewrite?: string;
-  /** Encrypts its answers the old way. */
+  /** Encrypts its answers with the older NIP-04. */
   readonly nip04Answers?: boolean;
 }
 
@@ -30,19 +31,22 @@ export interface SignerRequest {
 }
 
 export interface RemoteSigner {
-  /** The account that it signs for. */
+  /** The account for which it signs. */
   readonly pubkey: string;
-  /** Its own key, by which programs reach it. */
+  /** The signer's own public key, to which apps send their requests. */
   readonly signerPubkey: string;
-  /** To paste into the program (`bunker://`). */
+  /** The link for signing in to the app (`bunker://`). */
   readonly link: string;
-  /** Every copy that has arrived, oldest first. */
+  /** All received requests, oldest first. One that arrived over several relays is included several times. */
   readonly requests: readonly SignerRequest[];
-  /** Kept once the relays pass requests on to it. What comes before is lost, and sent again after half a minute. */
+  /**
+   * Resolves when the relays forward requests to the signer. Earlier ones are lost, and the app repeats them after 30
+   * seconds.
+   */
   readonly ready: Promise<unknown>;
-  /** Scans the program's link (`nostrconnect://`). */
+  /** Accepts the app's own link (`nostrconnect://`), as if the user had scanned it. */
   accept(link: string): Promise<void>;
-  /** Changes the behaviour; without an argument it behaves well again. */
+  /** Without an argument, the signer behaves correctly again. */
   script(change?: SignerScript): void;
   close(): Promise<void>;
 }
@@ -79,7 +83,7 @@ export function startRemoteSigner(
     const text = nip44.decrypt(content, nip44.getConversationKey(signerKey, client));
     const request = JSON.parse(text) as SignerRequest;
     requests.push(request);
-    // Many read only events that name their author, and say nothing to others.
+    // Like many signers, it requires events to name their author, and doesn't answer other requests.
     if (request.method === 'sign_event' && !(JSON.parse(request.params[0] ?? '') as Partial<NostrEvent>).pubkey) return;
     const { delayMs, silent, refuse, otherAccount = accountKey, rewrite } = script;
     if (silent) return;
@@ -100,7 +104,7 @@ export function startRemoteSigner(
         if (message[0] === 'EVENT') receive(message[2]).catch((error: unknown) => console.error(error));
       }
     } catch {
-      // The relay is gone, and the test with it.
+      // The relay was closed at the end of the test.
     }
   };
   const ready = Promise.all(relays.map((relay) => new Promise<void>((resolve) => void listenOn(relay, resolve))));

@@ -1,4 +1,4 @@
-// What a person sees of the local network: it starts, tells where, and ends with Ctrl+C.
+// The command for the local network: starts it, prints its addresses, and stops it on Ctrl+C.
 import { type AppKind, type NetworkInfo, startNetwork } from './network.ts';
 import { inBrowsers } from './site-name.ts';
 import { HOW_TO_CALL } from './voice.ts';
@@ -14,7 +14,7 @@ export async function runNetwork(app: AppKind): Promise<void> {
   const end = () => {
     if (isEnding) return;
     isEnding = true;
-    // Sockets of open pages would hold the process for seconds.
+    // Otherwise the sockets of open pages would keep the process running for seconds.
     void network?.close().finally(() => process.exit(0));
     if (!network) process.exit(0);
   };

@@ -1,4 +1,4 @@
-// The pictures that a new account can choose from.
+// Uploads the avatars that a new account can choose from.
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MediaServer } from './media-server.ts';

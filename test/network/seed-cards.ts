@@ -1,4 +1,4 @@
-// One message for each card that stands for more than text, in a channel of their own.
+// One message for each kind of card, in a channel of their own.
 import { bytesToBase64 } from '#src/core/base64.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
@@ -8,7 +8,7 @@ import type { Line } from './seed-conversation.ts';
 import { memberNamed, type MemberName } from './seed-members.ts';
 
 export interface SeededCards {
-  /** What the messages point at. */
+  /** The events to which the messages refer. */
   readonly events: readonly NostrEvent[];
   readonly lines: readonly Line[];
 }
@@ -16,14 +16,14 @@ export interface SeededCards {
 interface CardPlaces {
   readonly media: MediaServer;
   readonly inviteUrl: string;
-  /** The address of the main chat. */
+  /** The URL of the main chat. */
   readonly chatUrl: string;
   readonly nowMs: number;
 }
 
 const DAY_SECS = 86_400;
 
-/** The example of its standard (BOLT 11). */
+/** An example from the standard (BOLT 11). */
 const INVOICE =
   'lnbc2500u1pvjluezpp5qqqsyqcyq5rqwzqfqqqsyqcyq5rqwzqfqqqsyqcyq5rqwzqfqypqdq5xysxxatsyp3k7enxv4jsxqzpuaztrnwngzn3kdzw5hydlzf03qdgm2hdq27cqv3agm2awhz5se903vruatfhq77w3ls4evs3ch9zw97j25emudupq63nyw24cg27h2rspfj9srp';
 const YAGI = 'An antenna like a fishbone. It hears best in the direction in which it points.';
@@ -180,7 +180,7 @@ export function seedCards({ media, inviteUrl, chatUrl, nowMs }: CardPlaces): See
   return { events, lines: texts.map((line, index) => ({ ...line, at: [0, `05:${10 + index}`] })) };
 }
 
-/** A picture with a character inside, as programs for role play write it. */
+/** A picture with a character card in its metadata, as apps for role play create it. */
 function characterPicture(): Uint8Array<ArrayBuffer> {
   const picture = new Uint8Array(drawPortrait('e9'.repeat(32)));
   const card = {
@@ -199,7 +199,7 @@ function characterPicture(): Uint8Array<ArrayBuffer> {
   };
   const text = bytesToBase64(new TextEncoder().encode(JSON.stringify(card)));
   const chunk = pngChunk('tEXt', new TextEncoder().encode(`chara\0${text}`));
-  // Before the last chunk, which has no data.
+  // Insert the card before the last chunk, which is always 12 bytes long.
   const end = picture.length - 12;
   const whole = new Uint8Array(picture.length + chunk.length);
   whole.set(picture.subarray(0, end));

@@ -1,5 +1,5 @@
-// The community of the local network, made with the program's own protocol code: roles, categories, channels, some days
-// of conversation, and the lists by which its members find it on a new device.
+// The local network's community, created with the app's own protocol code: roles, categories, channels, some days of
+// conversation, and the lists by which members find it on a new device.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { getPublicKey } from 'nostr-tools/pure';
 import { signSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
@@ -80,7 +80,7 @@ export interface SeedInput {
   readonly relays: readonly string[];
   readonly site: string;
   readonly nowMs: number;
-  /** Pictures that texts name by a shortcode. */
+  /** The URLs of custom emoji, by shortcode. */
   readonly emojis: ReadonlyMap<string, string>;
 }
 
@@ -88,7 +88,7 @@ export interface SeededCommunity {
   readonly communityId: string;
   readonly mainChannelId: string;
   readonly inviteUrl: string;
-  /** Its address. */
+  /** The form's address. */
   readonly applicationForm: string;
   readonly events: readonly NostrEvent[];
 }
@@ -99,7 +99,7 @@ const DAY_MS = 86_400_000;
 const FOUNDED_DAYS_AGO = 30;
 const OWNER = memberNamed('owner');
 const CONTROL_ROOT = fixedBytes('control root');
-/** All who have ever been among the staff can sign with it. */
+/** Everybody who has ever been staff can sign with this key. */
 export const applyKey = () => deriveApplyFormKey(CONTROL_ROOT);
 const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('invite').slice(0, INVITE_TOKEN_BYTES) };
 
@@ -140,13 +140,13 @@ export async function seedCommunity({ emojis, media, relays, site, nowMs }: Seed
   }
 }
 
-/** Wraps are dated now; here "now" is the moment that the seed tells of. */
+/** Runs the action with the clock set to `ms`, because wraps are always dated with the current time. */
 export async function at<Result>(ms: number, action: () => Promise<Result>): Promise<Result> {
   setClockOffset(ms - deviceMs());
   return action();
 }
 
-/** With all its keys. */
+/** The community with all its keys. */
 export function seededCommunity(relays: readonly string[]): Community {
   const secrets = {
     ownerSalt: fixedBytes('salt'),
@@ -273,14 +273,17 @@ const writeGuestbook = (community: Community, foundedMs: number): Promise<NostrE
     }),
   );
 
-/** What the invite link leads to. It never expires. */
+/** The bundle that the invite link refers to. It never expires. */
 function writeInvite(community: Community): Promise<NostrEvent> {
   const { control_root: _, ...material } = joinMaterialFromCommunity(community, { relays: [...community.relays] });
   const bundle = { ...material, channels: [], description: DESCRIPTION, creator_npub: OWNER.pubkey, meta_v: 1 };
   return buildInviteBundleEvent(bundle, INVITE.token, INVITE.signerSecret, nowSeconds());
 }
 
-/** The owner's own list of links. With their secrets any of the owner's devices can renew them. */
+/**
+ * The owner's list of invite links. It includes their secret keys, so that all of the owner's devices can renew the
+ * links.
+ */
 async function writeInviteList(community: Community, url: string): Promise<NostrEvent> {
   const signer = signerOf(OWNER);
   const entry: InviteLinkEntry = {
@@ -296,7 +299,7 @@ async function writeInviteList(community: Community, url: string): Promise<Nostr
   return OWNER.sign({ kind: INVITE_LIST_KIND, content, tags: [], created_at: nowSeconds() });
 }
 
-/** Where a build names it, people join by application. */
+/** If the app's settings contain the form's address, users apply to join. */
 const writeApplicationForm = (community: Community): Promise<NostrEvent> =>
   buildApplyFormEvent(
     {
@@ -310,7 +313,7 @@ const writeApplicationForm = (community: Community): Promise<NostrEvent> =>
     applyKey(),
   );
 
-/** Each member's own encrypted list of communities. Only organisers hold the key of the private channel. */
+/** The encrypted community list of each member. Only organisers get the key of the private channel. */
 async function writeLists(community: Community, foundedMs: number): Promise<NostrEvent[]> {
   const fragments = await Promise.all(
     MEMBERS.map((member) => {
@@ -328,7 +331,7 @@ async function writeLists(community: Community, foundedMs: number): Promise<Nost
   return fragments.flat();
 }
 
-/** Everybody follows all channels with messages, also the one that they may get to see later. */
+/** All members subscribe to all text channels, including the private one, in case they get access later. */
 async function writeSettings(community: Community): Promise<NostrEvent[]> {
   const topicSubscriptions = [...CHANNELS, PRIVATE_CHANNEL]
     .filter(({ view }) => view !== 'voice')
@@ -442,21 +445,21 @@ async function writeConversation(
 
 export interface SeedMove {
   readonly messageId: string;
-  /** The channel where it was written. */
+  /** The channel in which the message was written. */
   readonly from: string;
-  /** The channels under which it is to stand. */
+  /** The channels in which to show the message. */
   readonly under: readonly string[];
   readonly by?: Member;
 }
 
-/** Counts when somebody has written it who may move messages. */
+/** Only has an effect if the author may move messages. */
 export function writeMove(community: Community, { by = OWNER, from, messageId, under }: SeedMove): Promise<NostrEvent> {
   const idHexOf = (name: string) => bytesToHex(channelIdOf({ name }));
   const move = { source: idHexOf(from), destinations: under.map(idHexOf), op: 'set', ids: [messageId] };
   return writeAppData(community, by, APP_DATA.topicMoves, move);
 }
 
-/** Among what members keep together. */
+/** Signs a part of the community's shared data. */
 export function writeAppData(
   community: Community,
   by: Member,
@@ -474,7 +477,7 @@ export function writeAppData(
   return wrapGuestbookRumor(rumor, currentAppDataStreamKey(community, app), signerOf(by));
 }
 
-/** A new topic, as from another program of the owner. */
+/** A new topic, as if the owner had created it in another app. */
 export function writeTopic(
   community: Community,
   name: string,
@@ -495,11 +498,11 @@ export function writeTopic(
   return wrapControlEdition(rumor, controlWriteKey(community), signerOf(OWNER));
 }
 
-/** What was said "today" before the clock has come that far was said during the last hour. */
+/** When the line was written. If that time is still to come today, returns a time within the last hour. */
 export function timeOf({ at: [daysAgo, time], by }: Pick<Line, 'at' | 'by'>, nowMs: number): number {
   const [hours = 0, minutes = 0] = time.split(':').map(Number);
   const day = new Date(nowMs);
-  // Not every day has 24 hours.
+  // Days don't always have 24 hours.
   day.setDate(day.getDate() - daysAgo);
   day.setHours(hours, minutes, by.length * 3, by.length * 71);
   const latestMs = nowMs - 3_600_000 + (hours * 60 + minutes) * 2_000;

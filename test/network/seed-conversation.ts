@@ -1,4 +1,4 @@
-// What people have been saying. Oldest first; a message may be answered, reacted to and edited by its `id`.
+// The members' conversations, oldest message first. Other lines refer to a message by its `id`.
 import type { MemberName } from './seed-members.ts';
 
 export interface Line {
@@ -8,41 +8,41 @@ export interface Line {
   readonly at: readonly [daysAgo: number, time: string];
   readonly id?: string;
   readonly replyTo?: string;
-  /** Of a post in a forum. */
+  /** The title of a forum post. */
   readonly title?: string;
-  /** The post or comment that it comments on. */
+  /** The `id` of the post or comment that this one replies to. */
   readonly commentOn?: string;
   readonly pictures?: number;
-  /** Of a message that is more than text. */
+  /** For messages that aren't plain text. */
   readonly kind?: number;
   readonly tags?: string[][];
-  /** Emoji and who chose it. */
+  /** The members who chose each emoji. */
   readonly reactions?: Readonly<Record<string, readonly MemberName[]>>;
-  /** Answers, and who chose them: the text is a question then. */
+  /** The members who chose each answer. The text is the poll's question. */
   readonly poll?: Readonly<Record<string, readonly MemberName[]>>;
-  /** The member that is to run the text as a command. */
+  /** The bot that should run the text as a command. */
   readonly bot?: MemberName;
-  /** Words that the writer explains to others. */
+  /** Terms that the author explains to others. */
   readonly definitions?: readonly {
     readonly term: string;
     readonly forms: readonly string[];
     readonly meaning: string;
   }[];
-  /** What the writer changed it to later. */
+  /** The text after the author's edit. */
   readonly editedTo?: string;
-  /** The channels under which staff have put it. */
+  /** The channels in which staff have placed the message. */
   readonly under?: readonly string[];
 }
 
 export interface SeedChannel {
-  /** Its fixed id comes from it; "chat" is the main channel. */
+  /** The channel's id is derived from its name. "chat" is the main channel. */
   readonly name: string;
   readonly topic?: string;
   readonly category?: 'Rooftop' | 'Workshop';
   readonly view?: 'forum' | 'voice';
-  /** The channel above it in the tree of topics. */
+  /** The channel's parent in the tree of topics. */
   readonly below?: string;
-  /** What speakers of other languages call it. */
+  /** The channel's name in other languages. */
   readonly names?: Readonly<Record<string, string>>;
   readonly hasPicture?: boolean;
   readonly lines: readonly Line[];
@@ -51,7 +51,7 @@ export interface SeedChannel {
 const CODE =
   '```py\n# every line begins with the same seven pulses\nstart = find_sync(line)\nrow = line[start:start + 2080]\n```';
 
-/** Ecash of a mint that doesn't exist. */
+/** An ecash token from a mint that doesn't exist. */
 const TOKEN = `cashuA${Buffer.from(
   JSON.stringify({
     token: [
@@ -427,13 +427,13 @@ export const CHANNELS: readonly SeedChannel[] = [
       { by: 'farid', at: [2, '16:10'], text: `For the petrol:\n\n${TOKEN}` },
     ],
   },
-  // `seedCards` has its lines.
+  // `seedCards` writes its messages.
   { name: 'show-and-tell', category: 'Workshop', topic: 'Things worth a closer look', lines: [] },
   { name: 'on-air', category: 'Rooftop', topic: 'Talk while you climb', view: 'voice', lines: [] },
   { name: 'workbench', category: 'Workshop', topic: 'Hands full, ears free', view: 'voice', lines: [] },
 ];
 
-/** Only for those who organise. */
+/** Only organisers have access. */
 export const PRIVATE_CHANNEL: SeedChannel = {
   name: 'key-holders',
   topic: 'Roof keys and other secrets',

@@ -1,4 +1,4 @@
-// What there is to discover: communities, themes and emoji of other people, and somebody who knows which are worth a look.
+// What users can discover: other communities, themes and emoji packs, and a curator who recommends some of them.
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { bytesToHex } from '@noble/hashes/utils.js';
@@ -36,7 +36,7 @@ interface Place {
   readonly description: string;
   readonly host: string;
   readonly channels: readonly string[];
-  /** It passes itself off as this one. */
+  /** The community that this one imitates. */
   readonly copies?: Place;
 }
 
@@ -90,7 +90,7 @@ const PLACES: readonly Place[] = [
   place('Fast Boats', 'Rick Vale', 'deals deals-2', 'Best prices. Ask for the price list.'),
   { ...place('Free Coins Daily', 'Max Gain', 'gifts', 'Everybody wins. Bring a friend.'), copies: BAKERS },
 ];
-/** Nobody vouches for the last ones. */
+/** Nobody trustworthy recommends the last two. */
 const VOUCHED = PLACES.length - 2;
 
 const THEMES = [
@@ -112,7 +112,7 @@ const DAY_SECS = 86_400;
 const CURATOR = fixedBytes('curator');
 const hostKey = ({ host }: Place) => fixedBytes(`host ${host}`);
 
-/** Who chooses what people see first. */
+/** The account that decides what users see first. */
 export const curatorPubkey = () => publicKeyOf(CURATOR);
 
 interface DirectoryPlaces {
@@ -124,7 +124,7 @@ interface DirectoryPlaces {
 
 export interface SeededDirectory {
   readonly events: readonly NostrEvent[];
-  /** They take a few seconds of work, for which nobody has to wait. */
+  /** Takes a few seconds, so it should run in the background. */
   readonly makeBoosts: () => AsyncIterable<NostrEvent>;
 }
 
@@ -167,7 +167,7 @@ export async function seedDirectory(places: DirectoryPlaces): Promise<SeededDire
   return { events, makeBoosts: () => makeBoosts(listings, nowSecs) };
 }
 
-/** Each of them likes fewer places than the one before. The last is a stranger to everybody. */
+/** Each booster recommends fewer communities than the one before. The last one is unknown to everybody else. */
 async function* makeBoosts(listings: readonly string[], nowSecs: number): AsyncIterable<NostrEvent> {
   const boosters = [...PLACES.slice(10, 12).map(hostKey), memberNamed('alice').secretKey, hostKey(PLACES.at(-1)!)];
   for (const [index, key] of boosters.entries()) {
@@ -179,7 +179,7 @@ async function* makeBoosts(listings: readonly string[], nowSecs: number): AsyncI
   }
 }
 
-/** The program's own proof of work would keep this process alive for ever. */
+/** Replaces the app's own proof of work, which would keep this process running forever. */
 async function workFor({ content, created_at, kind, tags }: EventTemplate, key: Uint8Array): Promise<NostrEvent> {
   const BITS = 18;
   const others = tags.filter(([name]) => name !== 'nonce');
@@ -252,7 +252,7 @@ async function writePlace(each: Place, { media, relays, site }: DirectoryPlaces)
   return { own, inviteUrl: buildInviteLink(site, publicKeyOf(link.secret), link.token, relays) };
 }
 
-/** Somebody has said something there lately. */
+/** Writes a recent message in the channel. */
 async function greet(community: Community, channel: Uint8Array, pubkey: Pubkey, signer: SecretKeySigner) {
   const stream = deriveChannelStreamKey(community.root, channel, community.rootEpoch);
   const tags = [
@@ -264,7 +264,7 @@ async function greet(community: Community, channel: Uint8Array, pubkey: Pubkey, 
 }
 
 const banners = new Map<number, Uint8Array>();
-/** Drawing takes a while, so some places share one. */
+/** Drawing is slow, so some communities share a banner. */
 function drawBanner(number: number): Uint8Array {
   const banner = banners.get(number) ?? drawPortrait(hex(`banner ${number}`));
   banners.set(number, banner);

@@ -1,4 +1,4 @@
-// Who lives on the local network. Keys come from the names, so they are the same at every start.
+// The members of the local network. Their keys are derived from their names, so they are the same at every start.
 import { createHash } from 'node:crypto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nsecEncode } from 'nostr-tools/nip19';
@@ -39,7 +39,6 @@ const PROFILES = {
 
 export type MemberName = keyof typeof PROFILES;
 
-/** The member that is a program. */
 const BOT = 'kettle';
 
 const BOT_COMMANDS = [
@@ -55,7 +54,7 @@ const BOT_COMMANDS = [
   },
 ];
 
-/** A name's fixed 32 bytes, for keys and ids that should be the same at every start. */
+/** 32 bytes derived from a name, for keys and ids that should be the same at every start. */
 export function fixedBytes(name: string): Uint8Array {
   return new Uint8Array(createHash('sha256').update(`local network: ${name}`).digest());
 }
@@ -70,7 +69,7 @@ export function memberNamed(name: MemberName): Member {
 
 export const nsecOf = ({ secretKey }: Member): string => nsecEncode(secretKey);
 
-/** The secret from which the keys of an account's synced settings come. */
+/** The secret from which the keys of an account's synced settings are derived. */
 export const settingsRootOf = (name: MemberName): string => bytesToHex(fixedBytes(`settings of ${name}`));
 
 function makeMember(name: MemberName): Member {
@@ -84,7 +83,7 @@ interface AccountPlaces {
   readonly lightning?: { readonly url: string } | undefined;
 }
 
-/** What an account publishes about itself: face and words, its relays, its media server, whom it follows. */
+/** What an account publishes about itself: its profile, relays, media server and follow list. */
 export function accountEvents(
   member: Member,
   { lightning, media }: AccountPlaces,

@@ -1,4 +1,5 @@
-// What members have recorded of each other: who was online and in voice. On a usual day it is the same at each hour.
+// The activity that members have recorded: how many were online and in voice channels. On weekdays, the numbers depend
+// only on the hour.
 import { setImmediate } from 'node:timers/promises';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -18,17 +19,17 @@ import { fixedBytes, memberNamed, MEMBERS } from './seed-members.ts';
 
 const TWO_WEEKS = 14;
 const FOURTEEN_MONTHS = 425;
-/** Each of them has the page open for half the day, and they overlap. */
+/** Each of them has the page open for half of the day, and their times overlap. */
 const WATCHERS = (['greta', 'mateo', 'yuki'] as const).map((name) => {
   const { pubkey, secretKey } = memberNamed(name);
   return { method: 'nsec', pubkey, signer: new SecretKeySigner(secretKey) } as const;
 });
 
-/** By the hour of the day, in UTC. On Saturdays and Sundays there are two more. */
+/** Members online by hour of the day, in UTC. There are two more on Saturdays and Sundays. */
 export const ONLINE = [2, 1, 1, 1, 1, 2, 3, 5, 6, 6, 5, 5, 6, 6, 5, 5, 6, 7, 9, 10, 10, 8, 5, 3];
-/** Two of them talk in the evening, and somebody sits in another room. */
+/** In the evening, two members talk in one channel, and one is alone in another. */
 export const IN_VOICE: readonly number[] = ONLINE.map((online) => (online > 7 ? 3 : 0));
-/** One has joined every forty days. */
+/** A new member has joined every 40 days. */
 const JOINED_DAYS = 40;
 const SHIFT_HOURS = 12;
 
@@ -36,7 +37,7 @@ const ROOMS = CHANNELS.filter(({ view }) => view === 'voice')
   .map(({ name }) => bytesToHex(fixedBytes(`channel ${name}`)) as ChannelId)
   .sort();
 
-/** `secs`: how long it lasts. */
+/** `secs` is the slot's length. */
 function slotAt(start: number, secs: number, now: number): PulseSlot {
   const hour = Math.floor((start % DAY) / HOUR);
   const isWeekend = [0, 6].includes(new Date(start * 1000).getUTCDay());
@@ -52,7 +53,7 @@ const slotsFrom = (start: number, count: number, secs: number, now: number): (Pu
     return from + secs <= now ? slotAt(from, secs, now) : null;
   });
 
-/** The newest first. They take a few seconds of work, for which nobody has to wait. */
+/** Newest first. Takes a few seconds, so it should run in the background. */
 export async function* makePulseRecords(
   community: Community,
   nowSecs: number,

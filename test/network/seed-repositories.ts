@@ -1,11 +1,11 @@
-// Two repositories of the community's members, with what happens in them. These events are public, and no part of the
-// program writes all of them.
+// Two repositories of the members, with their issues and patches. These events are public, and the app itself can't
+// create all of them.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { memberNamed, type Member, type MemberName } from './seed-members.ts';
 
 const HOUR = 3_600;
 const DAY = 24 * HOUR;
-/** More than a relay gives at a time. */
+/** More than a relay returns for one request. */
 const MANY_TICKETS = 300;
 
 export const STATION = { owner: 'owner', identifier: 'rooftop-station' } as const;
@@ -86,7 +86,7 @@ export function seedRepositories({ logs, relay }: Places) {
   };
 }
 
-/** Each takes a moment to sign. */
+/** A generator, because signing takes a moment for each. */
 export function* makeManyTickets(repository: SeedRepository = FIRMWARE): Generator<NostrEvent> {
   const firstSecs = Math.floor(Date.now() / 1000) - 40 * DAY;
   for (let index = 0; index < MANY_TICKETS; index++) {
@@ -106,7 +106,7 @@ interface TicketText {
   readonly createdAt: number;
 }
 
-/** An issue, or with the other kind a patch. */
+/** Signs an issue, or a patch if `kind` says so. */
 export const openTicket = (
   author: Member,
   repository: SeedRepository,

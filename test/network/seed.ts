@@ -1,4 +1,4 @@
-// Fills the empty relays and the media server, so that the program opens into a living place.
+// Fills the empty relays and the media server, so that the app opens a community in use.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { loadCompiledEngine } from '../compiled-engine.ts';
@@ -11,7 +11,7 @@ import { curatorPubkey, seedDirectory } from './seed-directory.ts';
 import { makePulseRecords } from './seed-pulse.ts';
 import { accountEvents, fixedBytes, memberNamed, MEMBERS, nsecOf, type MemberName } from './seed-members.ts';
 
-/** Of Alice's pack. */
+/** The emoji in Alice's pack. */
 const PACK_EMOJIS = ['mast', 'kettle', 'cloud'];
 const fixedHex = (name: string) => bytesToHex(fixedBytes(name));
 
@@ -19,16 +19,16 @@ export interface SeededMember {
   readonly name: MemberName;
   readonly pubkey: string;
   readonly nsec: string;
-  /** To connect in the program's settings. */
+  /** The link for connecting the member's wallet in the app's settings. */
   readonly wallet: string;
 }
 
 export interface SeedPlaces {
   readonly relays: readonly Pick<TestRelay, 'add' | 'url'>[];
   readonly media: MediaServer;
-  /** The address of the web app, which invite links begin with. */
+  /** The web app's URL, with which invite links start. */
   readonly site: string;
-  /** Where members are paid and pay from; without it, nobody can. */
+  /** The service for members' payments. If undefined, they can't pay or be paid. */
   readonly lightning?: Pick<Lightning, 'url'>;
 }
 
@@ -57,11 +57,11 @@ export async function seedNetwork({ relays, media, site, lightning }: SeedPlaces
   add(...accounts, ...community.events, ...directory.events);
   return {
     curator: curatorPubkey(),
-    /** Resolves when the relays have them. */
+    /** Resolves when the relays have all boosts. */
     addBoosts: async () => {
       for await (const boost of directory.makeBoosts()) add(boost);
     },
-    /** Of who was there in the last months. */
+    /** Adds the activity records of the last months. */
     addPulseRecords: async () => {
       for await (const record of makePulseRecords(seededCommunity(urls), Math.floor(nowMs / 1000))) add(record);
     },

@@ -1,4 +1,4 @@
-// `npm start` and `npm run dev`: installs what is missing, then hands over to network.ts.
+// `npm start` and `npm run dev`: installs missing packages, then starts the local network.
 import { ensurePackages } from '../../scripts/install.mjs';
 
 ensurePackages();

@@ -16,7 +16,7 @@ export const HOW_TO_CALL = `Calls need ${MEDIA_SERVER} 1.9 on the PATH: https://
 
 export interface VoiceBroker {
   readonly url: string;
-  /** The rooms for which it has given tokens, in their order. */
+  /** The rooms for which it has issued tokens, in this order. */
   readonly rooms: readonly string[];
   /** Whoever asks a dead one is cut off. Without an argument it lives again. */
   script(change?: { readonly dead: boolean }): void;
@@ -26,11 +26,11 @@ export interface VoiceBroker {
 }
 
 export interface VoiceServers {
-  /** Lets somebody into a room of the media server, whoever has asked for it. */
+  /** A token for a room of the media server, without any checks. */
   tokenFor(room: string, identity: string): string;
-  /** Who is in that room. */
+  /** The identities of the room's participants. */
   identitiesIn(room: string): Promise<readonly string[]>;
-  /** In the order in which members ask them. Each has rooms of its own. */
+  /** In the order in which clients ask them. Each has its own rooms. */
   readonly brokers: readonly [VoiceBroker, VoiceBroker];
   readonly media: RealServer & { readonly url: string };
   close(): Promise<void>;
@@ -38,12 +38,12 @@ export interface VoiceServers {
 
 export interface VoicePorts {
   readonly brokers: readonly [number, number];
-  /** Beside the one for its sockets. */
+  /** The port for the media streams. `media` is the one for the server's sockets. */
   readonly mediaStreams: number;
   readonly media: number;
 }
 
-/** Undefined on a machine without the media server. */
+/** Resolves to undefined if this machine has no media server. */
 export async function startVoice(ports: VoicePorts): Promise<VoiceServers | undefined> {
   if (!findOnPath(MEDIA_SERVER)) return undefined;
   const [key, secret] = ['ostrel', randomBytes(32).toString('hex')];

@@ -1,5 +1,5 @@
-// While much is written, one device is closed, one cut off, and one slow. `npm run storm -- absence --seed 3 --messages 5000`
-// does it with other relays and more messages.
+// While many messages are written, one device is closed, one is offline, and one is slow. `npm run storm -- absence
+// --seed 3 --messages 5000` runs the test with other relays and more messages.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { controlNetwork } from '../e2e/support/control-network.ts';
@@ -18,7 +18,7 @@ const SEED = Number(process.env.STORM_SEED ?? 8);
 const MESSAGES = Number(process.env.STORM_MESSAGES ?? 1_000);
 const PER_SECOND = 50;
 const SLOWNESS = 4;
-/** A busy machine takes its time to open three devices, and to open all these messages on each of them. */
+/** On a busy machine, it takes long to open three devices and to decrypt all messages on each of them. */
 const PATIENCE_MS = Math.max(120_000, MESSAGES * 120);
 const CATCH_UP_MS = 60_000;
 const STRICT_CATCH_UP_MS = 360_000;
@@ -76,7 +76,7 @@ test(
   },
 );
 
-/** Until then the relays have not been asked for what is new. */
+/** Waits until every device receives new messages from all relays. Before that, it may not have subscribed yet. */
 async function expectToListen(devices: readonly StormDevice[], relays: readonly TestRelay[]): Promise<void> {
   for (const [at, relay] of relays.entries()) {
     relay.add(...(await writeMessages(MAIN_CHAT, [{ text: `Hello from relay ${at}`, ms: Date.now() }], 'owner')));
@@ -86,7 +86,7 @@ async function expectToListen(devices: readonly StormDevice[], relays: readonly 
   }
 }
 
-/** At the pace of a crowd. */
+/** Writes the messages at the pace of a busy community. */
 async function writeAll(messages: readonly PlannedMessage[], relays: readonly TestRelay[]): Promise<WrittenMessage[]> {
   const written: WrittenMessage[] = [];
   const startMs = Date.now();
@@ -97,7 +97,7 @@ async function writeAll(messages: readonly PlannedMessage[], relays: readonly Te
     const wraps = await writeMessages(channel, [{ text, ms, tags }], by);
     for (const [index, relay] of relays.entries()) if (only === undefined || only === index) relay.add(...wraps);
     written.push({ text, ms, lasts: true });
-    // Some relays drop those who read too slowly.
+    // Some relays disconnect clients that read too slowly.
     if (at === Math.floor(messages.length / 2)) for (const relay of relays) relay.cut();
   }
   return written;

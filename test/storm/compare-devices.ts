@@ -3,13 +3,19 @@ import { chatTextsOn } from '../e2e/support/written-messages.ts';
 import type { TestRelay } from '../network/relay.ts';
 import type { StormDevice, StormMessage, WrittenMessage } from './storm-device.ts';
 
-/** After the storm. Relays that were away get a pause of some minutes, and a busy machine needs its time. */
+/**
+ * The time limit after the storm. The app may wait some minutes before it uses a failed relay again, and the machine
+ * may be busy.
+ */
 export const CALM_MS = 400_000;
 
-/** Faults put messages an hour off. On a busy machine a page can take its time between Enter and the date. */
+/**
+ * The simulated clock errors change dates by an hour. On a busy machine, a page may also need some time between Enter
+ * and setting the date.
+ */
 const CLOCK_TOLERANCE_MS = 60_000;
 
-/** Waits until every device, and one that has seen nothing of the storm, holds and shows the same. */
+/** Waits until all devices have and show the same messages, and a new device too, which took no part in the storm. */
 export async function expectOneConversation(
   { relays }: { readonly relays: readonly TestRelay[] },
   stormy: readonly StormDevice[],
@@ -34,14 +40,14 @@ export async function expectOneConversation(
   }
 }
 
-/** One line for each message that a device lacks, has twice or has in the wrong place. */
+/** Returns one line for each message that is missing, duplicated or in the wrong place on a device. */
 export function findFaults(
   written: readonly WrittenMessage[],
   devices: ReadonlyMap<string, readonly StormMessage[]>,
   relays: readonly (readonly string[])[],
 ): string[] {
   const known = new Set([...devices.values()].flat().map(({ text }) => text));
-  // One whose writer's page died at once may be gone, but then for everybody.
+  // If the writer's page crashed at once, the message may be lost, but then on all devices.
   const expected = written.filter(({ lasts, text }) => lasts || known.has(text));
   const faults: string[] = [];
   for (const [device, messages] of devices) {

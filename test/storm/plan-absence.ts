@@ -1,8 +1,8 @@
-// What is written while people are away, and by which relays they find it. Decided by the seed alone.
+// Plans which messages are written during the absence, and which relays get them. It depends only on the seed.
 import type { MemberName } from '../network/seed-members.ts';
 import { seededRandom } from './seeded-random.ts';
 
-/** Beside the main chat. Nobody writes in the last one. */
+/** In addition to the main chat. Nobody writes in the last one. */
 export const ROOMS = Array.from({ length: 20 }, (_, at) => `Bay ${String(at + 1).padStart(2, '0')}`);
 export const MAIN_CHAT = 'chat';
 const BUSY_ROOMS = ROOMS.slice(0, -1);
@@ -13,15 +13,15 @@ export const WRITERS = ['owner', 'tomas', 'yuki', 'farid', 'greta', 'lin'] as co
 export interface PlannedMessage {
   readonly channel: string;
   readonly by: MemberName;
-  /** No two are alike. */
+  /** Unique. */
   readonly text: string;
   readonly mentions?: MemberName;
-  /** The only relay that gets it. */
+  /** The only relay that gets the message. If undefined, all do. */
   readonly relay?: number;
 }
 
 export interface Absence {
-  /** The most events that each relay gives for a filter. */
+  /** The maximum number of events that each relay returns for a filter. */
   readonly limits: readonly number[];
   readonly requestsPerMinute: number;
   readonly messages: readonly PlannedMessage[];

@@ -1,24 +1,24 @@
-// What happens in a storm, decided by its seed alone, so that every run can be repeated.
+// Plans what happens in a storm. It depends only on the seed, so every run can be repeated.
 import type { RelayFault } from './relay-faults.ts';
 import { RELAY_FAULTS } from './relay-faults.ts';
 import { seededRandom } from './seeded-random.ts';
 
 export interface Writing {
-  /** No two of a storm are alike. */
+  /** Unique within a storm. */
   readonly text: string;
-  /** The page dies so many milliseconds after Enter. */
+  /** The page crashes this many milliseconds after Enter. */
   readonly crashAfterMs?: number;
 }
 
 export interface DeviceTurn {
-  /** How far the device's clock is ahead from now on. */
+  /** From now on, the device's clock is ahead by this much. */
   readonly clockAheadMs?: number;
-  /** It has no room until the turn is over. */
+  /** The device's storage is full until the end of the turn. */
   readonly isFull: boolean;
   readonly writings: readonly Writing[];
 }
 
-/** Everything that is wrong at the same time. */
+/** The faults that occur at the same time. */
 export interface StormTurn {
   readonly relays: readonly RelayFault[];
   readonly devices: readonly DeviceTurn[];
@@ -29,15 +29,15 @@ export interface TabRound {
   readonly relays: readonly RelayFault[];
   readonly writer: number;
   readonly text: string;
-  /** In half of the rounds: the tab that is closed so many milliseconds after Enter. */
+  /** In half of the rounds, this tab is closed `afterMs` milliseconds after Enter. */
   readonly closing?: { readonly tab: number; readonly afterMs: number };
 }
 
 const HOUR_MS = 3_600_000;
 const WORDS = 'rain gust cable mast roof bolt rope valve lamp gull ladder fuse tar rust sail copper'.split(' ');
-/** One message in the time in which the program lets one more out. */
+/** As many as the app's send limit allows in one turn. */
 const MAX_WRITINGS = 2;
-/** How long a page is there after Enter. */
+/** How long after Enter a page crashes or is closed. */
 const ENDS_AFTER_MS = [0, 20, 100, 300, 1_500];
 
 export function planStorm(seed: number, turnCount: number, deviceCount: number, relayCount: number): StormTurn[] {
@@ -49,7 +49,10 @@ export function planStorm(seed: number, turnCount: number, deviceCount: number, 
   const planWriting = (): Writing => ({
     text: `Storm ${String(++written).padStart(3, '0')} ${pick(WORDS)} ${pick(WORDS)}`,
   });
-  /** Pages don't die right after the disk was full: what neither a disk nor a relay could take is gone. */
+  /**
+   * After a turn with a full disk, the page doesn't crash: a message that neither the disk nor a relay could store
+   * would be lost.
+   */
   const planDevice = (before: DeviceTurn | undefined): DeviceTurn => {
     const writings = Array.from({ length: 1 + below(MAX_WRITINGS) }, planWriting);
     const fault = below(5);

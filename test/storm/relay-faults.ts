@@ -32,7 +32,10 @@ export function applyFault(relay: TestRelay, fault: RelayFault): void {
   relay.script(fault === 'repeats and lies' ? { junk: oldNewsAndForgeries(relay) } : SCRIPTS[fault]);
 }
 
-/** Before each answer come events that everybody has, copies that somebody has altered, and an end that is none. */
+/**
+ * Sent before each answer: events that every device has, copies with altered content or signatures, and a false end of
+ * the stored events.
+ */
 function oldNewsAndForgeries({ events }: TestRelay): string[] {
   const known = events.slice(0, 20);
   const [first, second] = known;

@@ -1,4 +1,4 @@
-// The channels in which much is written while people are away.
+// The channels in which many messages are written during the absence.
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -16,7 +16,9 @@ import { READERS, ROOMS, WRITERS } from './plan-absence.ts';
 
 const DAY_MS = 86_400_000;
 
-/** Everybody has talked in each of them for days. The readers follow all of them and have read everything. */
+/**
+ * Creates the channels with messages of the last days. The readers subscribe to all of them and have read everything.
+ */
 export async function openRooms(relays: readonly TestRelay[]): Promise<void> {
   const community = seededCommunity(relays.map(({ url }) => url));
   const owner = memberNamed('owner');

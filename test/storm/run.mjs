@@ -1,5 +1,5 @@
-// `npm run storm -- --seed 7 --minutes 10`: the storms of the end-to-end tests, longer or with another seed. With
-// `absence`, `storm` or `tabs` before that only one of them; `--messages 5000` is for the absence.
+// `npm run storm -- --seed 7 --minutes 10` runs the end-to-end tests' storms longer or with another seed. `absence`,
+// `storm` or `tabs` before the options selects one of them. `--messages 5000` is for `absence`.
 import { spawn } from 'node:child_process';
 import { parseArgs } from 'node:util';
 import { ensureChromium, ensurePackages } from '../../scripts/install.mjs';

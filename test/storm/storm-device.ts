@@ -1,4 +1,4 @@
-// A member's browser in a storm. Its pages die and come back, its clock and its disk can't be relied on.
+// A member's browser in a storm. Its pages crash and are opened again, its clock may be wrong and its disk full.
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext, Page } from 'playwright-core';
@@ -9,19 +9,19 @@ import type { DeviceTurn } from './plan-storm.ts';
 
 export interface StormMessage {
   readonly text: string;
-  /** When it was written, by its date. */
+  /** When it was written, according to its date. */
   readonly ms: number;
 }
 
 export interface WrittenMessage {
   readonly text: string;
-  /** By a clock that is right. */
+  /** When it was written, by a correct clock. */
   readonly ms: number;
-  /** It stood on the writer's screen for a second, so it must not vanish. */
+  /** The writer's page showed it for a second, so it must not be lost. */
   readonly lasts: boolean;
 }
 
-/** What the page finds of its device. */
+/** The device's current faults. */
 interface Weather {
   readonly clockAheadMs: number;
   readonly isFull: boolean;
@@ -30,7 +30,7 @@ interface Weather {
 type StormyPage = typeof globalThis & { stormWeather: Weather };
 
 const LASTING_MS = 1_000;
-/** A busy machine takes its time to open a page. */
+/** Long, because opening a page is slow on a busy machine. */
 const PATIENCE_MS = 120_000;
 
 export class StormDevice {
@@ -54,7 +54,7 @@ export class StormDevice {
     return device;
   }
 
-  /** One more tab of a device on which somebody is signed in. */
+  /** Opens another tab of a device on which the user is signed in. */
   static async openTab(name: string, context: BrowserContext): Promise<StormDevice> {
     const tab = new StormDevice(name, context, await context.newPage());
     await tab.#open();
@@ -71,7 +71,7 @@ export class StormDevice {
     return written;
   }
 
-  /** `endsAfterMs`: how long the page will be there afterwards. */
+  /** `endsAfterMs`: how long the page stays open afterwards. */
   async write(text: string, endsAfterMs = LASTING_MS): Promise<WrittenMessage> {
     await this.#composer.fill(text);
     const ms = Date.now();
@@ -81,7 +81,7 @@ export class StormDevice {
     return { text, ms, lasts };
   }
 
-  /** Somebody closes this tab, and soon opens one again. */
+  /** Closes the tab and opens it again. */
   async close(afterMs: number): Promise<void> {
     await this.#page.waitForTimeout(afterMs);
     await this.leave();
@@ -95,7 +95,7 @@ export class StormDevice {
     await this.#open();
   }
 
-  /** As if its processor were so many times slower. */
+  /** Slows the page's processor down by this factor. */
   async slowDown(rate: number): Promise<void> {
     const session = await this.#context.newCDPSession(this.#page);
     await session.send('Emulation.setCPUThrottlingRate', { rate });
@@ -103,17 +103,17 @@ export class StormDevice {
 
   makeRoom = (): Promise<void> => this.#change({ isFull: false });
 
-  /** The network is back, as the browser tells its pages. */
+  /** Sends the page the browser's event for a restored connection. */
   async comeOnline(): Promise<void> {
     await this.#page.evaluate(() => void window.dispatchEvent(new Event('online')));
   }
 
-  /** How many messages that begin so it has. */
+  /** How many stored messages start with this text. */
   async count(beginning: string): Promise<number> {
     return (await storedEvents(this.#page)).filter(({ content }) => content.startsWith(beginning)).length;
   }
 
-  /** The storm's messages in the order in which this device has them. */
+  /** The storm's messages that this device has stored, in its order. */
   async stored(): Promise<StormMessage[]> {
     return (await storedEvents(this.#page))
       .filter(({ content }) => content.startsWith('Storm '))
@@ -124,7 +124,7 @@ export class StormDevice {
       .toSorted((a, b) => a.ms - b.ms || (a.id < b.id ? -1 : 1));
   }
 
-  /** The storm's messages as they stand on the screen from `first` on, and what it says of those that are not sent. */
+  /** The storm's messages as the page shows them, from `first` on, including the notes about unsent ones. */
   async shown(first: string): Promise<string[]> {
     const region = this.#page.getByRole('region', { name: 'Messages' });
     let texts: string[] = [];
@@ -143,7 +143,7 @@ export class StormDevice {
     return texts;
   }
 
-  /** What the column says beside the name of each channel. */
+  /** What the channel list shows beside each channel's name. */
   async marks(names: readonly string[]): Promise<Record<string, string>> {
     const rows = await this.#page.locator('[data-channel]').allTextContents();
     const marks = names.map((name) => [name, rows.find((row) => row.startsWith(name))?.slice(name.length)]);
@@ -162,7 +162,7 @@ export class StormDevice {
     await this.#page.waitForTimeout(afterMs);
     const crashed = this.#page.waitForEvent('crash');
     const session = await this.#context.newCDPSession(this.#page);
-    void session.send('Page.crash').catch(() => {}); // Nobody is left to answer.
+    void session.send('Page.crash').catch(() => {}); // nobody is left to answer
     await crashed;
     await this.#page.close();
     this.#page = await this.#context.newPage();
@@ -192,7 +192,7 @@ export class StormDevice {
   }
 }
 
-/** Runs in the page before its own scripts: a clock that can be set, and a disk without room for another byte. */
+/** Runs in the page before its own scripts. Adds an adjustable clock and a disk that can be full. */
 function makeStormy(weather: Weather): void {
   const page = globalThis as StormyPage;
   page.stormWeather = weather;
@@ -203,7 +203,7 @@ function makeStormy(weather: Weather): void {
     get: (target, name) => (name === 'now' ? now : Reflect.get(target, name)),
   });
 
-  // Browsers end the whole transaction of a write that finds no room.
+  // If a write finds no space, browsers abort its whole transaction.
   const doomed = new WeakSet<IDBTransaction>();
   const fail = (transaction: IDBTransaction) => {
     if (!doomed.delete(transaction)) return false;

@@ -1,5 +1,5 @@
-// Three people write to each other while everything around them fails. `npm run storm -- --seed 7 --minutes 10` runs it
-// longer, or again as it was.
+// Three users write to each other while everything around them fails. `npm run storm -- --seed 7 --minutes 10` runs it
+// longer, or repeats a run.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { test } from 'vitest';
@@ -13,7 +13,7 @@ import { StormDevice, type WrittenMessage } from './storm-device.ts';
 
 const SEED = Number(process.env.STORM_SEED ?? 7);
 const MINUTES = Number(process.env.STORM_MINUTES ?? 2);
-/** In which the program lets as many messages out as are written in a turn. */
+/** Long enough for the app's send limit to allow all messages of a turn. */
 const TURN_MS = 6_000;
 const TURNS = Math.round((MINUTES * 60_000) / TURN_MS);
 const PEOPLE = ['alice', 'bob', 'owner'];

@@ -1,4 +1,4 @@
-// Somebody writes in two tabs of one browser, while the relays fail and now one tab is closed, now the other.
+// A user writes in two tabs of one browser, while relays fail and one of the tabs is closed from time to time.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { test } from 'vitest';
@@ -12,7 +12,7 @@ import { StormDevice, type WrittenMessage } from './storm-device.ts';
 
 const SEED = Number(process.env.STORM_SEED ?? 7);
 const MINUTES = Number(process.env.STORM_MINUTES ?? 1);
-/** In which the program lets one more message out. */
+/** Long enough for the app's send limit to allow one more message. */
 const ROUND_MS = 3_000;
 const ROUNDS = Math.round((MINUTES * 60_000) / ROUND_MS);
 

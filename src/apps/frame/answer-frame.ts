@@ -1,4 +1,4 @@
-// The program's side of a mini-app's frame. It gives the frame its files and runs what the app asks for.
+// The page's side of a mini-app's frame: provides its files and executes its requests.
 import { bytesToBase64 } from '#src/core/base64.ts';
 import { createQueue } from '#src/core/create-queue.ts';
 import { giveWay } from '#src/core/relay/in-slices.ts';
@@ -15,23 +15,23 @@ export interface SandboxFile {
 export interface SandboxHost {
   /** Sent with every file. */
   readonly csp: string;
-  /** `path` is written as in an address. Nothing when there is no such file. */
+  /** `path` is encoded as in an address. Undefined when there is no such file. */
   readonly resolveFile: (path: string) => SandboxFile | undefined;
-  /** Runs a method of the app and returns its result. */
+  /** Executes a method of the app's API and returns its result. */
   readonly onRpc: (method: string, params: Readonly<Record<string, unknown>>, post: PostRpc) => unknown;
-  /** Gets the app ready. Its frame waits for that, and goes on when it fails. */
+  /** Prepares the app. The frame waits for it, and continues even if it fails. */
   readonly onReady: () => Promise<void>;
-  /** The browser keeps the frame from holding an app. */
+  /** Called when the browser prevents the frame from running an app. */
   readonly onBlocked: () => void;
 }
 
-/** Divisible by three, so that the texts of the slices can be put together. */
+/** Divisible by three, so that the Base64 texts of the slices can be joined. */
 const SLICE_BYTES = 786_432;
 
-/** An app can ask for more at once than the page has time or memory for. */
+/** Limits concurrent requests, because an app could ask for more than the page has time or memory for. */
 const inTurn = createQueue(4);
 
-/** Answers one message of the frame, whose origin is given. */
+/** Answers one message from the frame with this origin. */
 export async function answerFrame(data: unknown, origin: string, host: SandboxHost, post: PostRpc): Promise<void> {
   const question = parseQuestion(data);
   if (!question) return;
@@ -93,7 +93,7 @@ function find(path: string, resolveFile: SandboxHost['resolveFile']): SandboxFil
   }
 }
 
-/** Files can be large, and the page has other things to do. */
+/** Encodes in slices, because a large file would block the page. */
 async function encode(bytes: Uint8Array): Promise<string> {
   const parts: string[] = [];
   for (let start = 0; start < bytes.length; start += SLICE_BYTES) {

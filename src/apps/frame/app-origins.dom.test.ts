@@ -21,7 +21,7 @@ test('after a logout each mini-app is asked to empty its storage, and what can n
           if (method === 'erase' && name === 'near') say('erased');
         },
       } as Window;
-      // No page loads in this environment.
+      // This environment doesn't load pages.
       Object.defineProperty(frame, 'contentWindow', { value: source });
       const say = (method: string) =>
         window.dispatchEvent(new MessageEvent('message', { data: { jsonrpc: '2.0', method }, source }));

@@ -1,5 +1,5 @@
-// Mini-apps store things under origins of their own, where a logout can't reach. So the device notes these origins, and
-// afterwards the first page of each empties its storage (`sandbox/sandbox-worker.js`).
+// Mini-apps store data under their own origins, which a logout can't reach. So the device records these origins, and
+// after a logout the first page of each clears its storage (`sandbox/sandbox-worker.js`).
 import { createQueue } from '#src/core/create-queue.ts';
 import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { APP_ORIGINS_PREFIX, OWED_APP_ORIGINS_KEY } from '#src/core/names/storage-keys.ts';
@@ -22,7 +22,7 @@ export function oweAppOrigins(pubkey = ''): void {
   store(OWED_APP_ORIGINS_KEY, [...new Set([...idsAt(OWED_APP_ORIGINS_KEY), ...left])]);
 }
 
-/** What can't be reached now stays owed. */
+/** Origins that can't be reached now stay marked. */
 export async function emptyOwedOrigins(): Promise<void> {
   const inTurn = createQueue(4);
   const empty = async (appId: string) => {

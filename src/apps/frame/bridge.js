@@ -1,8 +1,9 @@
-// What a mini-app finds in its window. This runs before any script of the app, after a line that says who the `person` is
-// and how many updates the app may send at once.
+// The API that a mini-app finds in its window. Runs before any script of the app, after a line that defines `person`
+// and `updatesLeft`, the number of updates that the app may send immediately.
 /* global person, updatesLeft */
 (() => {
-  // No policy keeps these two from telling others what the app knows, or from following the person to other chats.
+  // No content security policy prevents these APIs from leaking what the app knows, or from tracking the user across
+  // chats.
   for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection', 'cookieStore']) delete window[name];
   Object.defineProperty(Document.prototype, 'cookie', { get: () => '', set() {} });
 
@@ -17,7 +18,7 @@
     new Promise((resolve, reject) => {
       const id = nextId++;
       pending.set(id, { resolve, reject });
-      // Apps can't know where the program runs. Nobody else is around the frame.
+      // Apps can't know the origin of the surrounding page, but no other page can embed the frame.
       window.parent.postMessage({ jsonrpc: '2.0', id, method, params }, '*');
     });
   const tell = (method, params) => void ask(method, params).catch((error) => console.error(error.message));
@@ -33,10 +34,10 @@
     else question.resolve(data.result);
   });
 
-  /** As long as it is on its way, where it stands as a text in the text of a message. */
+  /** The length in transit, where the text becomes a string inside the JSON of a message. */
   const lengthOf = (json) => new TextEncoder().encode(JSON.stringify(json)).length;
 
-  // The program counts the same way. The app hears of it here, while it can still keep the update.
+  // The page counts the same way. Counting here as well lets the app handle the error while it still has the update.
   let left = updatesLeft;
   let countedMs = performance.now();
   const takeUpdate = () => {
@@ -59,7 +60,10 @@
       hearUpdate = listener;
       return ask('webxdc.setUpdateListener', { serial });
     },
-    /** Apps may ask after each update, and there can be hundreds at once. What is on its way has all that they know of. */
+    /**
+     * Apps may call this after each update, and hundreds can arrive together. Calls during a request share its result,
+     * which contains all updates that the app can know about.
+     */
     async getAllUpdates() {
       listing ??= ask('webxdc.getAllUpdates').finally(() => (listing = undefined));
       return [...(await listing)];

@@ -3,8 +3,9 @@ import type { Release } from '#src/core/contracts/release.ts';
 const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditable=false])';
 
 /**
- * Browsers let a frame take the keyboard at any moment, and it would read what somebody writes beside it. So while they
- * write, only Tab leads into the frame, or their pointer: that is felt by a sheet which lies over the frame until then.
+ * Browsers let a frame take the keyboard focus at any time, and it could then read what the user types outside of it.
+ * So while the user is in a text field, only the Tab key or the pointer can move the focus into the frame. A
+ * transparent sheet over the frame detects the pointer.
  */
 export function keepKeyboard(frame: HTMLElement, sheet: HTMLElement, onTaken: () => void): Release {
   let field: HTMLElement | undefined;
@@ -22,7 +23,7 @@ export function keepKeyboard(frame: HTMLElement, sheet: HTMLElement, onTaken: ()
   const onBlur = () => {
     if (!field || document.activeElement !== frame) return;
     const taken = field;
-    // While the frame is still getting it, nobody else can.
+    // The focus can only be taken back once the frame has fully received it.
     setTimeout(() => taken.focus());
     onTaken();
   };

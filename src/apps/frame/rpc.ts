@@ -1,10 +1,10 @@
-// What the program and the frame of a mini-app say to each other: JSON-RPC 2.0 over window messages.
+// The protocol between the page and a mini-app's frame: JSON-RPC 2.0 over window messages.
 import { isRecord } from '#src/core/shapes.ts';
 
 interface Message {
   readonly jsonrpc: '2.0';
 }
-/** The frame chooses the id of what it asks. */
+/** A request has an id chosen by the frame; a notification has none. */
 interface Question extends Message {
   readonly id?: unknown;
   readonly method: string;
@@ -21,11 +21,11 @@ interface Refusal extends Message {
 export type WebxdcRpcMessage = Question | Answer | Refusal;
 export type PostRpc = (message: WebxdcRpcMessage) => void;
 
-/** Tells the frame something that it did not ask. */
+/** Sends a notification to the frame. */
 export const notify = (post: PostRpc, method: string, params: Readonly<Record<string, unknown>>): void =>
   post({ jsonrpc: '2.0', method, params });
 
-/** What the frame asks or tells; nothing for all else that a window may send. */
+/** Parses a request or notification from the frame; undefined for other window messages. */
 export const parseQuestion = (data: unknown): Question | undefined =>
   isRecord(data) && data['jsonrpc'] === '2.0' && typeof data['method'] === 'string'
     ? (data as unknown as Question)

@@ -7,43 +7,47 @@ import { keepKeyboard } from './keep-keyboard.ts';
 import type { WebxdcRpcMessage } from './rpc.ts';
 
 export interface SandboxFrameProps extends SandboxHost, Pick<ComponentProps<'iframe'>, 'title'> {
-  /** Of the app's origin. */
+  /** The id of the app's origin. */
   readonly id: string;
-  /** The frame keeps the page so busy, or the keyboard so often, that nothing else could be done. */
+  /**
+   * Called when the frame keeps the page so busy, or takes the keyboard focus so often, that the page can't be used.
+   */
   readonly onFlood: () => void;
 }
 
 const PERMISSIONS =
   'accelerometer; autoplay; encrypted-media; fullscreen; gamepad; gyroscope; keyboard-map; magnetometer; picture-in-picture; pointer-lock; screen-wake-lock; web-share; xr-spatial-tracking';
 /**
- * No windows: an app could tell other sites with their addresses what it knows. And no dialogs: one after the other,
- * they lock the whole tab.
+ * No popups: an app could open other sites and leak what it knows in their addresses. No modal dialogs: a series of
+ * them blocks the whole tab.
  */
 const SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-downloads allow-pointer-lock';
 
-/** More than any app has to say, and less than what holds up a page. */
+/** More than any app needs, and less than would slow down the page. */
 const MAX_MESSAGES_A_SECOND = 10_000;
 /**
- * A message to the page counts as so many. A busy device takes in few thousand a second, and what is forgotten sooner than
- * it is counted never ends a flood.
+ * Each message to the page counts as this many. A busy device can only receive a few thousand per second, so with a
+ * lower weight the count would decrease faster than a flood increases it.
  */
 const TAKEN_IN = 4;
-/** Taking the keyboard from somebody who writes counts as so many. */
+/** Taking the keyboard focus from a user who is typing counts as this many messages. */
 const TAKEN_KEYBOARD = 2_000;
-/** And so does a millisecond of reading and handling: a single message can take seconds. */
+/**
+ * Each millisecond spent on reading and handling counts as this many messages, because a single one can take seconds.
+ */
 const WORKING_MS = 15;
 
-/** Holds a stranger's program. What it loads comes from here, and it reaches nothing else. */
+/** Runs an untrusted app. All its files come from this page, and it can't reach anything else. */
 export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const sheet = useRef<HTMLDivElement>(null);
   const origin = appOrigin(id);
   const answer = useEffectEvent((data: unknown, post: (message: WebxdcRpcMessage) => void) =>
-    // Whatever changes until the work is done, such as the name of the person, holds for the next message.
+    // Changes during the work, such as a new user name, apply to the next message.
     answerFrame(data, origin, host, post),
   );
   const stop = useEffectEvent(onFlood);
-  // In time: on a busy page the frame can speak before other effects have run.
+  // A layout effect, because on a busy page the frame can send messages before other effects have run.
   useLayoutEffect(() => {
     let count = 0;
     let countedMs = steadyMs();
@@ -56,7 +60,7 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
       countedMs = nowMs;
       if (count <= MAX_MESSAGES_A_SECOND) return;
       end();
-      // At once: a drawing that waits for its turn waits for all messages that the frame sends meanwhile.
+      // Rendered synchronously: a scheduled render would wait for all messages that the frame sends meanwhile.
       flushSync(stop);
     };
     const post = (message: WebxdcRpcMessage) => {
@@ -98,6 +102,6 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
   );
 }
 
-/** A short question can have all updates as its answer. */
+/** The response to a short request can contain all updates. */
 const weightOf = (message: WebxdcRpcMessage): number =>
   'result' in message && Array.isArray(message.result) ? message.result.length : 1;

@@ -1,11 +1,14 @@
-// Each update is sent in the person's name. An app may send some at once, and then one a second.
+// Each update is sent in the user's name. An app may send a number of them immediately, and then one per second.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { steadyMs } from '#src/core/clock.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { SEND_INTERVAL_MS } from './webxdc-api.ts';
 
 const UPDATES_AT_ONCE = 100;
-/** Apps count by themselves, when they send. This page may get to it late, and must not refuse what they were allowed. */
+/**
+ * Apps also count, at the time of sending. The page may handle their updates later, and must not reject what they were
+ * allowed to send.
+ */
 const SPARE_UPDATES = 10;
 
 interface Allowance {
@@ -13,13 +16,13 @@ interface Allowance {
   readonly countedMs: number;
 }
 
-/** By the app's origin: closing an app and starting it again gives it no more. */
+/** By the app's origin, so that restarting an app doesn't reset its limit. */
 const allowances = new BoundedMap<string, Allowance>(100);
 
-/** For the app to count on from. */
+/** The starting value for the app's own count. */
 export const updatesLeft = (appId: string): number => Math.max(0, allowanceOf(appId).updates - SPARE_UPDATES);
 
-/** Fails when the app has sent too many. */
+/** Throws when the app has sent too many. */
 export function takeUpdate(appId: string): void {
   registerExitReset('mini-app updates', () => allowances.clear());
   const { countedMs, updates } = allowanceOf(appId);

@@ -6,21 +6,21 @@ import type { MiniAppSync, WebxdcStateUpdate } from '../types.ts';
 import { storedSerials } from './serials/stored-serials.ts';
 import { createWebxdcSession, type WebxdcSession } from './webxdc-session.ts';
 
-/** What an app finds in its window, on this side of the frame. */
+/** The API in the app's window, as implemented by the page. */
 export interface WebxdcApi extends Omit<WebxdcSession, 'follow' | 'sendUpdate'> {
   readonly selfAddr: string;
   readonly selfName: string;
   readonly sendUpdateInterval: number;
   readonly sendUpdateMaxSize: number;
-  /** Throws when the update is too long to travel. */
+  /** Throws when the update is too long to be sent. */
   readonly sendUpdate: (update: WebxdcStateUpdate, description?: string) => void;
   readonly sendToChat: (message: unknown) => Promise<never>;
   readonly importFiles: (filter: unknown) => Promise<readonly File[]>;
 }
 
-/** How long apps shall wait between two updates. */
+/** The interval that apps must keep between two updates. */
 export const SEND_INTERVAL_MS = 1_000;
-/** Encrypted twice, a message of 40 KB is the longest that relays take. */
+/** After two layers of encryption, a message of 40 KB is the longest that relays accept. */
 const MAX_UPDATE_BYTES = 32_768;
 
 const FIXED = {
@@ -30,7 +30,7 @@ const FIXED = {
   importFiles: () => Promise.resolve([]),
 };
 
-/** A new object whenever the person, their name or the updates change. `appId` names the app's origin. */
+/** Returns a new object whenever the user, their name or the updates change. `appId` identifies the app's origin. */
 export function useWebxdcApi(sync: MiniAppSync, appId: string): WebxdcApi {
   const { metadata, user } = useCurrentUserProfile();
   const [session] = useState(() => createWebxdcSession(sync, storedSerials(appId)));

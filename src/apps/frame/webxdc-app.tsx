@@ -14,14 +14,13 @@ const DEFAULT_NAME = { id: 'webxdcApp.defaultName', defaultMessage: 'Webxdc app'
 export interface WebxdcAppProps {
   readonly scope: ChatScope;
   readonly sync: MiniAppSync;
-  /** Of the archive. */
+  /** The address of the archive. */
   readonly url: string;
   readonly sessionId: string;
   readonly name?: string | undefined;
   readonly encryption?: AppEncryption | undefined;
 }
 
-/** A mini-app of a conversation. */
 export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: WebxdcAppProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);
@@ -36,7 +35,7 @@ export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: Web
   );
 }
 
-/** Another app knows nothing of what this one has heard. */
+/** Must be mounted again for another app, because the session's state belongs to one app. */
 function ConnectedFrame({ sync, ...frame }: Omit<WebxdcFrameProps, 'webxdc'> & { readonly sync: MiniAppSync }) {
   return <WebxdcFrame {...frame} webxdc={useWebxdcApi(sync, frame.id)} />;
 }

@@ -37,7 +37,7 @@ test('updates leave at once, and beyond a hundred one a second, however often th
     try {
       for (let at = 0; at < count; at++) send('{}');
     } catch {
-      // The rest is refused.
+      // The remaining updates are rejected.
     }
     return sendUpdate.mock.calls.length;
   };

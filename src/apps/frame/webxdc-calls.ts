@@ -1,4 +1,4 @@
-// Runs what a mini-app asks of its chat.
+// Executes the requests of a mini-app to its chat.
 import { isRecord } from '#src/core/shapes.ts';
 import type { WebxdcStateUpdate } from '../types.ts';
 import { notify, type PostRpc } from './rpc.ts';
@@ -10,11 +10,11 @@ type Params = Readonly<Record<string, unknown>>;
 
 export interface WebxdcCalls {
   readonly run: (api: WebxdcApi, method: string, params: Params, post: PostRpc) => unknown;
-  /** The frame is gone. */
+  /** Call it when the frame is removed. */
   readonly end: () => void;
 }
 
-/** `appId` names the app's origin. */
+/** `appId` identifies the app's origin. */
 export function createWebxdcCalls(appId: string): WebxdcCalls {
   let joined: { readonly id: string; readonly channel: RealtimeChannel } | undefined;
   const leave = () => {
@@ -63,17 +63,17 @@ export function createWebxdcCalls(appId: string): WebxdcCalls {
 const serialOf = ({ serial }: Params): number => (Number.isSafeInteger(serial) ? Number(serial) : 0);
 
 /**
- * The bridge sends updates as JSON. A text is as long as it says, while a small message can hold values that take minutes to
- * write, such as a list that has one long text a million times.
+ * The bridge sends updates as JSON texts, because their length is known. A structured value can be small and still take
+ * minutes to serialise, such as a list that contains the same long text a million times.
  */
 function readUpdate(json: unknown, maxBytes: number): WebxdcStateUpdate {
-  // What is nearly short enough is measured on its way.
+  // Only a rough limit. The exact length is checked when the update is sent.
   if (typeof json !== 'string' || json.length > 2 * maxBytes) throw new Error('The update is too long to be sent');
   const update: unknown = JSON.parse(json);
   return (isRecord(update) ? update : {}) as unknown as WebxdcStateUpdate;
 }
 
-/** Making bytes of anything else can take as long. */
+/** Converting any other value could take just as long. */
 function bytesOf(data: unknown): Uint8Array {
   if (data instanceof Uint8Array) return data;
   throw new Error('Realtime data must be a Uint8Array');

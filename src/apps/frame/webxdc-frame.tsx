@@ -26,16 +26,16 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** An app loads from its own archive only. */
+/** Apps can only load files from their own archive. */
 const POLICY =
   "default-src 'self' 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' data: blob:; base-uri 'self'; form-action 'self'";
 
 const MAX_ARCHIVE_BYTES = 500 * 2 ** 20;
 
 export interface WebxdcFrameProps {
-  /** Of the app's origin. A frame holds one app for its whole life. */
+  /** The id of the app's origin. It must not change, because a frame always belongs to the same app. */
   readonly id: string;
-  /** Where the archive lies. */
+  /** The address of the archive. */
   readonly xdc: string;
   readonly encryption: AppEncryption | undefined;
   readonly webxdc: WebxdcApi;
@@ -47,7 +47,7 @@ interface Prepared {
   readonly bridge: () => string;
 }
 
-/** A mini-app with its files, which lie in the memory of this page. */
+/** A mini-app with its files, which are kept in this page's memory. */
 export function WebxdcFrame({ id, xdc, encryption, webxdc, title }: WebxdcFrameProps) {
   const { formatMessage } = useAppIntl();
   const { sources } = useMediaSources(xdc);
@@ -78,7 +78,7 @@ export function WebxdcFrame({ id, xdc, encryption, webxdc, title }: WebxdcFrameP
       preparing.current = undefined;
       return;
     }
-    await webxdc.realtimeReady().catch(() => {}); // Without it the app goes on by updates.
+    await webxdc.realtimeReady().catch(() => {}); // Without real-time data, apps use updates.
   };
 
   const stop = (reason: keyof typeof MESSAGES) => {

@@ -27,7 +27,7 @@ function open(first: Iterable<string | number> = [], appId = `app ${++apps}`) {
     sent,
     session,
     list: (ids: Iterable<string | number>) => session.follow(syncOf(listOf(ids))),
-    /** As an app that keeps what it has received. */
+    /** Like an app that stores the updates it has received. */
     async remember(kept: unknown[], serial: number): Promise<{ last: number }> {
       const memory = { last: serial };
       await session.setUpdateListener((update) => {

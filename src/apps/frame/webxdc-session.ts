@@ -1,24 +1,24 @@
-// One app in its conversation: which updates it has been told, and whom it plays with in real time.
+// One app in its conversation: the updates it has received, and its real-time channel.
 import type { Release } from '#src/core/contracts/release.ts';
 import { createQueue } from '#src/core/create-queue.ts';
 import type { ListedUpdate, MiniAppSync, UpdateNotes, WebxdcStateUpdate } from '../types.ts';
 import { NO_SERIALS, numberAnew, numberArrivals, type Serials } from './serials/number-updates.ts';
 import type { ChangeSerials } from './serials/stored-serials.ts';
 
-/** An update as apps get it. */
+/** An update as apps receive it. */
 export interface ReceivedUpdate extends WebxdcStateUpdate {
-  /** From 1. */
+  /** Starts at 1. */
   readonly serial: number;
-  /** Of the newest update there is. */
+  /** The serial of the newest update. */
   readonly max_serial: number;
 }
 
 export type UpdateListener = (update: ReceivedUpdate) => void;
 
 export interface RealtimeChannel {
-  /** Replaces the one before. */
+  /** Replaces the previous listener. */
   readonly setListener: (listener: (bytes: Uint8Array) => void) => void;
-  /** Throws when it is too much for one message. */
+  /** Throws when the data is too long for one message. */
   readonly send: (bytes: Uint8Array) => void;
   readonly leave: () => void;
 }
@@ -30,14 +30,14 @@ export type WebxdcSession = ReturnType<typeof createWebxdcSession>;
 export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSerials) {
   let sync = first;
   let listener: UpdateListener | undefined;
-  /** Ids of the updates that the listener has, or has said that it knows. */
+  /** The ids of updates that the listener has received, or has said that it knows. */
   let told = new Set<string>();
   let current: { readonly channel: RealtimeChannel; readonly subscribe: () => void } | undefined;
 
   let serials = NO_SERIALS;
   let listing: Promise<readonly ReceivedUpdate[]> | undefined;
 
-  // Updates reach the app in the order of their serials, so nothing overtakes what is still being numbered.
+  // Apps receive updates in the order of their serials, so each step waits until earlier updates are numbered.
   const inTurn = createQueue(1);
   const number = async (plan: (before: Serials) => Serials) => {
     serials = await changeSerials(plan);
@@ -59,7 +59,7 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
   };
 
   return {
-    /** What the conversation has now. */
+    /** Passes the conversation's current updates. */
     follow(next: MiniAppSync): void {
       const hasMoved = next.onRealtime !== sync.onRealtime;
       sync = next;
@@ -74,7 +74,9 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
     sendUpdate({ payload, ...notes }: WebxdcStateUpdate): void {
       sync.sendState(payload, textsOf(notes));
     },
-    /** There is one listener. It gets what came after `serial` before this resolves, and then what comes. */
+    /**
+     * There is only one listener. It receives the updates after `serial` before this resolves, and new ones afterwards.
+     */
     setUpdateListener: (next: UpdateListener, serial = 0): Promise<void> =>
       inTurn(async () => {
         const { stateUpdates } = sync;
@@ -82,14 +84,14 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
         await number((before) => {
           if (serial <= 0) return numberAnew(before, ids);
           const numbered = numberArrivals(before, ids);
-          // An app may remember more than this device does.
+          // An app may know of more updates than this device.
           return serial > numbered.highest ? { ...numbered, highest: serial } : numbered;
         });
         listener = next;
         told = new Set(serial > 0 ? ids.filter((id) => serials.byId.get(id)! <= serial) : []);
         tellNews(stateUpdates);
       }),
-    /** Whoever asks again before the answer gets the same one: apps can ask more often than a list can be made. */
+    /** Calls during a request share its result, because apps can call this more often than the list can be computed. */
     getAllUpdates: (): Promise<readonly ReceivedUpdate[]> =>
       (listing ??= inTurn(async () => {
         const { stateUpdates } = sync;
@@ -97,7 +99,7 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
         listing = undefined;
         return stateUpdates.map(received);
       })),
-    /** The one before is left. */
+    /** Leaves the previous channel. */
     joinRealtimeChannel(): RealtimeChannel {
       current?.channel.leave();
       let hear: ((bytes: Uint8Array) => void) | undefined;
@@ -113,7 +115,7 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
         send(bytes) {
           if (current?.channel !== channel) return;
           if (bytes.length > MAX_REALTIME_BYTES) throw new Error('Realtime payload exceeds 128,000 byte limit');
-          // Behind a few bytes can lie a large buffer.
+          // Copied, because a few bytes can belong to a large buffer.
           sync.sendRealtime(bytes.slice());
         },
         leave() {
@@ -132,7 +134,7 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
 
 const idsOf = (updates: readonly ListedUpdate[]): string[] => updates.map(({ id }) => id);
 
-/** Without those that say nothing. Apps may send anything in their place. */
+/** Only non-empty strings, because apps may send any values. */
 const textsOf = ({ document, info, summary }: UpdateNotes): UpdateNotes =>
   Object.fromEntries(
     Object.entries({ info, document, summary }).filter(([, text]) => typeof text === 'string' && text !== ''),

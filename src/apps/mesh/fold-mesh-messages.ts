@@ -29,25 +29,27 @@ export type MeshMessage = ShapeValue<typeof MESSAGE>;
 export type MeshPeer = ShapeValue<typeof PEER>;
 
 export const parseMeshMessage = (data: unknown): MeshMessage | undefined => valueOf(MESSAGE, data);
-/** Without those that are none. */
+/** Without malformed entries. */
 export const parseMeshPeers = (data: unknown): readonly MeshPeer[] | undefined =>
   valueOf(PEERS, data)?.peers.filter((peer) => peer !== undefined);
 
-/** What has been said nearby. It is kept in memory and nowhere else. */
+/** The messages of people nearby. They are only kept in memory. */
 export interface MeshRooms {
-  /** To everybody, oldest first. */
+  /** The public messages, oldest first. */
   readonly messages: readonly TimelineMessage[];
-  /** With each peer. */
+  /** The private messages with each peer. */
   readonly directMessages: ReadonlyMap<string, readonly TimelineMessage[]>;
 }
 
 export const NOTHING_SAID: MeshRooms = { messages: [], directMessages: new Map() };
 
-/** Anybody in range can write, for as long as the program runs. */
+/** Limited, because anyone in range can write as long as the app runs. */
 export const MAX_MESSAGES = 2_000;
 const MAX_CONVERSATIONS = 200;
 
-/** With a message to everybody, or in the conversation with a peer. One that is known changes nothing. */
+/**
+ * Adds a message to the public ones, or to the conversation with a peer. Returns the same state if it is already known.
+ */
 export function withMeshMessage(
   rooms: MeshRooms,
   message: MeshMessage,
@@ -75,7 +77,7 @@ function toRow({ content, id, sender, senderPeerID, timestamp }: MeshMessage, no
   return {
     id,
     pubkey: senderPeerID ?? sender,
-    // A clock that runs ahead would keep its messages below all others.
+    // A message with a future date would stay below all others.
     created_at: Math.floor(Math.min(timestamp || nowMs, nowMs) / 1000),
     kind: 9,
     tags: [['mesh_sender', sender]],

@@ -38,16 +38,16 @@ const COMMANDS = {
   refusal: MESSAGES.refusal,
 };
 const NOTHING: readonly TimelineMessage[] = [];
-/** No people with keys, whom the text box would look for among profiles. */
+/** People nearby have no public keys, by which the text box would look up profiles. */
 const NOBODY: readonly string[] = [];
 
 export interface MeshChatProps extends Pick<MeshTransportValue, 'mesh' | 'setIncognito' | 'transport'> {
-  /** Missing where everybody is spoken to. */
+  /** Undefined for the public conversation. */
   readonly peer: MeshPeer | undefined;
   readonly onOpen: (room: MeshRoom | undefined) => void;
 }
 
-/** What is said to everybody in range, or to one of them. */
+/** The public conversation with everyone in range, or a private one. */
 export function MeshChat({ mesh, onOpen, peer, setIncognito, transport }: MeshChatProps) {
   const { formatMessage } = useAppIntl();
   const [hasMembersOpen, setMembersOpen] = useState(false);
@@ -67,7 +67,7 @@ export function MeshChat({ mesh, onOpen, peer, setIncognito, transport }: MeshCh
     <div className="relative flex min-h-0 flex-1 overflow-clip">
       <ConversationColumn
         id={peer ? `mesh ${peer.peerID}` : 'mesh'}
-        // No link leads here, and the phone's share sheet must not remember who was near.
+        // No link leads here, and the phone's share sheet must not remember who was nearby.
         room={undefined}
         transport={peer ? { ...transport, messages: directMessages.get(peer.peerID) ?? NOTHING } : transport}
         messageLook={({ pubkey }) => ({ identityOverride: identityOf(pubkey) })}

@@ -25,7 +25,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface MeshHeaderProps extends Pick<MeshTransportValue, 'mesh' | 'setIncognito'> {
-  /** Missing where everybody is spoken to. */
+  /** Undefined for the public conversation. */
   readonly peer: MeshPeer | undefined;
   readonly hasMembersOpen: boolean;
   readonly onToggleMembers: () => void;

@@ -1,5 +1,5 @@
-// Who somebody nearby is. They have no profile: a name that anybody can choose, and the end of a radio's id to tell two of
-// them apart.
+// The identities of people nearby. They have no profile, only a name that anyone can choose. The end of the radio's id
+// distinguishes people with the same name.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ProfileMetadata } from '#src/core/profiles/author-profile.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
@@ -8,12 +8,12 @@ import type { DisplayIdentity } from '#src/chat/timeline/message/types.ts';
 
 export type MeshIdentity = DisplayIdentity & Required<Pick<DisplayIdentity, 'color' | 'suffix'>>;
 
-/** A name, "#" and the end of an id. */
+/** A name, "#" and the end of a radio's id. */
 export const MESH_MENTION_PATTERN = /@([\p{L}\p{Nd}_.-]+)#([0-9a-f]{4})/giu;
 
 const OWN_COLOR = '#ff9500';
 
-/** The person's own is `flagged`. */
+/** `flagged` marks the user's own identity. */
 export function meshIdentity(peerID: string, nickname = '', flagged = false): MeshIdentity {
   return {
     name: visibleName(nickname) || anonymousName(peerID),
@@ -28,30 +28,30 @@ export const meshNameSuffix = (peerID: string): string => peerID.slice(-4).toLow
 
 export const formatMeshMention = ({ name, suffix }: MeshIdentity): string => `@${name}#${suffix}`;
 
-/** Under whatever name. */
+/** Whether the text mentions the peer, under any name. */
 export const mentionsMeshName = (text: string, peerID: string | null): boolean =>
   peerID !== null &&
   Array.from(text.matchAll(MESH_MENTION_PATTERN)).some(
     ([, , suffix]) => suffix?.toLowerCase() === meshNameSuffix(peerID),
   );
 
-/** What an account is called by people nearby who may know who it is. */
+/** The account's name for people nearby, if the user isn't incognito. */
 export function profileNickname(pubkey: Pubkey, metadata: ProfileMetadata | undefined): string {
   return metadata?.display_name?.trim() || metadata?.name?.trim() || `sarvik-${pubkey.slice(0, 8)}`;
 }
 
-/** The same on every device that speaks with this mesh. */
+/** All apps on this mesh compute the same colour. */
 function peerColor(peerID: string): string {
   let hash = 5381n;
   for (const byte of new TextEncoder().encode(`noise:${peerID.toLowerCase()}`)) {
     hash = BigInt.asUintN(64, hash * 33n + BigInt(byte));
   }
   const hue = Number(hash % 360n) / 360;
-  // Orange is the person's own.
+  // Orange is reserved for the user.
   return hexOfHue(Math.abs(hue - 30 / 360) < 0.05 ? (hue + 0.12) % 1 : hue);
 }
 
-/** With half of the saturation, and a little dimmed. */
+/** With half of the saturation, and slightly darker. */
 function hexOfHue(hue: number): string {
   const [chroma, least] = [0.425, 0.425];
   const sector = hue * 6;

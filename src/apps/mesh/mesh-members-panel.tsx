@@ -19,7 +19,7 @@ export interface MeshMembersPanelProps {
   readonly onOpenPeer: (peer: MeshPeer) => void;
 }
 
-/** Who is in range: beside the conversation, or over it where there is no room. */
+/** The people in range, next to the conversation, or over it if there is no room. */
 export function MeshMembersPanel({ isOpen, mesh, onClose, onOpenPeer }: MeshMembersPanelProps) {
   const { formatMessage } = useAppIntl();
   const isDesktop = useIsDesktop();

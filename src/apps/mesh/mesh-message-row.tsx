@@ -18,8 +18,8 @@ export interface MeshMessageRowProps {
 }
 
 /**
- * A message of somebody nearby. It is drawn as mere text: a link or a picture in it would tell a server out there that
- * somebody has read it.
+ * A message from someone nearby. It is rendered as plain text, because a link or image in it could tell a server that
+ * it was read.
  */
 export function MeshMessageRow({ actions, continuation, identity, message, myPeerID }: MeshMessageRowProps) {
   const isMentioned = mentionsMeshName(message.content, myPeerID);

@@ -37,13 +37,13 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Talking with people in Bluetooth range. */
+/** The page for chatting with people in Bluetooth range. */
 export function MeshPage() {
   const { formatMessage } = useAppIntl();
   const { mesh, setEnabled, setIncognito, transport } = useMeshTransport();
   const [room, setRoom] = useState<MeshRoom>();
   const peer = room?.kind === 'peer' ? mesh.peers.find(({ peerID }) => peerID === room.peerID) : undefined;
-  // Whoever has left can't be written to.
+  // Someone who has left can't receive messages.
   if (room?.kind === 'peer' && !peer) setRoom(undefined);
   usePageTitle(formatMessage(MESSAGES.title));
   useUncoverPage(true);

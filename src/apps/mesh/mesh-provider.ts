@@ -5,7 +5,7 @@ import { useCurrentUserProfile } from '#src/core/profiles/use-author.ts';
 import { profileNickname } from './mesh-identity.ts';
 import { meshRadio } from './mesh-radio.ts';
 
-/** Keeps the radio as the account wants it, whichever page is open. */
+/** Keeps the radio in the state that the account's settings ask for, whichever page is open. */
 export function MeshProvider(): null {
   const { meshEnabled: enabled, meshIncognito: incognito } = useSettings(['meshEnabled', 'meshIncognito']);
   const { metadata, user } = useCurrentUserProfile();

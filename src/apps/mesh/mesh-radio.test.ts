@@ -14,7 +14,7 @@ function openAir(): BroadcastChannel {
   return air;
 }
 
-/** A device whose person has switched the mesh on. */
+/** A device whose user has switched the mesh on. */
 function openDevice(peerID: string, wishes: Partial<MeshWishes>) {
   const events = new Listeners<[eventName: string, data: unknown]>();
   const calls = scriptedRadio(peerID, openAir() as Air, (...event) => events.notify(...event));
@@ -26,7 +26,7 @@ function openDevice(peerID: string, wishes: Partial<MeshWishes>) {
   return { calls, radio };
 }
 
-/** All that can be heard by whoever is in range. */
+/** Returns everything that others in range can receive. */
 function overhear(): () => string {
   const heard: unknown[] = [];
   openAir().onmessage = ({ data }: MessageEvent) => void heard.push(data);

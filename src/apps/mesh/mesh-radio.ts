@@ -21,20 +21,20 @@ const NOT_REACHED = messageDescriptor({
   defaultMessage: "Bluetooth doesn't answer. Check that it is switched on, then try again.",
 });
 
-/** What the person has chosen. */
+/** The user's settings. */
 export interface MeshWishes {
   readonly enabled: boolean;
-  /** Nobody nearby is told the name of the account. */
+  /** Hides the account's name from people nearby. */
   readonly incognito: boolean;
   readonly profileName: string;
 }
 
 export interface MeshState extends MeshWishes, MeshRooms {
-  /** Nobody knows yet whether the device can do it. */
+  /** Whether it is still unknown if the device supports the mesh. */
   readonly probing: boolean;
   readonly available: boolean;
   readonly started: boolean;
-  /** What others call this device by; a stopped radio keeps it. */
+  /** The id of this device's radio. It is kept while the radio is stopped. */
   readonly myPeerID: string | null;
   readonly myNickname: string;
   readonly peers: readonly MeshPeer[];
@@ -44,10 +44,13 @@ export interface MeshState extends MeshWishes, MeshRooms {
 
 const NOBODY_NEAR = { ...NOTHING_SAID, myPeerID: null, peers: [], error: null };
 
-/** Until the id is known that tells one from the others. */
+/** Used until the radio's id is known, which distinguishes anonymous users. */
 const NAMELESS = 'anon';
 
-/** The conversations of people in range. They end with the page: nothing of them is stored or sent to relays. */
+/**
+ * The conversations with people in range. They are lost when the page is closed, because nothing is stored or sent to
+ * relays.
+ */
 export function createMeshRadio({ calls, listen }: MeshDevice) {
   let state: MeshState = {
     ...NOBODY_NEAR,
@@ -59,7 +62,10 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
     started: false,
     myNickname: NAMELESS,
   };
-  /** The radio may call this device by the account's name; also one that was started before this page. */
+  /**
+   * Whether the radio may be using the account's name. Initially true, because it may have been started before this
+   * page.
+   */
   let tellsName = true;
   const changes = new Listeners();
   const update = (change: Partial<MeshState>) => {
@@ -68,7 +74,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
     changes.notify();
   };
 
-  /** One change of the radio ends before the next begins: a start that a stop has overtaken would leave it on. */
+  /** Changes of the radio run one after another: a start that is overtaken by a stop would leave it on. */
   let turn: Promise<unknown> = Promise.resolve();
   const inTurn = (act: () => Promise<void>): Promise<void> => {
     const done = turn.then(act);
@@ -94,7 +100,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
       await introduce();
     } catch (error) {
       if (!state.incognito || !tellsName) return;
-      // Better nothing is heard of this device than a name that was to be hidden.
+      // Stopping the radio is better than revealing a name that should be hidden.
       await halt().catch(() => {});
       update({ error: reasonOr(error, translate(NOT_REACHED)) });
     }
@@ -112,7 +118,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
     const peers = parseMeshPeers(await calls.getPeers().catch(() => undefined));
     if (peers) update({ peers });
   };
-  /** Brings the radio to what the person wants by now. */
+  /** Brings the radio into the state that the settings currently ask for. */
   const follow = () =>
     inTurn(async () => {
       const { available, enabled, started } = state;
@@ -124,7 +130,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
     const message = parseMeshMessage(data);
     if (!message) return;
     const { isPrivate = false, senderPeerID = null } = message;
-    // What this device has sent stands there already, and nobody else speaks in its name.
+    // Messages from this device are already shown, and nobody else may write in its name.
     const isOwn = senderPeerID !== null && senderPeerID === state.myPeerID;
     if (isOwn || (isPrivate && senderPeerID === null)) return;
     update(withMeshMessage(state, message, isPrivate ? senderPeerID : null, nowMs()));
@@ -138,7 +144,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
     const echo = { id: peer ? id : `LOCAL-${id}`, sender, content, timestamp: nowMs(), senderPeerID };
     update(withMeshMessage(state, echo, peer?.peerID ?? null, nowMs()));
     try {
-      // Messages carry the name of the device, which may just be changing.
+      // Messages contain the device's name, which may be changing right now.
       await turn;
       if (!state.started) throw new Error(translate(NOT_REACHED));
       await (peer ? calls.sendPrivateMessage({ content, ...peer, messageID: id }) : calls.sendMessage({ content }));
@@ -152,7 +158,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
     read: () => state,
     subscribe: (listener: () => void): Release => changes.subscribe(listener),
 
-    /** Asks the device whether it can, and listens to those nearby. */
+    /** Checks whether the device supports the mesh, and receives from people nearby. */
     watch(): Release {
       let isOver = false;
       const releases: Release[] = [];
@@ -185,17 +191,17 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
       void follow();
     },
 
-    /** Tries once more after a failure. */
+    /** Tries again after a failure. */
     start: follow,
 
-    /** The account is being left: nothing that was said outlives it, and its name is told no more. */
+    /** Call it before the account logs out. Deletes all messages, and stops using the account's name. */
     async leave(): Promise<void> {
       update({ ...NOBODY_NEAR, enabled: false });
       await follow();
       update(NOBODY_NEAR);
     },
 
-    /** Both reject when the radio refuses; the message is gone from the conversation then. */
+    /** Both reject when the radio refuses. The message is then removed from the conversation. */
     send: (text: string): Promise<void> => deliver(text),
     sendPrivate: (peer: MeshPeer, text: string): Promise<void> => deliver(text, peer),
   };

@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   androidOnly: { id: 'meshPage.androidOnly', defaultMessage: 'Mesh chat runs on the OSTREL Android app.' },
 });
 
-/** "Nearby", with how many there are. */
+/** "Nearby", with the number of people. */
 export function useNearbyLabel({ length: count }: readonly MeshPeer[]): string {
   const { formatMessage } = useAppIntl();
   return count > 0 ? formatMessage(MESSAGES.nearbyCount, { count }) : formatMessage(MESSAGES.nearby);
@@ -24,12 +24,12 @@ export function useNearbyLabel({ length: count }: readonly MeshPeer[]): string {
 
 export interface NearbyPeersProps {
   readonly mesh: MeshState;
-  /** With whom the open conversation is. */
+  /** The peer of the open conversation. */
   readonly openPeerID?: string | undefined;
   readonly onOpen: (peer: MeshPeer) => void;
 }
 
-/** Who is in range, or why nobody is. */
+/** The people in range, or the reason why there are none. */
 export function NearbyPeers({ mesh, onOpen, openPeerID }: NearbyPeersProps) {
   const { formatMessage } = useAppIntl();
   const { peers } = mesh;

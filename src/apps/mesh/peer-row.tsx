@@ -10,7 +10,7 @@ interface MeshRowProps {
   readonly children: ReactNode;
 }
 
-/** A conversation in the column or the list of those nearby. */
+/** The row of a conversation, or of a person nearby. */
 export const MeshRow = ({ children, isCurrent = false, onClick }: MeshRowProps) => (
   <button
     type="button"

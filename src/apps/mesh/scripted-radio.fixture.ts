@@ -1,11 +1,11 @@
-// For tests: radios that hear each other through the air that they share. The function also runs inside a page, so it uses
-// nothing from outside.
+// For tests: radios that receive each other through a shared `Air`. The function also runs inside a page, so it can't
+// use anything from outside.
 
 interface Packet {
   readonly kind: 'hello' | 'bye' | 'message';
   readonly from: string;
   readonly nickname: string;
-  /** Whoever is new wants to hear who else is there. */
+  /** Set by a new device, so that the others introduce themselves. */
   readonly isNew?: boolean;
   readonly to?: string;
   readonly id?: string;
@@ -19,7 +19,7 @@ export interface Air {
 }
 
 export function scriptedRadio(peerID: string, air: Air, emit: (eventName: string, data: unknown) => void) {
-  /** Radios remember how they were called last. */
+  /** Radios remember their last name. */
   let nickname = 'Former name';
   let isOn = false;
   const near = new Map<string, string>();

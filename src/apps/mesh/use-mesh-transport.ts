@@ -4,19 +4,19 @@ import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { meshRadio, type MeshState } from './mesh-radio.ts';
 
 export interface MeshTransportValue {
-  /** What is said to everybody in range. */
+  /** The public messages from everyone in range. */
   readonly transport: TimelineTransport;
   readonly mesh: MeshState;
   readonly setEnabled: (isOn: boolean) => void;
   readonly setIncognito: (isOn: boolean) => void;
 }
 
-/** People nearby and what they have said. `MeshProvider` runs the radio; `meshRadio` sends. */
+/** The people nearby and their messages. `MeshProvider` runs the radio; use `meshRadio` to send. */
 export function useMeshTransport(): MeshTransportValue {
   const { updateConfig } = useAppContext();
   const mesh = useSyncExternalStore(meshRadio.subscribe, meshRadio.read);
   const { messages, probing, started } = mesh;
-  // The radio hears of it at once: the next message must not carry the name that was just hidden.
+  // The radio is updated immediately, because the next message must not contain a name that was just hidden.
   return {
     transport: { messages, isLoading: probing, canWrite: started, canModerate: false },
     mesh,

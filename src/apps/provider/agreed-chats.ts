@@ -1,4 +1,4 @@
-// In which conversations somebody has agreed that the others see what they do in mini-apps.
+// The conversations in which the user has agreed that others see what they do in mini-apps.
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { appChatsKey } from '#src/core/names/storage-keys.ts';
 import { chatScopeKey, type ChatScope } from '#src/chat/timeline/room/chat-scope.ts';

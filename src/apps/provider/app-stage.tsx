@@ -24,10 +24,13 @@ interface AppStageProps {
   readonly onClose: () => void;
 }
 
-/** What an app shares goes on wherever somebody looks; the app itself is drawn while its conversation is on the screen. */
+/**
+ * The app's state is synchronised whichever page is open; the app itself is rendered while its conversation is on
+ * screen.
+ */
 export function AppStage({ active, onClose, places }: AppStageProps) {
   const [isOpen, setOpen] = useState(true);
-  // Whoever starts it again wants to see it.
+  // Starting the app again expands it.
   const [started, setStarted] = useState(active);
   if (started !== active) {
     setStarted(active);
@@ -75,7 +78,7 @@ function AppPanel({ active: { app, scope, sessionId }, isOpen, onClose, onToggle
         </IconButton>
       </header>
       {isOpen && (
-        // The text box below stays on the screen, also beside the keyboard of a phone.
+        // Keeps the text box below on screen, even when a phone's keyboard is open.
         <div className="max-h-[min(80vh,var(--app-room))] overflow-y-auto [--app-room:calc(100dvh-12rem)]">
           {app.type === 'youtube' ? (
             <WatchAlongPlayer sync={sync} />

@@ -10,7 +10,7 @@ vi.mock('./app-stage.tsx', () => ({ AppStage: () => null }));
 
 const CONVERSATIONS = ['Ana', 'Bo'];
 
-/** What messages have, in two conversations at once. */
+/** The buttons for apps in two conversations. */
 function Cards() {
   const { activeApp, launchApp } = useContext(AppsContext)!;
   const launch = (conversation: string, url: string) =>

@@ -11,13 +11,16 @@ const OngoingApp = lazyPart('elsewhere', async () => (await import('./ongoing-ap
 
 export interface HeldApps {
   readonly activeApp?: ActiveMiniApp | undefined;
-  /** Waits for the person to agree; the one that runs goes on meanwhile. */
+  /** Waits for the user's consent. The running app continues meanwhile. */
   readonly asked?: ActiveMiniApp | undefined;
 }
 
 const NONE: HeldApps = {};
 
-/** Holds the one mini-app of this device, which goes on while people look elsewhere. Nothing of it loads before. */
+/**
+ * Holds the one mini-app that can run on this device, which continues when the user opens other pages. No code for apps
+ * is loaded before the first one starts.
+ */
 export function AppsProvider({ children }: { readonly children: ReactNode }) {
   const self = useCurrentUser().user?.pubkey;
   const pubkey = self ?? '';
@@ -32,7 +35,7 @@ export function AppsProvider({ children }: { readonly children: ReactNode }) {
     setPlaces((others) => [...others, place]);
     return () => setPlaces((others) => others.filter((each) => each !== place));
   };
-  // Another account has no part in it.
+  // The app belongs to the previous account.
   useEffect(() => () => setHeld(NONE), [pubkey]);
   return (
     <AppsContext value={{ activeApp, launchApp }}>

@@ -26,7 +26,7 @@ interface FirstStartDialogProps {
   readonly onAgree: () => void;
 }
 
-/** Asked once in each conversation. */
+/** Shown once per conversation. */
 export function FirstStartDialog({ app, onAgree, onCancel }: FirstStartDialogProps) {
   const { formatMessage } = useAppIntl();
   return (

@@ -7,19 +7,19 @@ import { FirstStartDialog } from './first-start-dialog.tsx';
 
 interface OngoingAppProps {
   readonly held: HeldApps;
-  /** Where its conversation is on the screen. */
+  /** The elements for the app on pages that show its conversation. */
   readonly places: readonly HTMLElement[];
   readonly onChange: (next: HeldApps) => void;
 }
 
-/** The app that runs, and the question before the first one of a conversation. */
+/** The running app, and the question before the first app of a conversation. */
 export function OngoingApp({ held: { activeApp, asked }, places, onChange }: OngoingAppProps) {
   const pubkey = useCurrentUser().user?.pubkey ?? '';
   return (
     <>
       {activeApp && (
         <AppStage
-          // Another session begins anew; the same one only hears of changes.
+          // Another session is mounted anew; the same one only gets new props.
           key={`${chatScopeKey(activeApp.scope)}|${activeApp.sessionId}`}
           active={activeApp}
           places={places}

@@ -4,9 +4,9 @@ import { type ChatScope, chatScopeKey } from '#src/chat/timeline/room/chat-scope
 import { participantsOf } from '#src/dm/conversation-key.ts';
 import type { DmConversationKey } from '#src/dm/types.ts';
 
-/** The one session that a conversation has for this type of app. Everybody in the conversation computes the same id. */
+/** The only session of a conversation for this type of app. All participants compute the same id. */
 export function sharedSessionId(scope: ChatScope, { type }: Pick<MiniApp, 'type'>, self: Pubkey | undefined): string {
-  // The key of a private conversation leaves out the account itself.
+  // The key of a private conversation doesn't contain the account itself, so it differs between the participants.
   const place =
     scope.kind === 'dm' && self
       ? ({ kind: 'dm', conversation: participantsOf(scope.conversation as DmConversationKey, self) } as const)

@@ -1,20 +1,20 @@
-/** What decides whether it is worth waiting for the others before an app starts. */
+/** Determines whether an app should wait for the other participants before it starts. */
 export interface RealtimeState {
-  /** There is no way to them. */
+  /** Whether other devices can't be reached at all. */
   readonly disabled: boolean;
   readonly joined: boolean;
   readonly failed: boolean;
-  /** It is known whether there are others. */
+  /** Whether it is known if there are other participants. */
   readonly peersLoaded: boolean;
   readonly peers: number;
-  /** One of them can be reached. */
+  /** Whether one of them is connected. */
   readonly neighbor: boolean;
 }
 
 const SETTLE_MS = 500;
 const TIMEOUT_MS = 12_000;
 
-/** Opens when data reach somebody, or when nobody is there. */
+/** Opens when data can reach another participant, or when there is none. */
 export class RealtimeReadyGate {
   #state: RealtimeState = {
     disabled: false,
@@ -51,7 +51,7 @@ export class RealtimeReadyGate {
     this.#release();
   }
 
-  /** Resolves when it opens, or when that takes too long. */
+  /** Resolves when the gate opens, or after a time-out. */
   whenReady(): Promise<void> {
     if (this.isOpen) return Promise.resolve();
     return new Promise((resolve) => {

@@ -16,30 +16,33 @@ interface Joined {
   readonly topic: Uint8Array;
 }
 
-/** Tells the conversation where this device can be reached; without an address, that it has left. */
+/** Announces this device's address in the conversation. Without an address, announces that it has left. */
 export type AnnounceNode = (address?: string) => void;
 
-/** The way from this device to the others who run the same copy of an app, with no relay between them. */
+/** A direct connection to the others who run the same session of an app, without a relay in between. */
 export class RealtimeChannel {
   readonly gate = new RealtimeReadyGate();
   readonly #messages = new Listeners<[bytes: Uint8Array]>();
   readonly #maxAdding: number;
   #joined: Joined | undefined;
-  /** Nodes are shared: who joins a topic again must not be thrown out by whoever leaves late. */
+  /**
+   * Nodes are shared. The number identifies the latest `join`, so that an earlier one which ends late doesn't leave the
+   * topic.
+   */
   #starts = 0;
   #sent = 0;
   #adding = 0;
   #peers: readonly string[] = [];
   readonly #tried = new Set<string>();
 
-  /** `maxAdding`: how many of the others are called at a time. */
+  /** `maxAdding`: how many peers may be connecting at the same time. */
   constructor(maxAdding: number) {
     this.#maxAdding = maxAdding;
   }
 
   readonly onMessage = (listener: (bytes: Uint8Array) => void): Release => this.#messages.subscribe(listener);
 
-  /** Nobody gets what is sent before this device has joined. */
+  /** Data is dropped until this device has joined. */
   readonly send = (bytes: Uint8Array): void => {
     if (!this.#joined) return;
     const { node, topic } = this.#joined;
@@ -47,7 +50,7 @@ export class RealtimeChannel {
     node.send(topic, encodeRealtimeFrame(bytes, this.#sent, hexToBytes(node.publicKeyHex()))).catch(() => {}); // The next one may get through.
   };
 
-  /** Goes on trying until released. */
+  /** Retries until released. */
   join(topicId: string, announce: AnnounceNode): Release {
     const topic = base32Decode(topicId);
     if (topic?.length !== TOPIC_BYTES) return () => {};
@@ -65,7 +68,7 @@ export class RealtimeChannel {
     };
   }
 
-  /** Where the others are. Each address is tried once, and again only after it has failed. */
+  /** Connects to the current addresses of the others. Each is tried once, and again only after it has failed. */
   meet(peers: readonly string[]): void {
     this.#peers = peers;
     if (!this.#joined) return;
@@ -130,6 +133,6 @@ function leave({ node, topic }: Joined): void {
   try {
     node.leave(topic);
   } catch {
-    // It is gone already.
+    // The node has already left.
   }
 }

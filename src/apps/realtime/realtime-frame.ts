@@ -1,4 +1,4 @@
-// What one node sends to the others: the app's bytes, a number, and the key of the node.
+// The format of messages between nodes: the app's bytes, a sequence number, and the node's key.
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { base32Decode, base32Encode } from '#src/core/base32.ts';
 
@@ -8,7 +8,7 @@ const FOOT_BYTES = KEY_BYTES + 4;
 export interface RealtimeFrame {
   readonly payload: Uint8Array;
   readonly seq: number;
-  /** The key of the node, in hex. */
+  /** The node's key in hex. */
   readonly sender: string;
 }
 
@@ -26,10 +26,10 @@ export function decodeRealtimeFrame(bytes: Uint8Array): RealtimeFrame | undefine
   return { payload: bytes.slice(0, end), seq, sender: bytesToHex(bytes.subarray(-KEY_BYTES)) };
 }
 
-/** The address of a node as it travels in a conversation. */
+/** The address of a node as announced in a conversation. */
 export const encodeNodeAddress = (json: string): string => base32Encode(utf8ToBytes(json));
 
-/** Nothing for what is no JSON in UTF-8. */
+/** Undefined unless it is JSON in UTF-8. */
 export function decodeNodeAddress(address: string): string | undefined {
   try {
     const json = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(base32Decode(address));

@@ -1,11 +1,11 @@
-// Data that copies of an app send each other at once travel between devices, over a module that a build may have or lack.
-// This one lacks it: apps then go on by the updates of their state.
+// Apps can exchange real-time data directly between devices, through a module that isn't part of every build. This one
+// lacks it, so apps use state updates instead.
 
-/** Takes part in any number of topics. Keys are 64 hex digits, addresses JSON that only nodes understand. */
+/** Can join any number of topics. Keys are 64 hex digits, addresses are JSON that only nodes interpret. */
 export interface RealtimeNode {
   publicKeyHex(): string;
   nodeAddrJson(): string;
-  /** `onEvent` hears what happens among the nodes, such as "neighbor up" when another one is there. */
+  /** `onEvent` is notified about other nodes, such as "neighbor up" when one has connected. */
   join(
     topic: Uint8Array,
     bootstrap: readonly string[],
@@ -22,7 +22,7 @@ type OpenNode = () => Promise<RealtimeNode>;
 let openNode: OpenNode | undefined;
 let node: Promise<RealtimeNode | undefined> | undefined;
 
-/** A build that has the module calls this when it starts. */
+/** Builds with the module call this when they start. */
 export function provideRealtimeNode(open: OpenNode | undefined): void {
   openNode = open;
   node = undefined;
@@ -30,7 +30,7 @@ export function provideRealtimeNode(open: OpenNode | undefined): void {
 
 export const hasRealtimeNode = (): boolean => openNode !== undefined;
 
-/** The one of this page; nothing when it can't be had now. Whoever asks later has another try. */
+/** The node of this page; undefined if it can't be opened now. Later calls try again. */
 export function loadRealtimeNode(): Promise<RealtimeNode | undefined> {
   node ??= openOrTell();
   return node;

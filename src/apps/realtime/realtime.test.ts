@@ -49,7 +49,7 @@ test.each<[string, Partial<RealtimeState>[], number]>([
   expect(isReady).toBe(true);
 });
 
-/** Notes what it is asked to do. */
+/** Records the calls to it. */
 function scriptedNode(changes: Partial<RealtimeNode> = {}) {
   const added: string[] = [];
   const calls: string[] = [];

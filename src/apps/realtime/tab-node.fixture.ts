@@ -1,4 +1,4 @@
-// For tests: nodes that reach each other through the browser's own channel, once one of them knows the address of another.
+// For tests: nodes that reach each other through a `BroadcastChannel`, once one of them knows the address of another.
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import type { RealtimeNode } from './realtime-node.ts';
 

@@ -5,17 +5,17 @@ import type { MiniAppSync } from '../types.ts';
 import { RealtimeChannel } from './realtime-channel.ts';
 
 interface RealtimeOptions {
-  /** Nothing while there is no way to the others. */
+  /** Undefined while direct connections aren't possible. */
   readonly topic: string | undefined;
   readonly self: string | undefined;
-  /** What the conversation says of where people are; nothing before it has been read. */
+  /** The addresses announced in the conversation; undefined until they are loaded. */
   readonly adverts: readonly SentPeerAdvert[] | undefined;
-  /** How many of the others are called at a time. */
+  /** How many peers may be connecting at the same time. */
   readonly maxAdding: number;
   readonly announce: (advert: PeerAdvert) => void;
 }
 
-/** Data between devices, for the conversations whose relays don't pass them on. */
+/** Direct data between devices, for conversations whose relays don't forward it. */
 export function useRealtimeChannel({
   adverts,
   announce,

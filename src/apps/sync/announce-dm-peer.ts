@@ -10,7 +10,10 @@ import type { DmDelivery } from '#src/dm/send/types.ts';
 
 const TIMEOUT_MS = 8_000;
 
-/** Tells the others of a conversation where this device can be reached. It matters only now, so nothing is kept. */
+/**
+ * Sends this device's address to the other participants of a conversation. It is only valid for a short time, so
+ * nothing is stored.
+ */
 export async function announceDmPeer(
   delivery: DmDelivery,
   peers: readonly Pubkey[],

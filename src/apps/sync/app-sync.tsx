@@ -7,13 +7,13 @@ import { useGroupAppSync } from './use-group-app-sync.ts';
 
 interface SyncProps<Scope extends ChatScope = ChatScope> {
   readonly scope: Scope;
-  /** Those who open the same session share its state. */
+  /** Everyone who opens the same session shares its state. */
   readonly sessionId: string;
   readonly children: (sync: MiniAppSync) => ReactNode;
 }
 type ScopeOf<Kind extends ChatScope['kind']> = ChatScope & { readonly kind: Kind };
 
-/** What an app shares travels through its conversation, in each kind of them another way. */
+/** Synchronises an app through its conversation, in a different way for each kind. */
 export function AppSync({ scope, ...props }: SyncProps) {
   switch (scope.kind) {
     case 'tavrine':

@@ -10,8 +10,8 @@ import { sendChannelMessage } from '#src/community/sync/send/send-channel-messag
 import { requireShortEnough, WRITERS_ONLY } from '#src/community/sync/send/send-refusals.ts';
 
 /**
- * Says something for an app, through the outbox like all that is written in the channel. Fails at once, with the reason,
- * when it can't be sent: apps don't wait for an answer. It is dated no earlier than `minMs`.
+ * Sends an app's message through the outbox, like everything written in the channel. Throws immediately with the reason
+ * if it can't be sent, because apps don't wait for an answer. It isn't dated before `minMs`.
  */
 export function sendChannelAppRumor(sender: ChannelSender, content: string, extraTags: string[][], minMs = 0): void {
   const { channel, community, state, user } = sender;

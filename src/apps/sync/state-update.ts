@@ -1,9 +1,12 @@
-// The changes of an app's shared state, as messages carry them. Each kind of conversation wraps the same text and tags.
+// Changes of an app's shared state, as sent in messages. Each kind of conversation uses the same content and tags.
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { tagValue, type Tags } from '#src/core/nostr/tags.ts';
 import type { UpdateNotes, WebxdcStateUpdate } from '../types.ts';
 
-/** What has come unnoticed is found after a minute. An app that is opened again must not begin with what it had before. */
+/**
+ * Missed updates are found after a minute at the latest. Without a cache, because an app that is opened again must not
+ * start with outdated updates.
+ */
 export const APP_QUERY_OPTIONS = { ...NO_RETRY_QUERY_OPTIONS, refetchInterval: 60_000, gcTime: 0 } as const;
 
 interface Told {
@@ -16,10 +19,10 @@ export function readStateUpdate({ content, tags }: Told): WebxdcStateUpdate {
   return { payload: payloadOf(content), info, document, summary };
 }
 
-/** Nothing that can't be written as JSON has a text. */
+/** Values that can't be converted to JSON become null. */
 export const stateText = (payload: unknown): string => JSON.stringify(payload) ?? 'null';
 
-/** `alt` tells programs that know no apps what it is. */
+/** `alt` describes the event to clients that don't support apps. */
 export const stateTags = (sessionId: string, { document, info, summary }: UpdateNotes): string[][] => [
   ['i', sessionId],
   ['alt', 'Webxdc update'],
@@ -35,7 +38,7 @@ function payloadOf(content: string): unknown {
   }
 }
 
-/** Browsers can't hand such values to an app, and a single one would keep all others from it. */
+/** Browsers can't pass such values to an app, and a single one would block all others. */
 const isTooDeep = (value: unknown, left = 500): boolean =>
   left === 0 ||
   (typeof value === 'object' && value !== null && Object.values(value).some((each) => isTooDeep(each, left - 1)));

@@ -26,7 +26,7 @@ const SOON = { interval: 20, timeout: 20_000 };
 interface Player {
   readonly sync: MiniAppSync;
   readonly close: Release;
-  /** Writes in the channel, whatever another program would. */
+  /** Writes in the channel what any other client could. */
   readonly write?: (input: ChannelSendInput) => Promise<unknown>;
 }
 const open = new Set<Release>();
@@ -37,12 +37,12 @@ afterEach(() => {
   runs++;
 });
 
-/** On a device of this name; the same name is the same device again. */
+/** Opens the device with this name. The same name is the same device again. */
 type Play = (device: string, person: Person, peer: Person) => Promise<Player>;
 
 async function startDevice(name: string, openDevice: () => Promise<Player>): Promise<Player> {
   startAs(`${runs}:${name}`);
-  // His clock is behind. What he answers comes after what he has seen all the same.
+  // Bo's clock is behind. His answers must still be ordered after what he has seen.
   if (name === 'bo') (await import('#src/core/clock.ts')).setClockOffset(-2_000);
   const { provideRealtimeNode } = await import('../realtime/realtime-node.ts');
   const node = openTabNode('nodes');
@@ -145,7 +145,7 @@ test.each([
   his.sync.sendState(moves[1], {});
   await vi.waitFor(() => expect(payloadsOf(hers)).toEqual(moves), SOON);
 
-  // Nobody takes it now, and it is hers all the same.
+  // Relays reject it now, but Ana's own device keeps it.
   relay.script({ refuseEvents: 'error: not now' });
   hers.sync.sendState('resigns', {});
   await vi.waitFor(() => expect(payloadsOf(hers)).toEqual([...moves, 'resigns']), SOON);
@@ -242,7 +242,7 @@ test('in a relay group the relay passes on the state, and to others also data th
   relay.add(await ana.signer.signEvent(junk));
   hers.sync.sendRealtime(Uint8Array.of(7, 8));
   await vi.waitFor(() => expect(heard).toEqual(['bo 7,8']), SOON);
-  // Each is signed, so that is where it ends for this second.
+  // Each message is signed, so the number per second is limited.
   for (let at = 0; at < 30; at++) hers.sync.sendRealtime(Uint8Array.of(at));
   await sleep(500);
   expect(heard.length).toBeLessThan(12);
@@ -250,7 +250,7 @@ test('in a relay group the relay passes on the state, and to others also data th
   relay.script({ down: true });
   relay.cut();
   const tablet = await play('tablet', ana);
-  // Longer than it waits for an answer.
+  // Longer than the time-out for an answer.
   await sleep(8_500);
   relay.script();
   globalThis.dispatchEvent(new Event('online'));

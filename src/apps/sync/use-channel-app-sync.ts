@@ -35,7 +35,10 @@ const channelAppStateKey = (channelId: string, sessionId: string) =>
 const MAX_ADDING = 16;
 const NO_ROWS: readonly ChannelRumor[] = [];
 
-/** In a community's channel. The app goes on with the channel's new keys, also while its page is closed. */
+/**
+ * Synchronises an app in a community's channel. The app continues when the channel gets new keys, even while its page
+ * is closed.
+ */
 export function useChannelAppSync(
   { channel: { idHex }, community: { idHex: communityId } }: ChatScope & { readonly kind: 'tavrine' },
   sessionId: string,
@@ -52,7 +55,7 @@ export function useChannelAppSync(
     ...APP_QUERY_OPTIONS,
     queryKey,
     queryFn:
-      // An app is told of each update for good, so it waits until it is known who may say something.
+      // An update can't be taken back from an app, so this waits until it is known who may write.
       community && channel && state && isSettled
         ? async ({ signal }) => {
             const { given, standingOf } = await storedOldKeyRules(community);
@@ -73,7 +76,7 @@ export function useChannelAppSync(
         : skipToken,
     structuralSharing: shareRowsByRumorId,
   });
-  // Whoever opens an old app has to see what was done in it.
+  // An old app must show what was done in it, so the history is loaded.
   useAwaitedHistories(channel ? [channel.idHex] : []);
   useWireScopes((scopes) => {
     // The guestbook tells whose updates count.
@@ -82,7 +85,7 @@ export function useChannelAppSync(
     void queryClient.invalidateQueries({ queryKey });
   });
 
-  /** No update from here is dated earlier, though the last one may not be listed yet. */
+  /** The next update from here must be dated after this, because the last one may not be listed yet. */
   const minMs = useRef(0);
 
   const topic = sender && hasRealtimeNode() && isRealtimeTopicId(sessionId) ? sessionId : undefined;
@@ -95,20 +98,21 @@ export function useChannelAppSync(
       try {
         if (sender) sendChannelAppRumor(sender, encodePeerAdvert(advert), []);
       } catch {
-        // Who may not write here can only listen.
+        // Users who may not write here can only receive.
       }
     },
   });
   return {
     ...realtime,
-    // Under new keys an update may be sent once more. It has another id then, but its own time and text. The time alone
-    // does not tell updates apart: other programs send several in one millisecond.
+    // After a change of keys, an update may be sent again. It then has a new id, but the same date and content. The
+    // date alone isn't unique, because other clients send several updates in one millisecond.
     stateUpdates: useStateUpdates(
       rows.map(({ author, content, ms, tags }) => ({ content, id: `${author} ${ms} ${content}`, tags })),
     ),
     sendState(payload, notes) {
       if (!sender) return;
-      // An answer to a move comes after it, also from a clock that is behind. Nobody follows a clock that is far ahead.
+      // The answer to a move must be dated after it, even if this device's clock is behind. Dates that are far ahead
+      // are ignored.
       const latestMs = Math.max(minMs.current, rows.at(-1)?.ms ?? 0);
       minMs.current = latestMs < nowMs() + MAX_AHEAD_SECS * 1_000 ? latestMs + 1 : 0;
       sendChannelAppRumor(sender, stateText(payload), stateTags(sessionId, notes), minMs.current);

@@ -10,10 +10,10 @@ import { APP_QUERY_OPTIONS } from './state-update.ts';
 
 const channelPeersKey = (channelId = '') => ['tavrine', 'webxdc-peers', channelId] as const;
 
-/** They stand among all that apps have said in the channel, which is much to read. */
+/** Limited, because finding the addresses means reading everything that apps have written in the channel. */
 const REREAD_EVERY_MS = 5_000;
 
-/** Where members can be reached who run an app in the channel; nothing before it has been read. */
+/** The addresses of members who run an app in the channel; undefined until they are loaded. */
 export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'community'> | undefined) {
   const { channel, community } = place ?? {};
   const id = channel?.idHex ?? '';
@@ -26,7 +26,7 @@ export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'communit
         ? async ({ signal }): Promise<readonly SentPeerAdvert[]> =>
             (await queryChannelAppRumors(community.idHex, channel.idHex, { signal })).flatMap(
               ({ author, content, epoch, ms }) => {
-                // Whoever was locked out can still advertise under the old keys.
+                // Removed members can still announce an address under the old keys.
                 const advert = epoch === channel.current.epoch ? parsePeerAdvert(content) : undefined;
                 return advert ? { author, advert, ms } : [];
               },

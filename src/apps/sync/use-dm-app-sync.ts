@@ -35,7 +35,7 @@ const dmAppStateKey = (pubkey = '', conversation: string, sessionId: string) =>
 const MAX_ADDING = 4;
 const NO_ROWS: readonly Dm17RumorRow[] = [];
 
-/** In a private conversation. */
+/** Synchronises an app in a private conversation. */
 export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, sessionId: string): MiniAppSync {
   const conversation = scope.conversation as DmConversationKey;
   const peers = splitPeerKey(conversation);
@@ -71,7 +71,7 @@ export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, session
     sendState(payload, notes) {
       if (!self) return;
       const content = stateText(payload);
-      // As long as it can get on its way.
+      // Checks the length with all tags that the update can get.
       const tags = [...dm17ExternalContentTags(peers, sessionId, { ...notes, expiresAt: nowSeconds() }), ['ms', '999']];
       requireShortEnough(buildDmRumor({ kind: APP_UPDATE_KIND, content, tags, pubkey: self }));
       sendWebxdc(sessionId, content, { ...notes, lastUpdateSecs: updates.at(-1)?.createdAt }).catch((error) =>
@@ -81,7 +81,7 @@ export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, session
   };
 }
 
-/** What has not reached everybody counts here already, in its place. */
+/** Adds updates that haven't reached everyone, in their positions. */
 function withUnsent(
   rows: readonly Dm17RumorRow[],
   unsent: readonly UnsentLetter[],
@@ -96,6 +96,6 @@ function withUnsent(
   return [...rows, ...waiting].toSorted(byDate);
 }
 
-/** Those that somebody sends within one second say their order. */
+/** Updates sent by one user within the same second have a tag with their order. */
 const byDate = (a: Dm17RumorRow, b: Dm17RumorRow): number =>
   a.createdAt - b.createdAt || (placeInSecond(a) ?? 0) - (placeInSecond(b) ?? 0) || (a.rumorId < b.rumorId ? -1 : 1);

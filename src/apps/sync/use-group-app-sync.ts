@@ -23,20 +23,20 @@ import { APP_QUERY_OPTIONS, stateTags, stateText } from './state-update.ts';
 import { useStateUpdates } from './use-state-updates.ts';
 
 const GROUP_APP_STATE_KIND = 9450;
-/** Relays pass it on and keep nothing. */
+/** Relays forward it without storing it. */
 const GROUP_APP_REALTIME_KIND = 24_450;
 const MAX_UPDATES = 500;
-/** What somebody dates years ahead must not stand before all others for good. */
+/** Updates that are dated further ahead would always stay the newest. */
 const MAX_AHEAD_SECS = 3_600;
 const TIMEOUT_MS = 8_000;
-/** Each message in real time is signed. */
+/** Limited, because each real-time message is signed. */
 const MAX_SIGNED_A_SECOND = 10;
 const NO_EVENTS: readonly NostrEvent[] = [];
 
 const groupAppStateKey = (relay: string, groupId: string, sessionId: string) =>
   ['nip29', 'app-state', relay, groupId, sessionId] as const;
 
-/** In a relay group, whose relay passes on everything, also data that matter only now. */
+/** Synchronises an app in a relay group. The relay also forwards real-time data. */
 export function useGroupAppSync(
   { groupId, relayUrl }: ChatScope & { readonly kind: 'nip29' },
   sessionId: string,
@@ -47,7 +47,7 @@ export function useGroupAppSync(
   const { mutate: publish } = useNostrPublish();
   const [arrivals] = useState(() => new Listeners<[bytes: Uint8Array]>());
   const queryKey = groupAppStateKey(relayUrl, groupId, sessionId);
-  // A read that fails leaves the last list as it is.
+  // If reading fails, the last list is kept.
   const { data: events = NO_EVENTS } = useQuery({
     ...APP_QUERY_OPTIONS,
     queryKey,
@@ -88,15 +88,15 @@ export function useGroupAppSync(
         try {
           take(message[2]);
         } catch {
-          // Somebody has sent what is no Base64.
+          // The content isn't valid Base64.
         }
       }
     };
-    follow().catch(() => {}); // The list is read again every minute.
+    follow().catch(() => {}); // The list is refreshed every minute.
     return () => end.abort();
   }, [nostr, relayUrl, groupId, sessionId]);
 
-  /** The last update from here, which may not be listed yet: when it is dated, and its place among those of this second. */
+  /** The last update from here, which may not be listed yet: its date, and its position within that second. */
   const sent = useRef({ secs: 0, place: 0 });
 
   const signedMs = useRef<readonly number[]>([]);
@@ -116,12 +116,12 @@ export function useGroupAppSync(
   return {
     stateUpdates: useStateUpdates(events),
     onRealtime: (listener) => arrivals.subscribe(listener),
-    // What comes late is of no use, so it doesn't wait in the outbox.
+    // Late data is useless, so it isn't sent through the outbox.
     sendRealtime: (bytes) =>
       void sendNow(bytes).catch((error) => syncLog('apps', `data were not sent: ${reasonOf(error)}`)),
     sendState(payload, notes) {
       if (!user) return;
-      // An answer to a move comes after it, also within one second.
+      // The answer to a move must be dated after it, even within the same second.
       const secs = dateAfter(Math.max(sent.current.secs, events.at(-1)?.created_at ?? 0));
       const place = secs === sent.current.secs ? Math.min(999, sent.current.place + 1) : 0;
       sent.current = { secs, place };
@@ -139,6 +139,6 @@ export function useGroupAppSync(
   };
 }
 
-/** Those that somebody sends within one second say their order. */
+/** Updates sent by one user within the same second have a tag with their order. */
 const byDate = (a: NostrEvent, b: NostrEvent): number =>
   a.created_at - b.created_at || (placeInSecond(a) ?? 0) - (placeInSecond(b) ?? 0) || compareByTime(a, b);

@@ -16,7 +16,7 @@ interface UpdateRow {
 /** More than any conversation lists. */
 const MAX_KNOWN = 4_000;
 
-/** Each update stays the same object however often it is read, so that an app is told of it once. */
+/** Each update keeps its identity when it is read again, so that an app receives it only once. */
 export function useStateUpdates(rows: readonly UpdateRow[]): readonly ListedUpdate[] {
   const [known] = useState(() => new BoundedMap<string, ListedUpdate>(MAX_KNOWN));
   return useMemo(
@@ -27,5 +27,5 @@ export function useStateUpdates(rows: readonly UpdateRow[]): readonly ListedUpda
   );
 }
 
-/** The device keeps thousands of them. */
+/** Shortened, because the device stores thousands of them. */
 const shortIdOf = (id: string): string => bytesToHex(sha256(utf8ToBytes(id)).subarray(0, 12));

@@ -12,9 +12,9 @@ const MESSAGES = messageDescriptorMap({
 });
 
 interface AddVideoProps {
-  /** Why the last change was not made. */
+  /** Why the last change failed. */
   readonly fault: string | undefined;
-  /** False when it was not added. */
+  /** Returns false when the video wasn't added. */
   readonly onAdd: (link: string) => boolean;
   readonly onEdit: () => void;
 }

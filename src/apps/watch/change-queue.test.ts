@@ -11,7 +11,7 @@ import {
 } from './change-queue.ts';
 import { NOTHING_WATCHED } from './watch-state.ts';
 
-/** The queue with the current video in brackets, and where that is. */
+/** The queue with the current video in brackets, and the position in it. */
 function outcome(change: WatchChange, ids: string, current: number): string {
   const queue = Array.from(ids, (id) => ({ id }));
   const next = change({ ...NOTHING_WATCHED, queue, current, playing: true, time: 30, rate: 2 });

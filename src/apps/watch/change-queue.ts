@@ -1,7 +1,7 @@
-// What people do with the queue. Each change begins with the state of this moment: its `time` is where the video is now.
+// The users' actions on the queue. Each one gets the current state, in which `time` is the video's present position.
 import type { WatchItem, WatchState } from './watch-state.ts';
 
-/** Nothing when there is nothing to change. */
+/** Returns undefined when nothing changes. */
 export type WatchChange = (state: WatchState) => WatchState | undefined;
 
 export const addItem =
@@ -43,11 +43,14 @@ export const removeItem =
     if (index > state.current) return { ...state, queue };
     if (index < state.current) return { ...state, queue, current: state.current - 1 };
     const current = Math.min(index, queue.length - 1);
-    // The next one begins at its beginning.
+    // The next video starts from the beginning.
     return { ...state, queue, current, playing: state.playing && current >= 0, time: 0 };
   };
 
-/** Every device says so at the end of a video, `time` seconds long: the later ones find that all have gone on. */
+/**
+ * Every device reports the end of a video, which is `time` seconds long. Only the first report has an effect, because
+ * the queue has then moved on.
+ */
 export const endItem =
   (id: string, time: number): WatchChange =>
   (state) => {
@@ -55,7 +58,7 @@ export const endItem =
     return skipBy(1)(state) ?? { ...state, playing: false, time };
   };
 
-/** What somebody has done with the player of this video. */
+/** Applies what a user has done with the player of this video. */
 export const steerItem =
   (id: string, done: Partial<Pick<WatchState, 'playing' | 'rate' | 'time'>>): WatchChange =>
   (state) =>

@@ -14,17 +14,17 @@ const FULL = messageDescriptor({
 
 export interface WatchedTogether {
   readonly state: WatchState;
-  /** Fails with a text for the person when the conversation does not take it. */
+  /** Throws with a message for the user when the change can't be sent. */
   readonly change: (change: WatchChange) => void;
 }
 
-/** What all see, with what this device has added a moment ago. */
+/** The shared state, including this device's latest change. */
 export function useWatchState({ sendState, stateUpdates }: MiniAppSync): WatchedTogether {
   const [own, setOwn] = useState<readonly WebxdcStateUpdate[]>([]);
-  // The next change may come before the page is drawn again.
+  // The next change may come before the page renders again.
   const newestOwn = useRef(own);
   return {
-    // It counts by the same rules as all others. Once it is listed, it stands there before this one.
+    // This device's change follows the same rules as all others. Once it is listed, the listed one precedes this one.
     state: newestWatchState([...stateUpdates, ...own]),
     change(change) {
       const before = newestWatchState([...stateUpdates, ...newestOwn.current]);

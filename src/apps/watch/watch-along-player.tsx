@@ -31,7 +31,7 @@ const MESSAGES = messageDescriptorMap({
   upNext: { id: 'watchalong.upNext', defaultMessage: 'Up next · {count}' },
 });
 
-/** Each row asks for its title, so a long queue is not drawn at once. */
+/** Each row loads its title, so the rest of a long queue is rendered later. */
 const DRAWN_AT_ONCE = 10;
 const ROW_PX = 48;
 
@@ -39,7 +39,7 @@ interface WatchAlongPlayerProps {
   readonly sync: MiniAppSync;
 }
 
-/** A video that all in a conversation see at the same place. */
+/** A video that all participants of a conversation watch in sync. */
 export function WatchAlongPlayer({ sync }: WatchAlongPlayerProps) {
   const { formatMessage } = useAppIntl();
   const addedBy = useCurrentUser().user?.pubkey;

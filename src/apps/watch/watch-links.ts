@@ -1,4 +1,4 @@
-// Which links can be watched together.
+// Determines which links can be watched together.
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -15,7 +15,7 @@ export const LINK_FAULTS = messageDescriptorMap({
   liveStream: { id: 'watchalong.liveStream', defaultMessage: "Live streams (.m3u8) aren't supported" },
 });
 
-/** At least one of them. */
+/** At least one of them is defined. */
 export interface YouTubeIds {
   readonly videoId?: string | undefined;
   readonly playlistId?: string | undefined;
@@ -30,7 +30,7 @@ const VIDEO_ID = /^[\w-]{11}$/;
 const PLAYLIST_ID = /^[\w-]{10,100}$/;
 const NAMED_PLAYLIST = /^(?:PL|UU|LL|FL|RD|OL)[\w-]{10,98}$/;
 const VIDEO_FILE = /\.(?:mp4|m4v|webm|mov|ogv|mkv)$/i;
-/** Media servers name files by their content. */
+/** Media servers name files by their hash. */
 const HASH_NAME = /^[\da-f]{64}(?:\.[a-z\d]+)?$/i;
 
 export function classifyWatchLink(pasted: string): WatchLink {
@@ -47,7 +47,7 @@ export function classifyWatchLink(pasted: string): WatchLink {
   return { kind: 'video', url: url.href };
 }
 
-/** What this build plays of it; others may know more. */
+/** What this build can play of an item; other builds may support more. */
 export function playableOf({
   playlistId,
   url,
@@ -64,27 +64,27 @@ function parseYouTubeIds(address: string): YouTubeIds | undefined {
   if (NAMED_PLAYLIST.test(address)) return { playlistId: address };
   const url = parseUrl(address);
   if (!url) return undefined;
-  // Songs have a site of their own, with the same addresses.
+  // The service's music site has the same addresses.
   url.hostname = url.hostname.replace(/^music\./, '');
   const host = url.hostname.replace(/^(?:www|m)\./, '');
   if (host !== SERVICES.youtube.site && host !== SERVICES.youtube.short) return undefined;
   return youTubeIdsFrom(youTubeVideoIdOf(url), url.searchParams.get('list'));
 }
 
-/** They go into addresses, so only the letters of one will do. */
+/** The ids become part of addresses, so only valid characters are accepted. */
 function youTubeIdsFrom(video?: string, playlist?: string | null): YouTubeIds | undefined {
   const videoId = video && VIDEO_ID.test(video) ? video : undefined;
   const playlistId = playlist && PLAYLIST_ID.test(playlist) ? playlist : undefined;
   return videoId || playlistId ? { ...(videoId && { videoId }), ...(playlistId && { playlistId }) } : undefined;
 }
 
-/** The name of the file, or whose it is when it has none; nothing when the address tells neither. */
+/** The name of the file, or the host if there is no readable name. Undefined if the address is invalid. */
 export function watchItemTitle(address: string): string | undefined {
   const url = parseUrl(address);
   try {
     const name = decodeURIComponent(url?.pathname.split('/').at(-1) ?? '');
     return name === '' || HASH_NAME.test(name) ? url?.hostname : name;
   } catch {
-    return undefined; // Not every address is text.
+    return undefined; // Not every path can be decoded.
   }
 }

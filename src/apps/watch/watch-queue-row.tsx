@@ -63,7 +63,7 @@ export function WatchQueueRow({ item, isCurrent, ...props }: WatchQueueRowProps)
           )}
         </span>
         <div className="min-w-0">
-          {/* All of this area is the button. */}
+          {/* The whole area acts as the button. */}
           <button
             type="button"
             aria-label={formatMessage(MESSAGES.play, { title: name })}

@@ -33,7 +33,7 @@ test('what a newer build says of a video is kept, and what is no text is not', (
 });
 
 test('a queue counts only while it can be changed and sent again', () => {
-  // Two bytes for each comma and digit here, and 22 when somebody sends it on.
+  // Each number takes 5 bytes here, but 22 when it is serialised again, because JSON writes out all digits of 1e20.
   const grown = JSON.parse(`[{"id":"a","x":[${Array.from({ length: 2_000 }, () => '1e20').join()}]}]`) as object;
   expect(newestWatchState([state(1), state(2, { queue: grown })]).rev).toBe(1);
 });

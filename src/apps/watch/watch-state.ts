@@ -1,10 +1,11 @@
-// What all who watch together share: the queue, and where its current video is. Each change sends all of it.
+// The state shared by everyone who watches together: the queue, and the position in its current video. Each change
+// sends the whole state.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { dropped, flag, list, number, object, openObject, optional, text, valueOf, where } from '#src/core/shapes.ts';
 import type { ShapeValue } from '#src/core/shapes.ts';
 import type { WebxdcStateUpdate } from '../types.ts';
 
-/** What newer builds add to it stays. */
+/** Fields that newer builds add are kept. */
 const ITEM = openObject({
   id: text,
   videoId: dropped(text),
@@ -14,12 +15,12 @@ const ITEM = openObject({
 });
 const STATE = object({
   queue: where(list(ITEM), (queue) => new Set(queue.map(({ id }) => id)).size === queue.length),
-  /** Its place in the queue; -1 for none. */
+  /** The index of the current video; -1 for none. */
   current: where(number, Number.isInteger),
   playing: flag,
-  /** In seconds, at the moment `at`. */
+  /** In seconds, at the time `at`. */
   time: number,
-  /** Each change has a higher one. */
+  /** Increases with each change. */
   rev: where(number, (rev) => Number.isSafeInteger(rev) && rev >= 0),
   /** In milliseconds, by the clock of the device that made the change. */
   at: number,
@@ -33,27 +34,30 @@ export interface WatchState extends Readonly<Omit<ShapeValue<typeof STATE>, 'que
 
 export const NOTHING_WATCHED: WatchState = { queue: [], current: -1, playing: false, time: 0, rev: 0, at: 0 };
 
-/** More than people change something in years. A message that goes further would leave no room for a next one. */
+/**
+ * More changes than users make in years. A message with a much higher revision is ignored, because it would leave no
+ * room for further ones.
+ */
 const MAX_LEAP = 1_000_000;
-/** Players take no more. */
+/** The maximum that players accept. */
 const MAX_SECONDS = 2 ** 31 - 1;
 
 /**
- * Of a queue on its way, in bytes. Each change sends all of it, so one that fits only just could not be changed any more. It
- * leaves room for everything else in a message, in all kinds of conversations.
+ * The maximal size of a queue in transit. Each change sends the whole queue, so one that only just fits could no longer
+ * be changed. Leaves room for everything else in a message, in all kinds of conversations.
  */
 const MAX_QUEUE_BYTES = 32_768;
 
 const known = new WeakMap<WebxdcStateUpdate, WatchState | undefined>();
 
 /**
- * Where the changes have led, the same for all who have them: to the highest revision, and of two with the same one to that
- * which is listed first.
+ * The current state, which is the same for everyone with the same updates: the one with the highest revision, or the
+ * first one in the list if several have it.
  */
 export function newestWatchState(updates: readonly WebxdcStateUpdate[]): WatchState {
   const states = updates.flatMap((update) => readWatchState(update) ?? []);
   let newest = 0;
-  // A list that has lost its oldest changes begins anywhere.
+  // The list may have lost its oldest changes, so the first revision can be any number.
   for (const rev of states.map((state) => state.rev).toSorted((a, b) => a - b)) {
     if (newest > 0 && rev - newest > MAX_LEAP) break;
     newest = rev;
@@ -69,11 +73,11 @@ function readWatchState(update: WebxdcStateUpdate): WatchState | undefined {
   return known.get(update);
 }
 
-/** Whether all can read this queue, and change it again. Numbers can be longer when they are written than when they were read. */
+/** Whether everyone can read this queue, and change it again. Numbers can get longer when they are serialised again. */
 export const hasRoom = ({ queue }: WatchState): boolean =>
   utf8ToBytes(JSON.stringify(JSON.stringify(queue))).length <= MAX_QUEUE_BYTES;
 
-/** After the last one there is, all begin anew. */
+/** After the highest possible revision, counting starts again. */
 export const nextRevision = (rev: number): number => (Number.isSafeInteger(rev + 1) ? rev + 1 : 1);
 
 export const clampPlaybackRate = (rate = 1): number => (rate >= 0.25 && rate <= 4 ? rate : 1);

@@ -1,19 +1,18 @@
-// What conversations know of calls between two people. `calls/direct` fills it.
+// What conversations know about calls between two people. `calls/direct` provides it.
 import { createContext, useContext, type ComponentType } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 export interface DmCallContextValue {
-  /** Whether this login can make encrypted calls. */
   readonly canCall: boolean;
-  /** Who is calling right now. */
+  /** Whose call is ringing now. */
   readonly caller: Pubkey | undefined;
-  /** With whom the account has a call on this device, also while it still rings there. */
+  /** The peer of the account's call on this device, even while it is still ringing at the peer. */
   readonly talkingWith: Pubkey | undefined;
-  /** Resolves when it is settled whether the call can be heard there. */
+  /** Resolves once it is known whether the call could reach the peer. */
   readonly startCall: (peer: Pubkey) => Promise<void>;
   readonly acceptCall: () => void;
   readonly declineCall: () => void;
-  /** Who of a conversation is in its call, or calls. */
+  /** Renders who is in the conversation's call, or is calling. */
   readonly People: ComponentType<{ readonly peer: Pubkey }> | undefined;
 }
 

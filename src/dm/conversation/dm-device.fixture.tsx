@@ -1,4 +1,4 @@
-// For tests: a device on which somebody has a private conversation open, with everything that runs for the account.
+// For tests: a device with an open private conversation and all services of the account.
 import { useState } from 'react';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
@@ -23,7 +23,7 @@ import { useDm17Conversations } from './use-dm17-conversations.ts';
 interface DeviceSetup {
   readonly person: Pick<Person, 'pubkey' | 'secretKey'>;
   readonly relays: readonly RelayUrl[];
-  /** The key lies in a browser extension. */
+  /** The key is held by a browser extension. */
   readonly isKeyOutside?: boolean;
 }
 
@@ -37,7 +37,7 @@ interface DmScreen extends Dm17Conversation {
 }
 
 export interface DmDevice extends Device<DmScreen> {
-  /** The messages of every draw. */
+  /** The messages of every render. */
   readonly drawn: readonly (readonly string[])[];
 }
 
@@ -51,14 +51,14 @@ export function openDmDevice(setup: DeviceSetup & { readonly conversation: DmCon
   return Object.assign(device, { drawn });
 }
 
-/** Whose page of private messages opens when `look` is called. */
+/** A device that opens the list of private messages when `look` is called. */
 export const openListDevice = (setup: DeviceSetup) =>
   openDevice(setup, () => {
     const [interactive, setInteractive] = useState(false);
     return { ...useDm17Conversations({ interactive }), look: () => setInteractive(true) };
   });
 
-/** `useScreen` is what the open page reads. */
+/** `useScreen` is the hook that the open page calls. */
 export function openDevice<Screen>(
   { isKeyOutside = false, person, relays }: DeviceSetup,
   useScreen: () => Screen,

@@ -12,11 +12,11 @@ interface FoldedConversation {
   readonly messages: readonly Dm17RumorRow[];
   readonly reactionsByTarget: ReadonlyMap<string, readonly Dm17RumorRow[]>;
   readonly timerChanges: readonly Dm17RumorRow[];
-  /** When the next row disappears, in unix seconds. */
+  /** When the next row expires, in unix seconds. */
   readonly nextExpiry?: number;
 }
 
-/** A conversation as its participants see it. A changed message keeps its place, its reactions and its answers. */
+/** A conversation as its participants see it. An edited message keeps its position, its reactions and its replies. */
 export function foldConversation(rows: Iterable<Dm17RumorRow>, nowSecs: number): FoldedConversation {
   const byId = new Map<string, Dm17RumorRow>(Array.from(rows, (row) => [row.rumorId, row]));
   const changed = changedMessages([...byId.values()]);
@@ -44,7 +44,7 @@ export function foldConversation(rows: Iterable<Dm17RumorRow>, nowSecs: number):
   };
 }
 
-/** An answer names the message as it was when it was answered. */
+/** A reply refers to the version of the message that it answered, so it is pointed at the current one. */
 function withCurrentTargets(row: Dm17RumorRow, changed: ReadonlyMap<string, Dm17RumorRow>): Dm17RumorRow {
   const isChanged = ([name, id = '']: readonly string[]) => name === 'e' && changed.has(id);
   if (changed.size === 0 || !row.tags.some(isChanged)) return row;

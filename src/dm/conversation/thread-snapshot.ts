@@ -1,4 +1,4 @@
-// What a conversation showed last, so that it is there the moment it is opened.
+// The last rendered rows of a conversation, so that it shows something as soon as it is opened.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -13,7 +13,7 @@ export function threadSnapshot(self: Pubkey | undefined, key: DmConversationKey 
   return rows && { rows: rows.filter(({ rumorId }) => !isRemovedMessage(rumorId)), since: Infinity };
 }
 
-/** Messages that are to disappear leave no copy. */
+/** Disappearing messages are never saved in a snapshot. */
 export function useThreadSnapshot(
   self: Pubkey | undefined,
   key: DmConversationKey | undefined,

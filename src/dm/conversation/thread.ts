@@ -1,5 +1,5 @@
-// What has been read of a conversation: all of it from one second on. It grows downwards, first from the device, then from
-// the relays.
+// The part of a conversation that has been read: everything since a given second. It grows backwards, first from the
+// device, then from the relays.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { dm17HistoryWalk } from '../inbox/walk-history.ts';
@@ -12,7 +12,9 @@ import type { Dm17Context, Dm17RumorRow } from '../types.ts';
 export interface DmThread {
   /** Oldest first. */
   readonly rows: readonly Dm17RumorRow[];
-  /** Unix seconds; 0 when the device has nothing older. Infinite for a few rows that stand in until the store is read. */
+  /**
+   * Unix seconds; 0 when the device has nothing older. Infinite for the rows of a snapshot, until the store is read.
+   */
   readonly since: number;
 }
 
@@ -21,15 +23,15 @@ export const isWholeThread = ({ since }: DmThread): boolean => Number.isFinite(s
 export interface OlderRows {
   readonly thread: DmThread;
   readonly added: number;
-  /** There may be more, here or on a relay. */
+  /** Whether there may be more, on the device or on a relay. */
   readonly hasMore: boolean;
 }
 
 const PAGE_ROWS = 300;
-/** A step reads up to some thousand wraps, of all conversations. */
+/** One step reads up to a few thousand wraps, of all conversations. */
 const MAX_STEPS = 10;
 
-/** The newest rows, or, where more was read before, all down to the same second. */
+/** Reads the newest rows, or, when more was read before, everything since the same second. */
 export async function readThread(
   self: Pubkey,
   peers: readonly Pubkey[],
@@ -40,7 +42,9 @@ export async function readThread(
   return withArrivals(result, peers, written);
 }
 
-/** With those of the rows that belong to the conversation. Older ones wait until all between them has been read. */
+/**
+ * Adds those rows that belong to the conversation. Older ones are left out until everything in between has been read.
+ */
 export function withArrivals(thread: DmThread, peers: readonly Pubkey[], arrived: readonly Dm17RumorRow[]): DmThread {
   const from = isWholeThread(thread) ? thread.since : 0;
   const rows = arrived.filter(
@@ -60,12 +64,13 @@ async function readStoredThread(
     const rows = await queryDm17Conversation(self, peers, { since: known.since, signal });
     return { rows: rows.toSorted(byArrival), since: known.since };
   }
-  // What comes must not push out the beginning of a conversation that is shown from there.
+  // The limit grows with the known rows, so that new messages don't push out the beginning of a fully loaded
+  // conversation.
   const limit = PAGE_ROWS + (known?.rows.length ?? 0);
   return threadOf(await queryDm17Conversation(self, peers, { limit, signal }), limit);
 }
 
-/** The next rows down: those of the device first, then what the relays have. */
+/** Loads the next older rows, first from the device, then from the relays. */
 export async function readOlderRows(
   context: Dm17Context,
   peers: readonly Pubkey[],
@@ -90,19 +95,21 @@ export async function readOlderRows(
 async function withStoredPage(self: Pubkey, peers: readonly Pubkey[], { rows, since }: DmThread): Promise<DmThread> {
   const page = await queryDm17Conversation(self, peers, { until: since, limit: PAGE_ROWS });
   const older = threadOf(page, PAGE_ROWS);
-  // One second can hold more than a page.
+  // A single second can contain more rows than a page.
   const isStuck = older.since === since;
   const second = isStuck ? await queryDm17Conversation(self, peers, { since, until: since }) : [];
   return joinThreads({ rows, since }, { rows: [...page, ...second], since: isStuck ? since - 1 : older.since });
 }
 
-/** Both reach up to the present, or meet. */
+/** The threads must overlap, or both reach up to the present. */
 export function joinThreads(first: DmThread, second: DmThread): DmThread {
   const byId = new Map([...first.rows, ...second.rows].map((row) => [row.rumorId, row]));
   return { rows: [...byId.values()].toSorted(byArrival), since: Math.min(first.since, second.since) };
 }
 
-/** Newest rows first. The last second of a full page may hold more, so it is read again with the next. */
+/**
+ * `rows` are newest first. The oldest second of a full page may contain more rows, so the next page includes it again.
+ */
 const threadOf = (rows: readonly Dm17RumorRow[], limit: number): DmThread => ({
   rows: rows.toSorted(byArrival),
   since: rows[limit - 1]?.createdAt ?? 0,

@@ -60,7 +60,7 @@ test('two people talk, and a new device has all of it', async () => {
   );
   await expect(hers.screen.editMessage(find(hers, 'Hello').rumorId, 'x')).rejects.toThrow('Only your own');
 
-  // Nothing vanishes on its way from the outbox into the store.
+  // The message must not disappear while it moves from the outbox to the store.
   const since = his.drawn.findIndex((texts) => texts.includes('Hello'));
   expect(his.drawn.slice(since).filter((texts) => !texts.includes('Hello'))).toEqual([]);
 
@@ -100,7 +100,7 @@ test('whoever scrolls up gets what lies on the relays, and what disappears does 
   const old = Array.from({ length: 40 }, (_, at) => ({ content: `${at}`, createdAt: now - 900_000 + at }));
   relay.add(...(await Promise.all(old.map((fields) => ana.letter(bo, ana.rumor([bo], fields), fields.createdAt)))));
   const his = await startDevice('sailor', bo, ana);
-  // A relay that could not be asked for a while is asked when it is back.
+  // A relay that was unreachable is queried once it is back.
   const { noteRelayClosed, noteRelayOpened } = await import('#src/core/relay/relay-cooldown.ts');
   for (let times = 0; times < 4; times++) noteRelayClosed(relay.url);
   await his.screen.loadOlder();

@@ -42,10 +42,10 @@ import { useInboxScan } from './use-dm17-conversations.ts';
 import { threadSnapshot, useThreadSnapshot } from './thread-snapshot.ts';
 import { dmThreadKey, useOlderRows } from './use-older-rows.ts';
 
-/** A message that an address names. */
+/** A message that the page's address refers to. */
 const dmFocusKey = (pubkey = '', conversation = '', messageId = '') =>
   ['dm17', 'thread-focus', pubkey, conversation, messageId] as const;
-/** How long new messages stay. */
+/** The lifetime of new messages. */
 const dmTimerKey = (pubkey = '', conversation = '') => ['dm17', 'timer', pubkey, conversation] as const;
 
 const MESSAGES = messageDescriptorMap({
@@ -62,7 +62,7 @@ const MESSAGES = messageDescriptorMap({
 const STALE_MS = 10_000;
 const NO_ROWS: readonly Dm17RumorRow[] = [];
 
-/** One conversation: what the device has of it, and all that can be done in it. */
+/** One conversation as stored on the device, with all actions in it. */
 export function useDm17Conversation(key: DmConversationKey | undefined, focusMessageId?: string): Dm17Conversation {
   const queryClient = useQueryClient();
   const context = useDm17Context();
@@ -143,7 +143,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
   const resolveTimer = async () => timer ?? (await readTimer().catch(() => 0));
   const writer = async (): Promise<DmWriter | undefined> => {
     if (!delivery || !canSend) return undefined;
-    // Readers hold back what is dated ahead. Nearly always the relays' time is known, and then nothing waits.
+    // Readers hold back messages with a future date. Relay time is nearly always known already, so this rarely waits.
     await relayTimeSettled();
     return { delivery, peers, lifetimeSecs: await resolveTimer(), latest: messages.at(-1) };
   };
@@ -176,7 +176,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
       const able = await requireWriter();
       const content = text.trim();
       if (content) writeMessage(able, content, extraTags);
-      // The text box is not drawn anew before the message has left.
+      // Lets the message leave before the text box renders again.
       await new Promise<void>(nextTask);
     },
     async sendWebxdc(instanceTopic, content, { lastUpdateSecs, ...info }) {
@@ -204,7 +204,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
   };
 }
 
-/** Rows that have not changed stay the same objects, and older ones that came while these were read stay at all. */
+/** Unchanged rows keep their identity. Older rows that were loaded during this read are kept. */
 function shareThread(before: unknown, next: unknown): DmThread {
   const [known, read] = [before as DmThread | undefined, next as DmThread];
   const thread = known && known.since < read.since ? joinThreads(known, read) : read;

@@ -20,7 +20,6 @@ import { isDmSynced } from '../store/synced-marks.ts';
 import type { Dm17Context, Dm17ConversationRow, Dm17Conversations } from '../types.ts';
 import { isBlockedConversation, withoutBlocked } from './without-blocked.ts';
 
-/** The private conversations of an account. */
 export const DM_LISTS_KEY = ['dm17', 'conversations'] as const;
 const dmListKey = (pubkey = '', muted: ReadonlySet<string>) => [...DM_LISTS_KEY, pubkey, [...muted].join()] as const;
 
@@ -31,8 +30,8 @@ const NONE: List = [];
 const shareByKey = structuralShareBy(({ key }: Dm17ConversationRow) => key);
 
 /**
- * The account's private conversations. `interactive`: the person looks at them, and may be asked whether a signer elsewhere
- * should open many messages.
+ * The account's private conversations. `interactive`: the user is viewing them, and may be asked whether an external
+ * signer should decrypt many messages.
  */
 export function useDm17Conversations({ interactive = false } = {}): Dm17Conversations {
   const context = useDm17Context();
@@ -60,14 +59,14 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
     });
   }, [muted, queryClient, self]);
   const expiries = data.flatMap(({ latest }) => expirationOf(latest.tags) ?? []);
-  // The message before it takes its place.
+  // The conversation then shows the message before the expired one.
   useWakeAt(expiries.length > 0 ? Math.min(...expiries) * 1000 : undefined, () => {
     void queryClient.invalidateQueries({ queryKey });
   });
-  // While nobody was looking, the signer was not asked.
+  // Until the user views the list, the signer isn't asked to decrypt.
   const isUnseen = interactive && context !== undefined && looked !== context.self && !isDmSynced('nip17', self);
   return {
-    // Whoever has just been blocked is still in the list that was read before.
+    // Someone who has just been blocked may still be in the list that was read before.
     conversations: isReady
       ? data.filter((row) => !muted.has(row.latest.author) && !isBlockedConversation(row, muted))
       : NONE,
@@ -81,7 +80,7 @@ interface ListReading {
   readonly signal: AbortSignal;
 }
 
-/** A device that has nothing yet waits for the first messages, so that nobody is told that there are none. */
+/** On a device without stored messages, waits for the first ones, so that the user isn't told that there are none. */
 async function readConversations(
   self: Pubkey,
   context: Dm17Context | undefined,
@@ -96,8 +95,8 @@ async function readConversations(
 }
 
 /**
- * Also once the person has decided whether messages may be opened. Gives whom it has looked for: the first messages that
- * there were are stored.
+ * Scans the inbox, and again after the user has decided whether messages may be decrypted. Returns the account once its
+ * first messages are stored, if there are any.
  */
 export function useInboxScan(context: Dm17Context | undefined, interactive: boolean): Pubkey | undefined {
   const { consent } = useDecryptConsent();

@@ -8,7 +8,7 @@ import type { Dm17Context, Dm17ListHistory, DmConversationKey } from '../types.t
 import { DM_LISTS_KEY } from './use-dm17-conversations.ts';
 import { useHistoryEnd } from './use-history-end.ts';
 
-/** For the end of the list of conversations: older ones may lie on the relays. */
+/** For the end of the conversation list: loads older conversations from the relays. */
 export function useDm17ListHistory(): Dm17ListHistory {
   const context = useDm17Context();
   const queryClient = useQueryClient();
@@ -24,7 +24,7 @@ export function useDm17ListHistory(): Dm17ListHistory {
       await queryClient.invalidateQueries({ queryKey: DM_LISTS_KEY });
       return (await loadDmRows(from.self)).flatMap(({ key }) => (known.has(key) ? [] : [key]));
     } catch {
-      return []; // Whoever scrolls on tries again.
+      return []; // Scrolling on tries again.
     } finally {
       running.current = undefined;
       setIsLoading(false);

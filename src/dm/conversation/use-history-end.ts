@@ -1,7 +1,7 @@
 import { useState, useSyncExternalStore } from 'react';
 import { onRelayCooldownChange, relayCooldownGeneration } from '#src/core/relay/relay-cooldown.ts';
 
-/** Remembers what relays had nothing older of. It holds until one comes back that could not be asked. */
+/** Remembers for which key the relays had nothing older. Resets when an unreachable relay is back. */
 export function useHistoryEnd<Key extends string>() {
   const generation = useSyncExternalStore(onRelayCooldownChange, relayCooldownGeneration);
   const [end, setEnd] = useState<{ readonly of: Key; readonly generation: number }>();

@@ -5,10 +5,10 @@ import type { Dm17Context, Dm17Conversation, DmConversationKey } from '../types.
 import { type DmThread, isWholeThread, joinThreads, readOlderRows, readThread } from './thread.ts';
 import { useHistoryEnd } from './use-history-end.ts';
 
-/** What has been read of a conversation. */
+/** The part of a conversation that has been read. */
 export const dmThreadKey = (pubkey = '', conversation = '') => ['dm17', 'thread', pubkey, conversation] as const;
 
-/** What whoever scrolls up in a conversation gets. */
+/** Loads older messages when the user scrolls up in a conversation. */
 export function useOlderRows(
   context: Dm17Context | undefined,
   key: DmConversationKey | undefined,
@@ -30,7 +30,7 @@ export function useOlderRows(
       if (!older.hasMore) noteEnd(conversation);
       return older.added;
     } catch {
-      return 0; // Whoever scrolls on tries again.
+      return 0; // Scrolling on tries again.
     } finally {
       running.current = undefined;
       setLoadingKey(undefined);

@@ -9,13 +9,13 @@ import type { Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
 
 type List = readonly Dm17ConversationRow[];
 
-/** Of which the one that came last is taken: their dates may say otherwise. */
+/** The latest of these is chosen by arrival, which can differ from the order of their dates. */
 const NEWEST = 50;
 
 export const isBlockedConversation = ({ peers }: Dm17ConversationRow, muted: ReadonlySet<string>): boolean =>
   peers.every((peer) => muted.has(peer));
 
-/** Each conversation with the newest message that is by nobody blocked; those without one are left out. */
+/** Each conversation with its newest message that isn't from a blocked user. Conversations without one are left out. */
 export async function withoutBlocked(
   self: Pubkey,
   list: List,

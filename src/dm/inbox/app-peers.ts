@@ -1,4 +1,5 @@
-// Where the mini-apps of others can be reached, as private conversations tell it. It matters only now, and is not stored.
+// The addresses of other participants' mini-apps, as announced in private conversations. They are only valid for a
+// short time, so they aren't stored.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -20,7 +21,7 @@ const places = new BoundedMap<string, readonly SentPeerAdvert[]>(MAX_PLACES);
 const changes = new Listeners();
 const placeOf = (conversation: DmConversationKey, topic: string) => `${conversation}:${topic}`;
 
-/** The newest of a place, as they came. The same list while none is added. */
+/** The newest announcements of a topic, in the order of arrival. Returns the same array until one is added. */
 export const appPeersOf = (conversation: DmConversationKey, topic: string): readonly SentPeerAdvert[] =>
   places.get(placeOf(conversation, topic)) ?? NONE;
 
@@ -36,7 +37,7 @@ export function takeAppPeer({ author, content, createdAt, peers, tags }: Dm17Rum
   changes.notify();
 }
 
-/** Text and tags of what tells it; the tags that name the participants come after these. */
+/** Content and tags of the announcement. The tags for the participants are appended to these. */
 export const dmPeerAdvert = ({ address, topic }: PeerAdvert) => ({
   content: address === undefined ? LEFT : CAME,
   tags: [

@@ -17,9 +17,9 @@ import { arrivalTimeOf } from '../protocol/rumor.ts';
 import { withoutDeleted } from '../protocol/without-deleted.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
-/** The messages of others, and what they have changed or deleted. What is said of a file is for the presenter to word. */
+/** Messages by others, and their edits and deletions. The presenter writes the text for files. */
 export function dm17NotifyCandidates(rows: readonly Dm17RumorRow[], self: Pubkey): NotifyCandidate[] {
-  // What comes together with its correction is told as it is now.
+  // A message that arrives together with its edit is reported as edited, once.
   const known = new Set<string>(rows.map(({ rumorId }) => rumorId));
   const corrected = new Set(changedMessages(rows).values());
   return withoutDeleted(rows).flatMap((row) => {
@@ -43,7 +43,7 @@ function candidateOf(row: Dm17RumorRow, self: Pubkey): NotifyCandidate {
     author,
     createdAt: arrivalTimeOf(row),
     datedSecs: row.createdAt,
-    // In a group every message names everybody in its tags.
+    // In a group, every message has tags for all participants, so only mentions in the text count.
     mention: peers.length === 1 || mentionedPubkeys(content).includes(self),
     kind,
     eventId: rumorId,

@@ -1,5 +1,5 @@
-// How far each relay has been read for an account's private messages, forwards by the scan and backwards by the walk
-// through their history. It outlives the page.
+// How far each relay has been read for an account's private messages: forwards by the inbox scan, backwards by the
+// history walk. It is stored on the device.
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { dmCursorName } from '#src/core/names/kv-prefixes.ts';
@@ -9,24 +9,24 @@ import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 type PerRelay = Readonly<Record<string, number>>;
 
 export interface DmSyncCursor {
-  /** From when on new wraps are asked for, in unix seconds. */
+  /** The scan requests wraps from this date on, in unix seconds. */
   readonly relayNewest?: PerRelay;
-  /** When the whole time was last asked for in which a new wrap can be dated, in milliseconds. */
+  /** When a scan last covered the whole period in which new wraps can be dated, in milliseconds. */
   readonly relayFullScanAt?: PerRelay;
-  /** Down to when the history has been read, in unix seconds. */
+  /** The history has been read back to this date, in unix seconds. */
   readonly relayOldest?: PerRelay;
   /** When the relay had nothing older, in milliseconds. */
   readonly relayExhaustedAt?: PerRelay;
 }
 
-/** Version 1 took histories with gaps for complete, so they are read again. */
+/** Version 1 could record histories with gaps as complete, so they are read again. */
 const VERSION = 2;
 
 export async function readDmCursor(pubkey: Pubkey): Promise<DmSyncCursor> {
   const stored = await readFolded<DmSyncCursor & { readonly version?: number }>(dmCursorName(pubkey));
-  // Anybody can date a wrap years ahead; nothing would be asked for until then.
+  // Anyone can date a wrap years ahead, and nothing would be requested until then.
   const relayNewest = mapValues(stored?.relayNewest, (secs) => Math.min(secs, nowSeconds()));
-  // Without a newest date, the next scan starts at the top again and would leave a gap above the history.
+  // Without a newest date the next scan starts from the newest wraps, which would leave a gap above the history.
   const historyOf = (values: PerRelay | undefined): PerRelay =>
     stored?.version === VERSION
       ? Object.fromEntries(Object.entries(mapValues(values)).filter(([relay]) => relay in relayNewest))
@@ -39,7 +39,10 @@ export async function readDmCursor(pubkey: Pubkey): Promise<DmSyncCursor> {
   };
 }
 
-/** Takes in what was read. Relays that the account no longer uses are forgotten: they may come back with more. */
+/**
+ * Merges new progress. Relays that the account no longer uses are dropped, because they may have more when they are
+ * added again.
+ */
 export const mergeDmCursor = (pubkey: Pubkey, update: DmSyncCursor, relays: readonly RelayUrl[]): Promise<void> =>
   runSerialByKey(`dm-cursor:${pubkey}`, async () => {
     const stored = await readDmCursor(pubkey);

@@ -43,7 +43,7 @@ test('a signal reaches every listener once, and a relay that ends the request is
   relays[0]?.add(await signal('back'));
   await expect.poll(() => heard.mock.calls.length).toBe(4);
 
-  // Whoever leaves for a moment finds the request still open.
+  // A listener that returns soon reuses the open request.
   for (const release of both) release();
   subscribeEphemeralInbox(nostr, relays[0]!.url, me.pubkey, heard);
   relays[0]?.add(await signal('again'));

@@ -1,4 +1,4 @@
-// What matters only now: somebody is typing, somebody calls. All who listen for it share one request a relay.
+// Signals that matter only for a moment, such as typing and calls. All listeners share one request per relay.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
@@ -14,14 +14,14 @@ import { EPHEMERAL_WRAP_KIND } from '../protocol/kinds.ts';
 import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
-/** Screens come and go; the next one finds the request still open. */
+/** The request stays open this long without listeners, so that the next screen can reuse it. */
 const LINGER_MS = 30_000;
 const SIGNAL_WINDOW_SECS = 300;
 const MAX_KNOWN = 256;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 
-/** `isStored`: some relays keep signals all the same, and send them to whoever asks later. */
+/** `isStored`: some relays store signals although they shouldn't, and send them to later requests. */
 type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
 
 interface Subscription {
@@ -33,7 +33,7 @@ interface Subscription {
 
 /** By relay and account. */
 const subscriptions = new Map<string, Subscription>();
-/** Several relays pass on the same wrap. */
+/** Several relays send the same wrap. */
 const seen = new BoundedSet<string>(MAX_KNOWN);
 const opened = new BoundedMap<string, Promise<Dm17RumorRow | undefined>>(MAX_KNOWN);
 
@@ -67,7 +67,7 @@ export function subscribeEphemeralInbox(
   };
 }
 
-/** What a signal says; nothing when it says nothing to this account. Whoever asks, it is opened once. */
+/** The signal in a wrap; undefined if it isn't for this account. Each wrap is decrypted once for all callers. */
 export const openEphemeralWrap = (
   wrap: NostrEvent,
   signer: Signer,
@@ -88,7 +88,7 @@ function closeEphemeralInbox(): void {
   opened.clear();
 }
 
-/** A relay may end the request. Whoever waits for a call must not be the one to notice, so it is asked again. */
+/** Relays may close the request. It is then opened again, so that no call is missed. */
 async function listen(
   pool: Pick<RelayPool, 'relay'>,
   relay: RelayUrl,

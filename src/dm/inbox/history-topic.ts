@@ -1,4 +1,4 @@
-// The background's part of the walk through the history: it asks nobody, and rests between its steps.
+// The background part of the history walk. It never prompts the user, and pauses between steps.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -12,13 +12,13 @@ import { isNoteToSelf } from '../conversation-key.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import { dm17HistoryWalk, hasOlderWraps } from './walk-history.ts';
 
-/** Between two steps, when the signer is asked for each message or most wraps were junk. */
+/** The pause between steps when a signer must be asked for each message, or when most wraps were junk. */
 const PAUSE_MS = 30_000;
 
 const contexts = new Map<Pubkey, Dm17Context>();
 let pause: ReturnType<typeof setTimeout> | undefined;
 
-/** Walks through the account's history until the release. */
+/** Walks through the account's history until released. */
 export function walkDmHistory(context: Dm17Context): Release {
   registerExitReset('private history', reset);
   registerSyncTopic(DM_HISTORY_PREFIX, { minIntervalMs: 5_000, staleAfterMs: 3_600_000, handler: walkTopic });
@@ -26,8 +26,8 @@ export function walkDmHistory(context: Dm17Context): Release {
   const topic = dmHistoryTopic(context.self);
   const release = wantSyncTopic(topic, 'prefetch');
   const goOn = () => void hasOlderWraps(context).then((hasMore) => hasMore && forceSyncTopic(topic));
-  // A walk that an earlier visit has left unfinished goes on, however fresh the topic is. So does one that ended while a
-  // relay could not be reached.
+  // Resumes a walk that an earlier visit left unfinished, however fresh the topic is, and one that ended while a relay
+  // was unreachable.
   goOn();
   const stopFollowing = onRelayCooldownChange(goOn);
   return () => {
@@ -44,14 +44,14 @@ async function walkTopic({ signal, topic }: SyncRun): Promise<void> {
   if (signal.aborted) return;
   if (hasFailed && !hasProgressed) throw new Error('DM history walk made no progress');
   if (!hasMore || !hasProgressed) return;
-  // Anybody can bury an account's messages under junk, so an empty list says nothing before the end.
+  // Anyone can bury an account's messages under junk, so an empty list proves nothing until the walk is complete.
   const isUrgent = unopened <= opened || (await hasNoConversations(context.self));
   clearTimeout(pause);
   if (isUrgent && !needsDecryptConsent(context.method)) forceSyncTopic(topic);
   else pause = setTimeout(() => forceSyncTopic(topic), PAUSE_MS);
 }
 
-/** Beside the notes to self. */
+/** Whether there are no conversations besides notes to self. */
 export const hasNoConversations = async (self: Pubkey): Promise<boolean> =>
   (await loadDmRows(self)).every(({ key }) => isNoteToSelf(key, self));
 

@@ -57,7 +57,7 @@ afterEach(async () => {
 });
 afterAll(() => Promise.all(relays.map((relay) => relay.close())));
 
-/** Letters from Ana, dated by their wraps as relays see them. */
+/** Direct messages from Ana. The dates are those of their wraps. */
 const lettersAt = (...dates: readonly number[]): Promise<NostrEvent[]> =>
   Promise.all(dates.map((date, at) => ana.letter(me, ana.rumor([me], { content: `${at}` }), date)));
 const received = async (): Promise<string[]> =>
@@ -81,7 +81,7 @@ test('a new device gets every message, also of relays that send few at once, and
   expect(await scanDm17Inbox(context)).toBe(true);
   await walkToTheEnd(context);
   expect(await received()).toEqual(names(30));
-  // What is at its end is not asked again.
+  // A relay whose history is complete isn't queried again.
   const asked = second.received.length;
   await dm17HistoryWalk(context);
   expect(second.received).toHaveLength(asked);
@@ -110,7 +110,7 @@ function goLive(context: Dm17Context): void {
 test('a message is found of which the answer to the live request says nothing', async () => {
   const [relay] = relays as [TestRelay];
   const context = me.context([relay.url]);
-  // The next one is not due for a while.
+  // The scan that `goLive` starts is then skipped, because this one was just now.
   await scanDm17Inbox(context);
   const now = nowSeconds();
   const [letter] = await lettersAt(now - 100_000);
@@ -249,7 +249,7 @@ test('a message waits for a signer that falls silent time and again', async () =
   setDecryptConsent('allowed');
   relays[0]?.add(...(await lettersAt(nowSeconds() - 10)));
   const { nip44 } = me.signer;
-  // It answers only the second request, by which it is asked whether it is there.
+  // Answers only the second request, which checks whether the signer is available.
   let requests = 0;
   const decrypt = (peer: string, text: string) =>
     ++requests === 2 || requests > 4 ? nip44!.decrypt(peer, text) : Promise.reject(new Error('timed out'));

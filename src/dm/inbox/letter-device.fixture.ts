@@ -1,4 +1,5 @@
-// For tests: a device that gets an account's private messages. Each import after `vi.resetModules` is another one.
+// For tests: a device that receives an account's private messages. Each import after `vi.resetModules` is a separate
+// device.
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
@@ -28,9 +29,9 @@ export class LetterDevice {
     return this.#releases.length > 0;
   }
 
-  /** On the page of private messages. */
+  /** Opens the page of private messages. */
   open(): void {
-    // With the key itself, each wrap would cost a new conversation key.
+    // With the secret key itself, each wrap would need a new conversation key, which is slow.
     const context = this.#owner.context(undefined, { openSecretKey: undefined });
     markBootSettled();
     setWireInputs('test', dmWireInputs(context.self, context.relays, []));
@@ -44,7 +45,7 @@ export class LetterDevice {
     ];
   }
 
-  /** What is in memory goes, what is stored stays. */
+  /** Clears what is in memory and keeps what is stored. */
   async close(): Promise<void> {
     for (const release of this.#releases) release();
     this.#releases = [];

@@ -9,8 +9,8 @@ import { takeLetters, type TakeOptions } from './take-letters.ts';
 const QUERY_TIMEOUT_MS = 8_000;
 
 /**
- * The wraps for the account that one relay holds within these bounds. Fails when the relay has not answered to the end,
- * or may be hiding them.
+ * The wraps for the account that one relay has within these bounds. Rejects when the relay didn't answer completely, or
+ * may be withholding them until the account has logged in.
  */
 export async function askForLetters(
   { nostr, self }: Pick<Dm17Context, 'nostr' | 'self'>,
@@ -29,8 +29,8 @@ export async function askForLetters(
 export const lettersFor = (self: Pubkey): NostrFilter => ({ kinds: [GIFT_WRAP_KIND], '#p': [self] });
 
 /**
- * What several relays send at once. Each wrap is opened once, so when one could not be, no relay has been read: the next
- * pass asks all of them again.
+ * Wraps that several relays send at the same time. Each is decrypted only once, so if one fails, no relay counts as
+ * read and the next pass queries all of them again.
  */
 export class LetterPass {
   isIntact = true;
@@ -46,7 +46,7 @@ export class LetterPass {
     this.#options = options;
   }
 
-  /** Resolves when these have been dealt with. Whoever asks for the next page need not wait for it. */
+  /** Resolves when these wraps have been handled. The next page can be requested before that. */
   take(wraps: readonly NostrEvent[]): Promise<void> {
     const fresh = wraps.filter(({ id }) => !this.#taken.has(id));
     for (const { id } of fresh) this.#taken.add(id);
@@ -59,7 +59,7 @@ export class LetterPass {
     return running;
   }
 
-  /** Resolves to whether everything was opened that can be. */
+  /** Resolves to whether everything that can be decrypted has been. */
   async end(): Promise<boolean> {
     await Promise.all(this.#running);
     return this.isIntact;

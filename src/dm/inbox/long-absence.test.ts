@@ -11,9 +11,9 @@ const MESSAGES_A_DAY = 100;
 const DAY_MS = 86_400_000;
 const PAUSE_MS = 20_000;
 const PAGE = 80;
-/** More than a new device reads in one go. */
+/** More than a new device reads in one run. */
 const JUNK = 600;
-/** Longer than an open device goes without a full scan. */
+/** Longer than the interval between the full scans of an open device. */
 const PATIENCE_MS = 960_000;
 
 afterEach(() => void vi.useRealTimers());
@@ -28,7 +28,7 @@ test('devices that are closed for days, cut off and sent junk end with all messa
   vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   const startMs = Date.now() - DAYS * DAY_MS;
   for (let day = 0; day < DAYS; day++) {
-    // Open devices sleep through the night.
+    // Open devices sleep overnight.
     vi.setSystemTime(startMs + day * DAY_MS);
     for (let at = 0; at < MESSAGES_A_DAY; at++) {
       const [author, other] = random() < 0.5 ? [ana, bo] : [bo, ana];
@@ -45,7 +45,7 @@ test('devices that are closed for days, cut off and sent junk end with all messa
         if (device.isOpen) await device.close();
         else device.open();
       }
-      // Sometimes the next thing happens while a device is still reading.
+      // Sometimes the next event happens while a device is still reading.
       if (random() < 0.1) await takeTurns(random() * 100);
       else await pass(random() * PAUSE_MS);
     }
@@ -71,10 +71,10 @@ test('devices that are closed for days, cut off and sent junk end with all messa
 });
 
 const STEP_MS = 1_000;
-/** Enough for an answer from a relay to be stored. */
+/** Enough turns for a relay's answer to be stored. */
 const TURNS = 20;
 
-/** Only this lets time pass for devices, so their time-outs don't depend on how busy the machine is. */
+/** Time only advances here, so that the devices' time-outs don't depend on the machine's load. */
 async function pass(ms: number): Promise<void> {
   for (let passedMs = 0; passedMs < ms; passedMs += STEP_MS) {
     await vi.advanceTimersByTimeAsync(STEP_MS);
@@ -82,12 +82,12 @@ async function pass(ms: number): Promise<void> {
   }
 }
 
-/** Sockets and databases go on. */
+/** Lets sockets and databases make progress while the clock stands still. */
 async function takeTurns(count: number): Promise<void> {
   for (let turn = 0; turn < count; turn++) await new Promise((resolve) => setImmediate(resolve));
 }
 
-/** With modules and databases of its own. */
+/** Creates a device with separate modules and databases. */
 async function newDevice({ inbox, secretKey }: Person, id: number): Promise<LetterDevice> {
   vi.resetModules();
   vi.doMock('#src/core/names/databases.ts', async (load) => ({
@@ -100,10 +100,12 @@ async function newDevice({ inbox, secretKey }: Person, id: number): Promise<Lett
   return new Device(secretKey, inbox);
 }
 
-/** In the wraps of all messages: thousands of new keys, and signatures that nobody checks, would take most of the time. */
+/**
+ * Signs the wraps of all messages. Thousands of new keys and unchecked signatures would take most of the test's time.
+ */
 const wrapAuthor = new Person();
 
-/** `age` is a share of the two days by which a wrap can be dated back. */
+/** `age` is the fraction of the two days by which a wrap can be backdated. */
 async function letter(author: Person, other: Person, reader: Person, text: string, age: number): Promise<NostrEvent> {
   const seal = (from: Person, value: object) => from.signer.nip44!.encrypt(reader.pubkey, JSON.stringify(value));
   const content = await seal(author, author.rumor([other], { content: text }));
@@ -118,7 +120,7 @@ async function letter(author: Person, other: Person, reader: Person, text: strin
   });
 }
 
-/** Numbers from 0 to 1, the same for the same seed. */
+/** Random numbers from 0 to 1 that are the same for the same seed. */
 function seededRandom(seed: number): () => number {
   let state = seed;
   return () => {

@@ -1,4 +1,4 @@
-// Which wraps have been opened, so that none is opened again: relays send them for two days and longer.
+// Remembers which wraps have been opened, because relays send them again for two days and longer.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -11,7 +11,10 @@ const MAX_HISTORY = 20_000;
 
 /** By account. */
 const opened = new BoundedMap<Pubkey, WrapIdSet>(4);
-/** Those of the history are not asked for again, only sent by several relays. */
+/**
+ * Wraps of the history aren't requested again. They only repeat because several relays send them, so they needn't be
+ * stored.
+ */
 const openedOfHistory = new BoundedSet<string>(MAX_HISTORY);
 
 export async function filterUnopenedWraps<Wrap extends { readonly id: string }>(

@@ -1,15 +1,21 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 
-/** More than relays send; each stops at its own limit. */
+/** Higher than any relay's own limit. */
 const SECOND_WRAPS = 10_000;
 
 export interface OlderPage {
   readonly wraps: readonly NostrEvent[];
-  /** From where to go on: that second is sent again, since more may lie in it. Nothing at the end. */
+  /**
+   * Where the next page starts. It includes this second again, since the relay may have more of it. Undefined at the
+   * end.
+   */
   readonly until?: number;
 }
 
-/** The next wraps down from a second, that one included. Without it, the newest. `ask` fails when there is no answer. */
+/**
+ * The next older wraps up to and including the second `until`; without it, the newest. `ask` must reject when there is
+ * no answer.
+ */
 export async function readOlderPage(
   ask: (bounds: NostrFilter) => Promise<readonly NostrEvent[]>,
   until: number | undefined,
@@ -19,7 +25,7 @@ export async function readOlderPage(
   if (wraps.length === 0) return { wraps };
   const oldest = Math.min(...wraps.map(({ created_at }) => created_at));
   if (until === undefined || oldest < until) return { wraps, until: oldest };
-  // Nothing but this second has come: it is read to its end, and left behind.
+  // The page contains only this second, so all of it is read before moving on.
   const second = await ask({ since: until, until, limit: SECOND_WRAPS });
   return { wraps: [...wraps, ...second], ...(until > 0 && { until: until - 1 }) };
 }

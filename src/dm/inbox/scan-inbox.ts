@@ -1,6 +1,6 @@
-// Asks the account's relays for new private messages. The live subscription brings most of them; what came while the
-// device was away, or while nobody could open it, is found here. Wraps are dated up to two days back, so now and then
-// all of that time is asked for again.
+// Queries the account's relays for new private messages. The live subscription brings most of them; the scan finds
+// those that arrived while the device was offline or couldn't decrypt them. Wraps can be dated up to two days back, so
+// that whole period is requested again from time to time.
 import { deviceMs, isClockMeasured, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -18,9 +18,9 @@ import { askForLetters, LetterPass, lettersFor } from './letter-pass.ts';
 import { mayDecryptQuietly } from './take-letters.ts';
 
 interface ScanOptions {
-  /** Asks for all of the time in which a new wrap can be dated, in a scan that begins after this call. */
+  /** Covers the whole period in which new wraps can be dated, with a scan that starts after this call. */
   readonly full?: boolean;
-  /** Somebody is looking: the person may be asked whether many messages may be decrypted. */
+  /** The user is viewing messages, and may be asked whether many of them may be decrypted. */
   readonly interactive?: boolean;
 }
 
@@ -30,24 +30,27 @@ const RECENT_SECS = 600;
 const FULL_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
 
 interface RunningScan {
-  /** Resolves to whether something was read, and stored. */
+  /** Resolves to whether relays were read and the messages stored. */
   readonly done: Promise<boolean>;
-  /** Resolves when the first messages are stored, or when there are none. */
+  /** Resolves when the first messages are stored, or when the scan ends without any. */
   readonly firstStored: Promise<void>;
 }
 
 interface ScanState {
   startedMs: number;
   running?: RunningScan | undefined;
-  /** Since the last scan began, a reason has come up for a full one, which need not wait. */
+  /** A full scan has become necessary since the last scan began. It starts without the usual delay. */
   isOwed: boolean;
-  /** When each relay was last scanned in full. */
+  /** When each relay last had a full scan. */
   readonly fullScanMs: Map<RelayUrl, number>;
 }
 
 const states = new Map<Pubkey, ScanState>();
 
-/** Resolves to whether a scan has run and stored what came. One at a time; who comes meanwhile shares it. */
+/**
+ * Resolves to whether a scan ran and stored its messages. Only one scan runs at a time, and concurrent callers share
+ * it.
+ */
 export async function scanDm17Inbox(context: Dm17Context, options: ScanOptions = {}): Promise<boolean> {
   const { full = false, interactive = false } = options;
   const state = stateOf(context.self);
@@ -64,12 +67,12 @@ export async function scanDm17Inbox(context: Dm17Context, options: ScanOptions =
   return state.isOwed || !isSoon ? startScan(context, state, interactive).done : false;
 }
 
-/** Messages may be missing, whatever their dates: the next scan doesn't wait, and is a full one. */
+/** Call it when messages of any date may be missing: the next scan is a full one and isn't delayed. */
 export function oweDmScan(pubkey: Pubkey): void {
   stateOf(pubkey).isOwed = true;
 }
 
-/** Resolves when the scan that runs has stored its first messages, or has ended. */
+/** Resolves when the running scan has stored its first messages or has ended. */
 export const dm17FirstPageStored = async (pubkey: Pubkey): Promise<void> => states.get(pubkey)?.running?.firstStored;
 
 function startScan(context: Dm17Context, state: ScanState, interactive: boolean): RunningScan {
@@ -109,7 +112,7 @@ async function runScan(
     await pass.take(wraps);
     if (pass.opened > 0) noteStored();
   };
-  // A relay that fails is asked again next time, from where it was read before.
+  // A relay that fails is queried again by the next scan, from the same date.
   const scans = await Promise.all(
     plans.map((plan) => scanRelay(context, plan, interactive, (wraps) => void take(wraps)).catch(() => undefined)),
   );
@@ -122,7 +125,8 @@ async function runScan(
   if (!isIntact || answered.length === 0 || isSyncStopped()) return false;
 
   markDmSynced('nip17', context.self);
-  // A short scan says nothing about older dates, and hours may have passed since the last full one: devices sleep.
+  // Only full scans count. A short scan says nothing about older dates, and the last full one may be hours ago because
+  // devices sleep.
   const complete = answered.filter(({ isComplete, isFull }) => isComplete && isFull);
   for (const { relay } of complete) state.fullScanMs.set(relay, steadyMs());
   await mergeDmCursor(context.self, cursorAfter(complete, startSecs, startMs), context.relays);
@@ -131,7 +135,7 @@ async function runScan(
 
 interface RelayPlan {
   readonly relay: RelayUrl;
-  /** From when on it is asked; nothing for one that was never asked, which then sends its newest. */
+  /** The scan's start date. Undefined for a relay that was never queried, which then sends its newest wraps. */
   readonly since?: number;
   readonly isFull: boolean;
 }
@@ -142,7 +146,7 @@ async function planRelays({ relays, self }: Dm17Context, state: ScanState): Prom
     const marker = cursor.relayNewest?.[relay];
     const lastFullMs = cursor.relayFullScanAt?.[relay];
     const coveredMs = coverage.get(relay);
-    // The phone's own service has collected everything since, and handed it over.
+    // The phone's background service has collected everything since then and passed it on.
     if (marker && lastFullMs && coveredMs && coveredMs <= lastFullMs) return [];
     if (marker === undefined) return [{ relay, isFull: true }];
     const isDue = steadyMs() - (state.fullScanMs.get(relay) ?? -Infinity) >= FULL_SCAN_INTERVAL_MS;
@@ -152,15 +156,16 @@ async function planRelays({ relays, self }: Dm17Context, state: ScanState): Prom
 }
 
 function cursorAfter(scans: readonly RelayScan[], startSecs: number, startMs: number): DmSyncCursor {
-  // The device's own clock may be days ahead, and what comes until then would never be asked for.
+  // If the clock was never compared with a relay's, it may be days ahead, and messages dated before that time would
+  // never be requested.
   const earliest = isClockMeasured() ? startSecs - GIFT_WRAP_JITTER_SECS : 1;
   return {
-    // A wrap that is dated in the future says nothing about when it came.
+    // Capped at the start of the scan, because a wrap dated in the future says nothing about when it arrived.
     relayNewest: Object.fromEntries(
       scans.map(({ newest, relay }) => [relay, Math.max(earliest, Math.min(newest, startSecs))]),
     ),
     relayFullScanAt: Object.fromEntries(scans.map(({ relay }) => [relay, startMs])),
-    // The walk through the history goes on from there.
+    // The history walk continues from here.
     relayOldest: Object.fromEntries(scans.flatMap(({ oldest, relay }) => (oldest ? [[relay, oldest]] : []))),
   };
 }
@@ -168,7 +173,7 @@ function cursorAfter(scans: readonly RelayScan[], startSecs: number, startMs: nu
 interface RelayScan extends RelayPlan {
   readonly isComplete: boolean;
   readonly newest: number;
-  /** Only of a relay that was never asked before. */
+  /** Only for a relay that was never queried before. */
   readonly oldest?: number;
 }
 
@@ -199,7 +204,7 @@ async function scanRelay(
       return true;
     },
   });
-  // What a relay leaves out of a crowded second it never gives, so asking again would only go on for ever.
+  // Wraps that a relay leaves out of a crowded second never arrive, so asking again would never end.
   return { ...plan, isComplete: stoppedAt === undefined, newest };
 }
 

@@ -1,4 +1,4 @@
-// The one way in for private messages: opened, stored, and told to whoever decides about notifications.
+// The single entry point for private messages: decrypts and stores them, and passes them on for notifications.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -18,15 +18,15 @@ import { openLetters } from './opening/open-letters.ts';
 const loadAppPeers = lazyModule('elsewhere', () => import('./app-peers.ts'));
 
 export interface TakeOptions {
-  /** Somebody is looking: the person may be asked whether many messages may be decrypted. */
+  /** The user is viewing messages, and may be asked whether many of them may be decrypted. */
   readonly interactive?: boolean;
-  /** They are old, and nobody asks for them again. */
+  /** The wraps are old and won't be requested again. */
   readonly isHistory?: boolean;
   readonly signal?: AbortSignal;
 }
 
 export interface TakenLetters {
-  /** Nothing is left to be done for any of them. Otherwise they have to come again. */
+  /** Whether all wraps are settled. If not, they must be fetched again. */
   readonly isDone: boolean;
   readonly opened: number;
   readonly unopened: number;
@@ -34,18 +34,18 @@ export interface TakenLetters {
 
 const NOTHING: TakenLetters = { isDone: true, opened: 0, unopened: 0 };
 
-/** When wraps were seen coming, in unix seconds, also while they can't be opened. */
+/** When wraps arrived, in unix seconds. Also kept for wraps that can't be decrypted yet. */
 const seenComing = new BoundedMap<string, number>(4_096);
 
 export const noteArrivalOf = (wraps: readonly NostrEvent[], atSecs: number): void => {
   for (const { id } of wraps) seenComing.recall(id, () => atSecs);
 };
 
-/** Whether the account's signer may be asked without anybody looking. */
+/** Whether the account's signer may be used without prompting the user. */
 export const mayDecryptQuietly = ({ method }: Pick<Dm17Context, 'method'>): boolean =>
   !needsDecryptConsent(method) || getDecryptConsent() === 'allowed';
 
-/** Takes in wraps that may have come before. It never fails. */
+/** Decrypts and stores wraps, skipping those already handled. Never rejects. */
 export async function takeLetters(
   context: Dm17Context,
   wraps: readonly NostrEvent[],
@@ -62,7 +62,7 @@ export async function takeLetters(
   const results = await openLetters(context, fresh, { cache: !isHistory, signal });
   const opened = results.flatMap((result) => (result && 'row' in result ? [result.row] : []));
   const rows = await withArrivalTimes(self, opened, arrivalOf);
-  // The account may be on its way out.
+  // The account may be logging out.
   if (signal?.aborted || isSyncStopped()) return refused;
   const kept = rows.filter(({ kind }) => DM17_KINDS.includes(kind));
   const isStored = await storeDm17Rows(self, kept);
@@ -77,16 +77,16 @@ export async function takeLetters(
 
 async function takeAppPeers(rows: readonly Dm17RumorRow[]): Promise<void> {
   if (rows.length === 0) return;
-  const peers = await loadAppPeers.ahead().catch(() => undefined); // They tell it again.
+  const peers = await loadAppPeers.ahead().catch(() => undefined); // Peers repeat their announcements.
   for (const row of rows) peers?.takeAppPeer(row);
 }
 
-/** Nothing for what was not seen coming, unless it is dated ahead: nothing has come later than now. */
+/** Undefined for messages that weren't seen arriving. Those with a future date count as arrived now. */
 function arrivalOf({ createdAt, wrapId }: Dm17RumorRow): number | undefined {
   const nowSecs = nowSeconds();
   return (wrapId && seenComing.get(wrapId)) ?? (createdAt > nowSecs ? nowSecs : undefined);
 }
 
-/** What is dated ahead is opened again until its time has come. */
+/** Wraps with a future date aren't settled, so they are opened again until their time has come. */
 const isSettled = (result: OpenResult | undefined, isStored: boolean): boolean =>
   result !== undefined && ('refused' in result || ('row' in result && isStored));

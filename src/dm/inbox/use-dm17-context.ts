@@ -12,13 +12,16 @@ import type { Dm17Context } from '../types.ts';
 /** Whether the signed-in account can read and write private messages. */
 export const useHasNip44Signer = (): boolean => useCurrentUser().user?.signer.nip44 !== undefined;
 
-/** Nothing while nobody is signed in who can read private messages. The same object while nothing in it changes. */
+/**
+ * Undefined unless the signed-in account can read private messages. Returns the same object until something in it
+ * changes.
+ */
 export function useDm17Context(): Dm17Context | undefined {
   const account = useDmAccount();
   return account?.signer.nip44 ? account : undefined;
 }
 
-/** The same whatever the signer can do. */
+/** Like `useDm17Context`, but for any signer. */
 export function useDmAccount(): Dm17Context | undefined {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();

@@ -17,19 +17,19 @@ const noConversationsKey = (pubkey = '') => ['dm17', 'no-conversations', pubkey]
 
 const STALE_MS = 15_000;
 const REFRESH_MS = 30_000;
-/** Somebody reads that messages are still coming, until they have. */
+/** Shorter while the user is told that messages are still arriving. */
 const WAITING_REFRESH_MS = 5_000;
 
-/** The context when its history can be read without asking anybody. */
+/** Returns the context if its history can be read without prompting the user. */
 function useQuietContext(context: Dm17Context | undefined): Dm17Context | undefined {
-  useDecryptConsent(); // Draws again when the person has decided.
+  useDecryptConsent(); // Re-renders after the user's decision.
   return context && context.relays.length > 0 && mayDecryptQuietly(context) ? context : undefined;
 }
 
 export function useDm17HistoryTopic(context: Dm17Context | undefined): void {
   const walked = useQuietContext(context);
   const isRested = useRested();
-  // Nobody should look at an empty list meanwhile.
+  // An empty list shouldn't have to wait until the page is at rest.
   const { data: isAwaited = false } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: noConversationsKey(walked?.self),
@@ -41,8 +41,7 @@ export function useDm17HistoryTopic(context: Dm17Context | undefined): void {
 }
 
 /**
- * Whether messages may be missing that are older than those on this device; for lists that show few or none.
- * Nothing until that is known.
+ * Whether older messages may be missing on this device, for lists that show few or none. Undefined until that is known.
  */
 export function useDm17HistoryIncomplete(): boolean | undefined {
   const context = useQuietContext(useDm17Context());

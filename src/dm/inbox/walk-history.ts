@@ -1,5 +1,5 @@
-// Private messages from before this device: each relay is read backwards until it has nothing older. The background does
-// it at leisure, and whoever scrolls up in a conversation does it at once; both go on where the other has stopped.
+// Loads private messages from before this device was used, by reading each relay backwards to its end. The background
+// does so slowly, and scrolling up in a conversation immediately; each continues where the other stopped.
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -20,23 +20,23 @@ interface WalkOptions {
 }
 
 export interface HistoryStep {
-  /** Some relay may hold something older. */
+  /** Whether any relay may have older wraps. */
   readonly hasMore: boolean;
   readonly hasProgressed: boolean;
-  /** A relay did not answer, or something could not be opened. */
+  /** Whether a relay didn't answer or something couldn't be decrypted. */
   readonly hasFailed: boolean;
   readonly opened: number;
   readonly unopened: number;
 }
 
-/** A signer outside the program is asked for each wrap, so it gets few at a time. */
+/** An external signer is asked for each wrap, so pages are smaller for it. */
 const PAGE = { local: 500, asked: 50 };
 const PAGES = { local: 6, asked: 2 };
 
 const wrapsPerPage = ({ method }: Dm17Context) => (needsDecryptConsent(method) ? PAGE.asked : PAGE.local);
 const pagesPerStep = ({ method }: Dm17Context) => (needsDecryptConsent(method) ? PAGES.asked : PAGES.local);
 
-/** Whether a relay may still hold something that this device has not read. */
+/** Whether any relay may have wraps that this device hasn't read. */
 export async function hasOlderWraps({ relays, self }: Pick<Dm17Context, 'relays' | 'self'>): Promise<boolean> {
   return unreadRelays(relays, await readDmCursor(self)).length > 0;
 }
@@ -44,7 +44,7 @@ export async function hasOlderWraps({ relays, self }: Pick<Dm17Context, 'relays'
 const unreadRelays = (relays: readonly RelayUrl[], { relayExhaustedAt }: DmSyncCursor): RelayUrl[] =>
   relays.filter((relay) => !relayExhaustedAt?.[relay] && !isRelayCoolingDown(relay));
 
-/** Reads a few pages of each relay. Steps of one account run one after another. */
+/** Reads a few pages from each relay. Steps of the same account run one after another. */
 export const dm17HistoryWalk = (context: Dm17Context, options: WalkOptions = {}): Promise<HistoryStep> =>
   runSerialByKey(`dm-history:${context.self}`, () => walkStep(context, options));
 
@@ -64,7 +64,7 @@ async function walkStep(context: Dm17Context, options: WalkOptions): Promise<His
   if (mayNote && moved.length > 0) {
     const fromTop = moved.filter(({ relay }) => cursor.relayOldest?.[relay] === undefined);
     const update: DmSyncCursor = {
-      // What arrives after the start is dated later than this, and left to the scan.
+      // Wraps that arrive after the start have later dates than this and are found by the scan.
       relayNewest: Object.fromEntries(fromTop.map(({ relay }) => [relay, startSecs - GIFT_WRAP_JITTER_SECS])),
       relayOldest: Object.fromEntries(moved.flatMap(({ relay, until }) => (until ? [[relay, until]] : []))),
       relayExhaustedAt: Object.fromEntries(moved.flatMap(({ relay, until }) => (until ? [] : [[relay, deviceMs()]]))),
@@ -82,7 +82,7 @@ async function walkStep(context: Dm17Context, options: WalkOptions): Promise<His
 
 interface RelayWalk {
   readonly relay: RelayUrl;
-  /** Where the next step begins; nothing at the end. */
+  /** Where the next step starts; undefined at the end. */
   readonly until?: number;
   readonly hasMoved: boolean;
   readonly hasFailed: boolean;
@@ -104,7 +104,7 @@ async function walkRelay(
       const older = await readOlderPage(ask, until, wrapsPerPage(context));
       hasMoved = true;
       until = older.until;
-      // While these are opened, the relay need not wait, but no more than one page may pile up.
+      // Handles each page before requesting the next, so that at most one page per relay is pending.
       await pass.take(older.wraps);
       if (until === undefined) break;
     }

@@ -15,16 +15,16 @@ import { oweDmScan, scanDm17Inbox } from './scan-inbox.ts';
 import { noteArrivalOf, takeLetters } from './take-letters.ts';
 
 const SCAN_EVERY_MS = 60_000;
-/** After so long elsewhere, sockets and timers may have slept. */
+/** After this time in the background, sockets and timers may have been suspended. */
 const AWAY_MS = 30_000;
 const MAX_SEEN = 4_096;
-/** Relays answer one after another, and one scan does for all of them. */
+/** Relays answer one after another, and one scan covers all of them. */
 const CATCH_UP_DELAY_MS = 2_000;
 const CATCH_UP_EVERY_MS = 60_000;
 
 let readers = 0;
 
-/** While somebody reads private messages, the person may be asked whether a new one shall be opened. */
+/** While private messages are on screen, the user may be asked whether to decrypt new ones. */
 export function readInbox(): Release {
   readers++;
   return () => {
@@ -32,12 +32,12 @@ export function readInbox(): Release {
   };
 }
 
-/** Takes in private messages as they arrive, and looks now and then for what was missed. */
+/** Handles private messages as they arrive, and scans regularly for missed ones. */
 export function watchDmInbox(context: Dm17Context): Release {
   const scan = () => void scanDm17Inbox(context);
   const scanAll = () => void scanDm17Inbox(context, { full: true, interactive: readers > 0 });
   const catchUp = new CatchUpScans(scanAll);
-  /** All relays send the same. */
+  /** Relays send the same wraps. */
   const seen = new BoundedSet<string>(MAX_SEEN);
   const releases = [
     registerWireHandler('letters', {
@@ -53,9 +53,9 @@ export function watchDmInbox(context: Dm17Context): Release {
     onLiveRequestAnswered((request) => {
       if (request.some((filter) => isGiftWrapFilter(filter) && filter['#p']?.includes(context.self))) catchUp.request();
     }),
-    // A scan that is due is left to the next watch.
+    // If a scan is still pending, the next watcher must run it.
     () => catchUp.stop() && oweDmScan(context.self),
-    // The phone's own service has seen messages coming meanwhile, and hands them over now.
+    // The phone's background service has recorded arrivals meanwhile, so they are read again.
     onAppStateChange((isActive) => isActive && clearArrivalTimeCache()),
   ];
   globalThis.addEventListener?.('online', scanAll);
@@ -67,8 +67,8 @@ export function watchDmInbox(context: Dm17Context): Release {
 }
 
 /**
- * A new live request brings only the newest wraps by date, and dates are random within two days (NIP-59). So what came
- * before it was open is scanned for afterwards.
+ * A new live request returns only the newest wraps by date, and their dates are random within two days (NIP-59). So
+ * wraps that arrived earlier must be found by a scan afterwards.
  */
 class CatchUpScans {
   readonly #scan: () => void;
@@ -79,7 +79,7 @@ class CatchUpScans {
     this.#scan = scan;
   }
 
-  /** Scans soon, but not within a minute of the last time. */
+  /** Scans soon, but at most once a minute. */
   request(): void {
     const waitMs = Math.max(CATCH_UP_DELAY_MS, this.#lastMs + CATCH_UP_EVERY_MS - steadyMs());
     this.#timer ??= setTimeout(() => {
@@ -89,29 +89,29 @@ class CatchUpScans {
     }, waitMs);
   }
 
-  /** Returns whether a scan was due. */
+  /** Returns whether a scan was pending. */
   stop(): boolean {
     clearTimeout(this.#timer);
     return this.#timer !== undefined;
   }
 }
 
-/** Invites to communities come in such wraps too, and say so. */
+/** Excludes invites to communities, which use the same kind of wrap and have a tag that says so. */
 const isLetterFor = ({ kind, tags }: NostrEvent, self: string): boolean =>
   kind === GIFT_WRAP_KIND &&
   tags.some(([name, value]) => name === 'p' && value === self) &&
   !tags.some(([name, value]) => name === 'k' && value === String(DIRECT_INVITE_KIND));
 
-/** A signer elsewhere may take minutes, and the relay has other things to say. So nobody waits for these. */
+/** An external signer may take minutes, and the relay has other events to deliver, so this doesn't wait. */
 function acceptLiveDmWraps(context: Dm17Context, wraps: readonly NostrEvent[], { live }: WireSource): void {
   if (live) noteArrivalOf(wraps, nowSeconds());
   void takeLetters(context, wraps, { interactive: readers > 0 }).then(({ isDone }) => {
-    // The next scan brings them again.
+    // The next scan fetches them again.
     if (!isDone) oweDmScan(context.self);
   });
 }
 
-/** Calls when the page is looked at again after at least `awayMs`. */
+/** Calls `onBack` when the page becomes visible again after at least `awayMs`. */
 function onReturn(awayMs: number, onBack: () => void): Release {
   if (typeof document === 'undefined') return () => {};
   let leftMs: number | undefined;

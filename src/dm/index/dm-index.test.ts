@@ -98,7 +98,7 @@ test('a new device learns the conversations of the others, also from older build
   ];
   network.relays[1].add(
     edition({ kind: 30_078, tags: tagsFor('old-phone'), content: await seal(legacy) }),
-    // It says that it is another device's.
+    // Its content names a different device than its `d` tag.
     edition({ kind: 30_078, tags: tagsFor('new-phone'), content: await seal({ ...legacy, records: [entry(ANA, 9)] }) }),
   );
   const second = await openDevice();

@@ -1,4 +1,4 @@
-// The documents that the list of conversations travels in.
+// The documents that store the list of conversations on relays.
 import { APP_ID } from '#src/core/config/build-config.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
@@ -19,7 +19,7 @@ export interface DmIndexBucketDoc {
   readonly records: readonly DmIndexEntry[];
 }
 
-/** Older builds had one for each device, signed by the account. */
+/** Older builds had one per device, signed by the account. */
 export interface LegacyDmIndexDoc {
   readonly deviceId: string;
   readonly bucket: number;
@@ -27,9 +27,9 @@ export interface LegacyDmIndexDoc {
 }
 
 const MAX_RECORDS = 400;
-/** Older builds wrote more into one. */
+/** Higher than today's limit, because older builds wrote larger documents. */
 const MAX_READ_BYTES = 65_536;
-/** Of an encrypted document. */
+/** The maximal length of an encrypted document. */
 export const MAX_CONTENT_LENGTH = 98_304;
 
 const LEGACY_TAG = 'sarvik-dm-conversations';
@@ -50,7 +50,7 @@ const LEGACY_DOC = object({
   records: RECORDS,
 });
 
-/** The entries of one bucket, without the oldest when there are too many. */
+/** The entries of one bucket, without the oldest ones if there are too many. */
 export function buildDmIndexBucket(bucket: number, entries: readonly DmIndexEntry[]): DmIndexBucketDoc {
   if (!isBucket(bucket)) throw new Error('Invalid DM index bucket');
   const records = mergeDmIndexEntries([entries.filter(({ key }) => dmIndexBucketOf(key) === bucket)], MAX_RECORDS);
@@ -83,7 +83,7 @@ export const dmIndexFilter = (pubkey: string): NostrFilter => ({
   limit: LEGACY_DOCS,
 });
 
-/** By document, the newest editions first. Each costs a question to the account's signer, so there is an end to them. */
+/** Grouped by document, newest editions first. Limited, because each one needs a request to the account's signer. */
 export function selectLegacyDmIndexEvents<Event extends Rumor>(events: readonly Event[], pubkey: string): Event[][] {
   const own = [...new Map(events.map((event) => [event.id, event])).values()].filter(
     ({ content, kind, pubkey: author, tags }) =>

@@ -1,6 +1,6 @@
-// The account's list of its private conversations, for its own devices: who takes part, and when something was last said.
-// With it a new device knows them all before it has opened a single message. It is cut into buckets, so that a new message
-// changes one small document.
+// The account's list of its private conversations, shared between its devices: the participants, and the time of the
+// latest message. It gives a new device all conversations before any message is decrypted. It is split into buckets, so
+// that a new message changes only one small document.
 import { fnv1a32 } from '#src/core/fnv1a.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { flag, number, object, type Shape, text, valueOf, where } from '#src/core/shapes.ts';
@@ -10,9 +10,9 @@ import type { DmConversationKey } from '../types.ts';
 
 export interface DmIndexEntry {
   readonly key: DmConversationKey;
-  /** The newest message: when it came, in unix seconds, and its id. */
+  /** The newest message's id and arrival time in unix seconds. */
   readonly latest: { readonly createdAt: number; readonly id: string };
-  /** The account has written there. */
+  /** Whether the account has written in the conversation. */
   readonly mine: boolean;
 }
 
@@ -21,7 +21,7 @@ const MAX_ENTRIES = 2_000;
 
 export const dmIndexBucketOf = (key: string): number => fnv1a32(key) % DM_INDEX_BUCKETS;
 
-/** Of what devices have written. */
+/** Validates entries written by other devices. */
 export const DM_INDEX_ENTRY = object({
   key: where(text, (key) => parseConversationKey(key) !== undefined),
   latest: object({
@@ -31,7 +31,7 @@ export const DM_INDEX_ENTRY = object({
   mine: flag,
 }) as Shape<DmIndexEntry>;
 
-/** One entry for each conversation, the newest first. What is malformed or dated far ahead is left out. */
+/** One entry per conversation, newest first. Entries that are malformed or dated far ahead are left out. */
 export function mergeDmIndexEntries(lists: readonly (readonly unknown[])[], cap = MAX_ENTRIES): DmIndexEntry[] {
   const byKey = new Map<string, DmIndexEntry>();
   for (const record of lists.flat()) {

@@ -1,4 +1,4 @@
-// The list of conversations as this device knows it, from its own messages and from the account's other devices.
+// The list of conversations on this device, merged from its own messages and from the account's other devices.
 import { useSyncExternalStore } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -16,7 +16,7 @@ const indexes = new KvPrefixMap<Entries>({ prefix: DM_INDEX_PREFIX });
 const bucketChanges = new Listeners<[pubkey: Pubkey, buckets: readonly number[]]>();
 const NONE: Entries = [];
 
-/** What this device has seen itself. Resolves to whether the other devices should hear of it. */
+/** Adds entries found on this device. Resolves to whether the other devices need an update. */
 export async function ingestDmConversationIndex(pubkey: Pubkey, entries: Entries): Promise<boolean> {
   const before = await readDmIndexBuckets(pubkey);
   await mergeDmConversationIndex(pubkey, [entries]);
@@ -28,7 +28,7 @@ export async function ingestDmConversationIndex(pubkey: Pubkey, entries: Entries
   return changed.length > 0;
 }
 
-/** What other devices have told. */
+/** Adds entries from other devices. */
 export async function mergeDmConversationIndex(pubkey: Pubkey, lists: readonly Entries[]): Promise<void> {
   await indexes.ready();
   const merge = (known: Entries = NONE) => {
@@ -39,24 +39,24 @@ export async function mergeDmConversationIndex(pubkey: Pubkey, lists: readonly E
   if (merge(known) !== known) await indexes.update(pubkey, merge);
 }
 
-/** What each document should hold. */
+/** The content that each document should have. */
 export async function readDmIndexBuckets(pubkey: Pubkey): Promise<DmIndexBucketDoc[]> {
   await indexes.ready();
   const entries = mergeDmIndexEntries([indexes.get(pubkey) ?? NONE]);
   return Array.from({ length: DM_INDEX_BUCKETS }, (_, bucket) => buildDmIndexBucket(bucket, entries));
 }
 
-/** Hears what this device has added. */
+/** Notifies when this device has added entries. */
 export const onDmIndexBucketsChanged = (listener: (pubkey: Pubkey, buckets: readonly number[]) => void): Release =>
   bucketChanges.subscribe(listener);
 
-/** The newest first; none before they have been read from the device. */
+/** Newest first; empty until loaded from the device. */
 export function useDmIndexEntries(): Entries {
   const pubkey = useCurrentUser().user?.pubkey;
   return useSyncExternalStore(subscribe, () => (pubkey ? indexes.get(pubkey) : undefined) ?? NONE);
 }
 
-/** Whether they have. */
+/** Whether the entries have been loaded. */
 export const useDmIndexWarmed = (): boolean => useSyncExternalStore(subscribe, () => indexes.warmed);
 
 function subscribe(listener: () => void): Release {

@@ -3,7 +3,7 @@ import { StartedConversationsContext } from '#src/accounts/lists/follows/started
 import { useFellowMembers } from '../side/use-fellow-members.ts';
 import { useDmIndexEntries, useDmIndexWarmed } from './merged-index.ts';
 
-/** Tells the program with whom the account talks, so that these people are no strangers. */
+/** Provides the people with whom the account has conversations, so that they aren't treated as strangers. */
 export function StartedConversationsProvider({ children }: { readonly children: ReactNode }) {
   const entries = useDmIndexEntries();
   const isWarmed = useDmIndexWarmed();

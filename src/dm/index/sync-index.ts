@@ -1,4 +1,4 @@
-// Keeps the list of conversations the same on all devices of an account.
+// Synchronises the list of conversations between an account's devices.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
@@ -32,7 +32,7 @@ const READ_TIMEOUT_MS = 8_000;
 const MAX_EDITIONS = 16;
 const LABEL = 'DM conversation index';
 
-/** The newest document of a bucket. Nobody overwrites one that can't be read. */
+/** The newest document of a bucket. Without `doc` it can't be read, and must not be overwritten. */
 interface Head {
   readonly event: Rumor;
   readonly doc?: DmIndexBucketDoc | undefined;
@@ -40,13 +40,16 @@ interface Head {
 
 interface DmIndexDocuments {
   readonly sets: readonly Records[];
-  /** By bucket, under the current root. */
+  /** By bucket, for the current settings root only. */
   readonly heads: ReadonlyMap<number, Head>;
-  /** The newest edition of a document does not open: there are conversations that `sets` lacks. */
+  /** Whether a document's newest edition can't be decrypted, so that `sets` may lack conversations. */
   readonly isUnreadable: boolean;
 }
 
-/** Reads what the account's relays have, and writes what they lack. Fails when something could not be delivered. */
+/**
+ * Reads the documents from the account's relays and updates outdated ones. Rejects when a document could not be
+ * delivered.
+ */
 export const syncDmIndex = (access: SettingsDocAccess): Promise<void> =>
   withTabLock(settingsDocLock(access.user.pubkey, 'dm-conversations'), async () => {
     const { keys, pool, relays, store, user } = access;
@@ -68,7 +71,7 @@ export const syncDmIndex = (access: SettingsDocAccess): Promise<void> =>
         label: LABEL,
         inheritPendingTargets: false,
       });
-      // The outbox does the rest.
+      // The outbox retries queued events.
       await sending.catch((error: unknown) => isPublishQueuedError(error) || failures.push(error));
     }
     if (failures.length > 0) throw failures[0] as Error;
@@ -95,7 +98,7 @@ function filtersFor(pubkey: string, keys: SettingsKeys): NostrFilter[] {
   return [...(authors.length > 0 ? [current] : []), dmIndexFilter(pubkey)];
 }
 
-/** Events from relays have to be checked already. */
+/** Events from relays must already be verified. */
 export async function readDmConversationIndex(
   events: readonly Rumor[],
   { keys, user }: Pick<SettingsDocAccess, 'keys' | 'user'>,
@@ -130,7 +133,7 @@ const editionsOf = (events: readonly Rumor[], { d, pubkey }: SettingsDocKey): Ru
   return [...new Map(own.map((event) => [event.id, event])).values()].toSorted(newerFirst).slice(0, MAX_EDITIONS);
 };
 
-/** What was opened before, by event: it never changes, and some ask the account's signer. */
+/** Decrypted documents by event id. Events never change, and some need a request to the account's signer. */
 const opened = new BoundedMap<string, Promise<unknown>>(256);
 
 function openOnce<Doc>(
@@ -143,7 +146,7 @@ function openOnce<Doc>(
       const json = await cipher?.decrypt(pubkey, content);
       return json === undefined ? undefined : parse(json);
     } catch {
-      opened.delete(id); // The signer may only be away.
+      opened.delete(id); // The signer may only be temporarily unavailable.
       return undefined;
     }
   };

@@ -22,11 +22,11 @@ import { syncDmIndex } from './sync-index.ts';
 
 const FEED_DELAY_MS = 800;
 const PUBLISH_DELAY_MS = 60_000;
-/** The first time soon: a new device waits for the list, and its relays may only just be answering. */
+/** The first retry is soon, because a new device needs the list and its relays may still be connecting. */
 const FIRST_RETRY_DELAY_MS = 5_000;
 const LONGEST_RETRY_DELAY_MS = 300_000;
 
-/** Puts the conversations with people whom the account knows into its list. Requests of strangers stay out. */
+/** Adds conversations with known people to the account's list. Requests from strangers are left out. */
 export function useDmConversationIndexFeeder(): void {
   const pubkey = useCurrentUser().user?.pubkey;
   const dm17 = useDm17Conversations();
@@ -59,7 +59,7 @@ const legacyIndexEntryOf = ({ latest, mine, peer }: Nip04ConversationSummary): D
   mine,
 });
 
-/** Exchanges the list with the account's other devices. */
+/** Synchronises the list with the account's other devices. */
 export function useDmConversationIndexSync(): void {
   const { nostr: pool } = useNostr();
   const { user } = useCurrentUser();
@@ -70,7 +70,7 @@ export function useDmConversationIndexSync(): void {
   const relays = selfStateRelays(relaySettings, user?.pubkey).toSorted();
   const isOn = useIsSettingsSyncOn() && keys.keyring !== undefined && relays.length > 0;
   const queryKey = [...DM_CONVERSATIONS_SYNC_KEY, user?.pubkey, relays, keys.keyring?.id];
-  // Other devices' editions make this query stale.
+  // New documents from other devices invalidate this query.
   useQuery({
     queryKey,
     queryFn:

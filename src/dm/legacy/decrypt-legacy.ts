@@ -13,7 +13,10 @@ interface Reader {
   readonly method: LoginMethod;
 }
 
-/** Calls back with each text. Nothing happens to those that can't be decrypted now: a signer may be away. */
+/**
+ * Calls back with each decrypted text. Messages that can't be decrypted now are skipped, because the signer may only be
+ * temporarily unavailable.
+ */
 export async function decryptLegacy(
   { self, signer }: Pick<Reader, 'self' | 'signer'>,
   events: readonly Rumor[],
@@ -32,7 +35,10 @@ export async function decryptLegacy(
   );
 }
 
-/** The same for what nobody has asked for by itself. With an outside signer the person decides first. */
+/**
+ * Like `decryptLegacy`, for messages that the user hasn't explicitly chosen. With an external signer, the user is asked
+ * first.
+ */
 export async function decryptLegacyUnasked(
   reader: Reader,
   events: readonly Rumor[],

@@ -4,7 +4,7 @@ import { dmReadKey } from '#src/core/names/room-keys.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 
-/** Nobody has decrypted it yet, so it says only who has written. */
+/** The message isn't decrypted yet, so the notification only names its author. */
 export function legacyCandidate(
   { created_at, id, kind, pubkey, tags }: NostrEvent,
   self: Pubkey,

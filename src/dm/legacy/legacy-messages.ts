@@ -1,4 +1,4 @@
-// Reading old-style messages from the device, whose store the live subscription fills too.
+// Reads old-style messages (NIP-04) from the device's store, which the live subscription also fills.
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { type Pubkey, parsePubkey } from '#src/core/contracts/ids.ts';
 import type { EventStore, QueryOptions } from '#src/core/contracts/store.ts';
@@ -11,20 +11,20 @@ import type { Nip04ConversationSummary } from './types.ts';
 export const LEGACY_MESSAGE_KIND = 4;
 const MAX_FAR_AHEAD = 100;
 
-/** What the device has, as far as it was asked for. */
+/** The requested part of the stored messages. */
 export interface StoredMessages {
   /** Newest first. */
   readonly events: readonly Rumor[];
-  /** So many of each direction at most, beside those that are dated far ahead. */
+  /** The maximal number of messages per direction, not counting those dated far ahead. */
   readonly limit: number;
   readonly isWhole: boolean;
 }
 
-/** With whom a message was exchanged. */
+/** The other participant of a message. */
 export const dmPeerOf = (event: Pick<Rumor, 'pubkey' | 'tags'>, self: string): Pubkey | undefined =>
   parsePubkey((event.pubkey === self ? tagValue(event.tags, 'p') : event.pubkey) ?? '');
 
-/** One filter for each direction. Without `to`, all that the account has written. */
+/** One filter per direction. Without `to`, matches everything that the account has written. */
 export function legacyFilters(self: Pubkey, from: readonly string[], to?: Pubkey): NostrFilter[] {
   const kinds = [LEGACY_MESSAGE_KIND];
   const written = { kinds, authors: [self], ...(to && { '#p': [to] }) };
@@ -52,7 +52,7 @@ export async function readStoredMessages(
   };
 }
 
-/** The newest conversation first. Those with nothing but messages dated far ahead come last, as if from 1970. */
+/** Newest conversation first. Conversations whose messages are all dated far ahead come last, as if from 1970. */
 export function legacyConversations(
   events: readonly Rumor[],
   self: string,

@@ -1,4 +1,4 @@
-// What has been written the old way and not arrived. It shows at once and outlives the page.
+// Old-style messages (NIP-04) that were written but not delivered. They are shown immediately and stored on the device.
 import { randomId } from '#src/accounts/signers/random-id.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -26,18 +26,18 @@ export interface LegacyLetter {
   readonly text: string;
   /** Unix seconds. */
   readonly createdAt: number;
-  /** Signed once, so that a message which is sent again is the same message. */
+  /** Signed only once, so that a retry sends the same event. */
   readonly event?: NostrEvent;
-  /** The other side has it when nothing is left but the copy for the account's own devices. */
+  /** `arrived`: the recipient has the message, and only the copy for the account's own devices is missing. */
   readonly state: 'sending' | 'failed' | 'arrived';
 }
 
 const letters = new KvPrefixMap<LegacyLetter>({ prefix: LEGACY_DM_OUTBOX_PREFIX });
-/** Sent by this page: they keep their place in the conversation until they have been read from the store, and after. */
+/** Messages sent by this page. They keep their rows in the conversation, also after they are loaded from the store. */
 const sent = new BoundedMap<string, LegacyLetter>(100);
 let known: readonly LegacyLetter[] = [];
 
-/** Also has the stored letters read. */
+/** Also loads the stored messages. */
 export function subscribeLegacyOutbox(listener: () => void): Release {
   void legacyOutboxReady();
   return letters.subscribe(listener);
@@ -48,14 +48,17 @@ export function legacyOutboxReady(): Promise<void> {
   return letters.ready();
 }
 
-/** Of all accounts, with those that this page has sent. The same list while nothing in it has changed. */
+/**
+ * The unsent messages of all accounts, and those sent by this page. Returns the same array while its content is
+ * unchanged.
+ */
 export function legacyLetters(): readonly LegacyLetter[] {
   const current = [...sent.values(), ...unsentLetters()];
   if (current.length !== known.length || current.some((letter, at) => letter !== known[at])) known = current;
   return known;
 }
 
-/** Stands in the conversation when this returns. */
+/** The message is in the conversation when this returns. */
 export function sendLegacyLetter(
   delivery: DmDelivery,
   store: Promise<EventStore>,
@@ -66,26 +69,26 @@ export function sendLegacyLetter(
   void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
 }
 
-/** For a message that the person saw fail. */
+/** For a message that the user saw fail. */
 export function retryLegacyLetter(delivery: DmDelivery, store: Promise<EventStore>, id: string): void {
   patch(id, ({ state }) => ({ state: state === 'failed' ? 'sending' : state }));
   void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
 }
 
-/** Gone at once. Resolves when the device has forgotten it. */
+/** Removes the message immediately. Resolves when it is deleted from the device. */
 export async function discardLegacyLetter(id: string): Promise<void> {
   letters.delete(id);
   await letters.latest(id);
 }
 
-/** Sends what earlier pages have left, and what no relay has taken yet, whenever there is hope. */
+/** Sends messages left by earlier pages, and retries those that no relay has accepted, whenever this may succeed. */
 export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStore>): Release =>
   watchUnsent({
     ready: legacyOutboxReady,
     isWaiting: () => unsentLetters().some(({ viewer }) => viewer === delivery.self),
     send() {
       for (const { id, viewer } of unsentLetters()) {
-        // Another tab may be at it.
+        // Another tab may be sending it.
         if (viewer === delivery.self) void ifTabLockIsFree(deliveryLock(id), () => resume(delivery, store, id));
       }
     },
@@ -94,19 +97,19 @@ export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStor
 async function resume(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
   // Another tab may just have sent it.
   const letter = await letters.latest(id);
-  // Nobody is asked for a signature at a moment that they have not chosen.
+  // External signers may prompt the user, so they are only used when the user sends the message.
   if (letter?.event || delivery.method === 'nsec') await deliver(delivery, store, id);
   else patch(id, () => ({ state: 'failed' }));
 }
 
 const unsentLetters = (): LegacyLetter[] => letters.ids().flatMap((id) => letters.get(id) ?? []);
 
-/** Does nothing once the letter is gone: it has arrived, or was taken back. */
+/** Does nothing if the message is gone because it was delivered or discarded. */
 function patch(id: string, change: (letter: LegacyLetter) => Partial<LegacyLetter>): void {
   if (letters.get(id)) void letters.update(id, (letter) => letter && { ...letter, ...change(letter) });
 }
 
-/** It never fails; the letter says what became of it. */
+/** Never rejects; the message's state says what happened. */
 async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
   const letter = letters.get(id);
   if (!letter) return;
@@ -114,7 +117,7 @@ async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: str
     const event = letter.event ?? (await sign(delivery, letter));
     const inbox = await delivery.inboxRelaysOf(letter.peer);
     if (letter.state !== 'arrived') {
-      // The account's own relays come later: they would show the message as sent on its other devices.
+      // The account's own relays come later, because they would show the message as sent on its other devices.
       const ownRelays = inbox.length > 0 ? [] : delivery.ownRelays;
       await deliverToInbox({ ...delivery, ownRelays }, inbox, event, () => {});
       await (await store).event(event);
@@ -126,7 +129,7 @@ async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: str
     letters.delete(id);
     announceWireScopes([DM_SCOPE]);
   } catch {
-    // A signer that was not there or said no, or relays that nobody reached: the person can try again.
+    // The signer was unavailable or refused, or no relay was reachable. The user can try again.
     patch(id, ({ state }) => ({ state: state === 'arrived' ? state : 'failed' }));
   }
 }
@@ -137,7 +140,7 @@ async function sign({ signer }: DmDelivery, { createdAt, id, peer, text }: Legac
   const tags = [['p', peer]];
   const event = await signer.signEvent({ kind: LEGACY_MESSAGE_KIND, content, tags, created_at: createdAt });
   setDecryptedPlaintext(event.id, text);
-  await recordOwnEventId(event.id); // It comes back from the relays, and is no news.
+  await recordOwnEventId(event.id); // Relays send the event back, and it must not notify.
   patch(id, () => ({ event }));
   return event;
 }

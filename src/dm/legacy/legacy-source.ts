@@ -1,4 +1,4 @@
-// What relays have of somebody's old-style messages, fetched into the device's store.
+// Fetches a user's old-style messages (NIP-04) from relays into the device's store.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -9,26 +9,29 @@ import { isFarAhead } from '../protocol/rumor.ts';
 import type { Dm17Context } from '../types.ts';
 import { LEGACY_MESSAGE_KIND, readStoredMessages, type StoredMessages } from './legacy-messages.ts';
 
-/** Until when each relay has been read, in unix seconds. */
+/** The time up to which each relay has been read, in unix seconds. */
 export interface PullFloors {
   readonly read: (relay: RelayUrl) => number | undefined;
   readonly write: (relay: RelayUrl, secs: number) => void;
 }
 
-/** One direction on one relay, read from the newest message down. */
+/** One direction of messages on one relay, read backwards from the newest. */
 interface Lane {
   readonly relay: RelayUrl;
   readonly filter: NostrFilter;
-  /** Where the next page begins; the newest message when absent. */
+  /** Where the next page starts; undefined for the newest messages. */
   until?: number;
   isAtEnd: boolean;
 }
 
 export const PAGE_MESSAGES = 500;
-/** After so few there is probably nothing more. It is asked for at once, so that the conversation is known to be whole. */
+/**
+ * After fewer messages than this, there is probably nothing more. The next page is requested immediately to confirm
+ * that.
+ */
 const FEW_MESSAGES = 50;
 const RELAY_TIMEOUT_MS = 8_000;
-/** Messages may be dated a little back, and reach a relay late. */
+/** Messages may be slightly backdated, and reach a relay late. */
 const OVERLAP_SECS = 600;
 
 export class LegacySource {
@@ -51,7 +54,7 @@ export class LegacySource {
     this.#lanes = relays.flatMap((relay) => filters.map((filter): Lane => ({ relay, filter, isAtEnd: false })));
   }
 
-  /** Relays may have older messages than were fetched. */
+  /** Whether relays may have older messages. */
   get hasMore(): boolean {
     return this.#lanes.some(({ isAtEnd }) => !isAtEnd);
   }
@@ -60,7 +63,10 @@ export class LegacySource {
     return readStoredMessages(await this.#store, this.#filters, limit, options);
   }
 
-  /** What has come since a relay was read last, or else its newest messages. Resolves to whether a relay has answered. */
+  /**
+   * Fetches what is new since each relay was last read; from a relay that was never read, its newest messages. Resolves
+   * to whether any relay has answered.
+   */
   async fetchNew(signal: AbortSignal): Promise<boolean> {
     const startSecs = nowSeconds();
     const relays = [...new Set(this.#lanes.map(({ relay }) => relay))];
@@ -73,14 +79,14 @@ export class LegacySource {
             floor === undefined ? this.#fetchPage(lane, signal) : this.#fetchSince(lane, floor - OVERLAP_SECS, signal),
           ),
         );
-        // A relay that did not answer is asked for the same time again.
+        // If the relay didn't answer, the floor stays and the same period is requested again.
         this.#floors.write(relay, startSecs);
       }),
     );
     return read.some(({ status }) => status === 'fulfilled');
   }
 
-  /** The next page of every relay that has more. Resolves to whether one has answered. */
+  /** Fetches the next page from each relay that has more. Resolves to whether any relay has answered. */
   async fetchOlder(signal?: AbortSignal): Promise<boolean> {
     const open = this.#lanes.filter(({ isAtEnd }) => !isAtEnd);
     const read = await Promise.allSettled(open.map(async (lane) => this.#fetchPage(lane, signal)));

@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { LegacyLetter } from './legacy-outbox.ts';
 import type { Nip04Row } from './types.ts';
 
-/** One conversation, oldest first. What this page has written keeps its row, whatever id it gets on its way. */
+/** The rows of one conversation, oldest first. A message written on this page keeps its row while its id changes. */
 export function nip04Rows(
   events: readonly Rumor[],
   letters: readonly LegacyLetter[],

@@ -1,26 +1,26 @@
-// What old-style private messages (NIP-04) are made of. Relays see who writes to whom, and when.
+// Types of old-style private messages (NIP-04). Relays can see who writes to whom, and when.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { DmSendStatus } from '../types.ts';
 
-/** One line of the list of conversations. */
+/** A row in the list of conversations. */
 export interface Nip04ConversationSummary {
   readonly peer: Pubkey;
   /** The newest message, still encrypted. */
   readonly latest: Rumor;
-  /** The account has written here. */
+  /** Whether the account has written in the conversation. */
   readonly mine: boolean;
 }
 
 export interface Nip04Conversations {
-  /** The newest first. */
+  /** Newest first. */
   readonly conversations: readonly Nip04ConversationSummary[];
-  /** What the newest message with each person says, as far as it has been decrypted. */
+  /** The newest message's text by user, if it has been decrypted. */
   readonly previews: ReadonlyMap<string, string>;
-  /** Every message that the list is made of. */
+  /** All messages from which the list was computed. */
   readonly events: readonly Rumor[];
   readonly isLoading: boolean;
-  /** Resolves to how many messages were added; a failed page has added none. */
+  /** Resolves to the number of messages added; 0 when loading failed. */
   readonly loadMore: () => Promise<number>;
   readonly hasMore: boolean;
   readonly isLoadingMore: boolean;
@@ -28,11 +28,11 @@ export interface Nip04Conversations {
 
 export interface Nip04Row {
   readonly id: string;
-  /** The row's identity while its message is signed, perhaps more than once. */
+  /** Identifies the row while the message's id changes, which happens each time it is signed. */
   readonly renderKey?: string;
   readonly pubkey: Pubkey;
   readonly created_at: number;
-  /** Empty while it is encrypted. */
+  /** Empty while it is still encrypted. */
   readonly content: string;
   readonly isEncrypted?: boolean;
   readonly status?: DmSendStatus;
@@ -42,18 +42,18 @@ export interface Nip04Thread {
   /** Oldest first. */
   readonly messages: readonly Nip04Row[];
   readonly isLoading: boolean;
-  /** Nothing is known yet, and the relays are being asked. */
+  /** Whether no message is known yet and the relays are being queried. */
   readonly syncing: boolean;
   /**
-   * Resolves when the message stands in the conversation, and is kept on the device until it has arrived. `latestSecs`:
-   * when the last message came that the person sees.
+   * Resolves when the message is in the conversation. It is stored on the device until it is delivered. `latestSecs`:
+   * when the last message on screen arrived.
    */
   readonly send: (text: string, latestSecs?: number) => Promise<void>;
-  /** Sends a failed message again, also one of an earlier visit. */
+  /** Sends a failed message again, including those of earlier visits. */
   readonly retry: (id: string) => void;
-  /** Takes back what was not sent. */
+  /** Discards an unsent message. */
   readonly discard: (id: string) => void;
-  /** Resolves to how many rows were added; a failed page has added none. */
+  /** Resolves to the number of rows added; 0 when loading failed. */
   readonly loadOlder: () => Promise<number>;
   readonly hasMore: boolean;
   readonly isLoadingOlder: boolean;

@@ -12,16 +12,16 @@ import type { Dm17Context } from '../types.ts';
 import { legacyFilters, type StoredMessages } from './legacy-messages.ts';
 import { LegacySource, PAGE_MESSAGES, type PullFloors } from './legacy-source.ts';
 
-/** Old-style messages between an account and others, as this device has them. */
+/** Old-style messages between an account and others, as stored on this device. */
 const legacyMessagesKey = (pubkey = '', subject = '') => ['dm', 'messages', pubkey, subject] as const;
-/** What relays have of them beside that. */
+/** The state of fetching them from relays. */
 const legacyPullKey = (pubkey = '', subject = '', relays: readonly string[] = []) =>
   ['dm', 'pull', pubkey, subject, relays.join(',')] as const;
 
 interface LegacySubject {
-  /** Whose messages to the account are wanted. */
+  /** The authors whose messages to the account are included. */
   readonly from: readonly string[];
-  /** To whom the account wrote; everybody when absent. */
+  /** The recipient of the account's messages; all recipients when undefined. */
   readonly to?: Pubkey;
   readonly floors: PullFloors;
 }
@@ -30,9 +30,9 @@ interface LegacyMessages {
   /** Newest first. */
   readonly events: readonly Rumor[];
   readonly isLoading: boolean;
-  /** The relays are being asked for the first time. */
+  /** Whether the relays are being queried for the first time. */
   readonly isPulling: boolean;
-  /** One has answered. */
+  /** Whether a relay has answered. */
   readonly isPulled: boolean;
   readonly loadOlder: () => Promise<number>;
   readonly hasMore: boolean;
@@ -41,11 +41,11 @@ interface LegacyMessages {
 
 const STALE_MS = 10_000;
 const PULL_STALE_MS = 30_000;
-/** A step reads a page of each relay, which may hold nothing new. */
+/** One step reads a page from each relay, which may contain nothing new. */
 const MAX_STEPS = 10;
 const NONE: readonly Rumor[] = [];
 
-/** Old-style messages as this device has them. Opening them also asks the relays for what it lacks. */
+/** Old-style messages as stored on this device. Also fetches missing ones from the relays. */
 export function useLegacyMessages(
   context: Dm17Context | undefined,
   subject: LegacySubject | undefined,
@@ -75,7 +75,7 @@ export function useLegacyMessages(
         }
       : skipToken,
     staleTime: STALE_MS,
-    // While somebody new is being looked up, the others stay.
+    // Keeps the current messages while those of an additional user are loading.
     placeholderData: (before, query) => (query?.queryKey[2] === self && !to ? before : undefined),
     structuralSharing: shareMessages,
   });
@@ -106,7 +106,7 @@ export function useLegacyMessages(
       queryClient.setQueryData(pullKey, { hasMore: older.hasMore });
       return next.events.length - known.events.length;
     } catch {
-      return 0; // Whoever scrolls on tries again.
+      return 0; // Scrolling on tries again.
     } finally {
       running.current = undefined;
       setIsLoadingOlder(false);
@@ -123,7 +123,7 @@ export function useLegacyMessages(
   };
 }
 
-/** Goes on until there is something new: on the device first, then on the relays. */
+/** Continues until something new is found, first on the device, then on the relays. */
 async function readOlder(source: LegacySource, known: StoredMessages): Promise<StoredMessages> {
   let next = known;
   for (let step = 0; step < MAX_STEPS && next.events.length <= known.events.length; step++) {

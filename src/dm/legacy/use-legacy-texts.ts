@@ -6,15 +6,15 @@ import type { Dm17Context } from '../types.ts';
 import { decryptLegacy, decryptLegacyUnasked } from './decrypt-legacy.ts';
 import type { Nip04Thread } from './types.ts';
 
-/** The rest is decrypted when it comes into sight. */
+/** Older messages are decrypted when they scroll into view. */
 const NEWEST = 40;
 
 interface LegacyTexts extends Pick<Nip04Thread, 'decryptVisible' | 'decryptOne' | 'decryptAll' | 'decryptDeclined'> {
-  /** Nothing for a message that is still encrypted. */
+  /** Undefined while the message is still encrypted. */
   readonly textOf: (id: string) => string | undefined;
 }
 
-/** What old-style messages say. `events` come newest first; `known` are texts of an earlier visit, by id. */
+/** The texts of old-style messages. `events` must be newest first; `known` has texts of an earlier visit, by id. */
 export function useLegacyTexts(
   reader: Dm17Context | undefined,
   events: readonly Rumor[],
@@ -26,7 +26,7 @@ export function useLegacyTexts(
   const onText = (id: string, text: string) => setTexts((before) => new Map([...before, [id, text]]));
   const locked = events.filter(({ id }) => textOf(id) === undefined);
 
-  /** What can't be decrypted is tried again when it comes into sight, not each time that something arrives. */
+  /** Messages that can't be decrypted are only retried when they scroll into view, not whenever a new one arrives. */
   const [tried] = useState(() => new Set<string>());
   const openNewest = useEffectEvent((newest: readonly Rumor[]) => {
     const untried = newest.filter(({ id }) => textOf(id) === undefined && !tried.has(`${consent}:${id}`));

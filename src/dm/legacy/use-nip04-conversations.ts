@@ -14,7 +14,7 @@ import type { PullFloors } from './legacy-source.ts';
 import type { Nip04Conversations, Nip04ConversationSummary } from './types.ts';
 import { useLegacyMessages } from './use-legacy-messages.ts';
 
-/** What the newest old-style messages say. */
+/** The texts of the newest old-style messages. */
 const legacyPreviewsKey = (pubkey = '', ids: readonly string[] = [], consent: string | null = null) =>
   ['dm', 'previews', pubkey, ids.join(','), consent] as const;
 
@@ -22,8 +22,9 @@ const PREVIEWS_STALE_MS = 60_000;
 const NO_PREVIEWS: ReadonlyMap<string, string> = new Map();
 
 /**
- * Old-style conversations with people whom the account knows: strangers could otherwise fill the device. With
- * `decryptPreviews` somebody looks at them, and may be asked whether a signer elsewhere should decrypt them.
+ * Old-style conversations with people whom the account knows; strangers could otherwise fill the device. Set
+ * `decryptPreviews` when the user is viewing the list: they may then be asked whether an external signer should decrypt
+ * the messages.
  */
 export function useNip04Conversations({ decryptPreviews = false } = {}): Nip04Conversations {
   const account = useDmAccount();
@@ -50,7 +51,7 @@ export function useNip04Conversations({ decryptPreviews = false } = {}): Nip04Co
   };
 }
 
-/** A relay that was silent keeps its own, and is asked for the time since then. */
+/** One floor per relay. A relay that didn't answer keeps its floor, and is asked for everything since then. */
 const storedFloors = (self: Dm17Context['self'] | undefined, peers: readonly string[]): PullFloors => ({
   read: (relay) => self && readNip04PullFloor(self, [relay], peers),
   write: (relay, secs) => self && writeNip04PullFloor(self, [relay], peers, secs),

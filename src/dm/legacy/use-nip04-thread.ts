@@ -23,7 +23,7 @@ import { useLegacyMessages } from './use-legacy-messages.ts';
 import { useNip04Supported } from './use-nip04-supported.ts';
 import { useLegacyTexts } from './use-legacy-texts.ts';
 
-/** The old-style messages with somebody. Whoever shows another conversation mounts it anew. */
+/** The old-style messages with one user. Mount it again (with a `key`) to show another conversation. */
 export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
   const eventStore = useEventStore();
   const account = useDmAccount();
@@ -62,7 +62,7 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
       if (!reader) throw new Error('NIP-04 encryption not supported by signer');
       if (!ready) throw new Error('No recipient');
       await relayTimeSettled();
-      // What leaves in the same moment as another message has not seen that one.
+      // `latestSecs` may not include messages written just before this one.
       const written = legacyLetters()
         .filter(isOwn)
         .map(({ createdAt }) => createdAt);
@@ -86,7 +86,7 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
   };
 }
 
-/** Each visit reads the newest page of every relay once, and then only what has come since. */
+/** Kept in memory: each visit reads the newest page of every relay once, and afterwards only what is new. */
 function floorsOfVisit(): PullFloors {
   const floors = new Map<RelayUrl, number>();
   return { read: (relay) => floors.get(relay), write: (relay, secs) => void floors.set(relay, secs) };

@@ -1,4 +1,4 @@
-// Old-style messages as they arrive. The live subscription asks for those of known people only.
+// Handles old-style messages as they arrive. The live subscription only requests those of known people.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
@@ -8,7 +8,7 @@ import { registerWireHandler } from '#src/core/wire/router.ts';
 import { legacyCandidate } from './legacy-candidate.ts';
 import { dmPeerOf, LEGACY_MESSAGE_KIND } from './legacy-messages.ts';
 
-/** Keeps them, and tells those who show conversations and those who notify. */
+/** Stores the messages and notifies the open conversations and the presenter of notifications. */
 export const watchLegacyMessages = (self: Pubkey, eventStore: Promise<EventStore>): Release =>
   registerWireHandler('plain events', {
     accepts: ({ kind }) => kind === LEGACY_MESSAGE_KIND,

@@ -1,17 +1,17 @@
-// A changed private message is another one: nothing in it names the first. The deletion of that one does, and it bears
-// the time at which the other says that it was edited.
+// An edited private message is a new message that doesn't refer to the original. Only the deletion of the original
+// links them: its date equals the `edited` tag of the new message.
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
 const NONE: ReadonlyMap<string, Dm17RumorRow> = new Map();
 
-/** When the author put it in the place of another, in unix seconds. */
+/** When the author edited the message, in unix seconds. */
 export function editedAtOf({ tags }: Pick<Dm17RumorRow, 'tags'>): number | undefined {
   const secs = tags.find(([name]) => name === 'edited')?.[1];
   return secs === undefined ? undefined : Number(secs);
 }
 
-/** By the id of each message that its author has changed: the one that stands in its place now. */
+/** Maps the id of each edited message to its current version. */
 export function changedMessages(rows: readonly Dm17RumorRow[]): ReadonlyMap<string, Dm17RumorRow> {
   const edits = new Map<string, Dm17RumorRow>();
   for (const row of rows) {
@@ -35,7 +35,7 @@ export function changedMessages(rows: readonly Dm17RumorRow[]): ReadonlyMap<stri
 const changeKey = ({ author, createdAt }: Dm17RumorRow, editedAt: number): string =>
   `${author}:${createdAt}:${editedAt}`;
 
-/** A message can be changed many times. Somebody may also have made a circle of them. */
+/** Messages can be edited repeatedly, and a malicious client can create a cycle. */
 function lastOf(edit: Dm17RumorRow, next: ReadonlyMap<string, Dm17RumorRow>): Dm17RumorRow {
   const passed = new Set<Dm17RumorRow>();
   let last = edit;

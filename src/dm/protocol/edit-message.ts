@@ -10,20 +10,21 @@ import { buildDmRumor } from './rumor.ts';
 import { dm17DeletionTags } from './rumor-tags.ts';
 
 /**
- * A private message can't be changed, so another takes its place in time and the first is deleted. The replacement goes
- * out first: whoever gets only one of the two then has the message twice instead of not at all.
+ * Private messages can't be changed, so an edit consists of a new message with the same date and the deletion of the
+ * old one. The new one is sent first: a reader who gets only one of the two then has the message twice instead of not
+ * at all.
  */
 export function editDm17Message(
   edited: Dm17RumorRow,
   peers: readonly string[],
   newContent: string,
-  /** Those that the writer can use. */
+  /** The custom emoji available to the writer. */
   emojis: readonly CustomEmoji[] = [],
   nowSecs = nowSeconds(),
 ): { readonly replacement: Rumor; readonly deletion: Rumor } {
   const { author: pubkey, createdAt, kind, rumorId, tags } = edited;
   if (kind !== PRIVATE_MESSAGE_KIND) throw new Error('Only NIP-17 chat messages can be edited');
-  // By this time readers know which message took the place of which, so two changes never share it.
+  // This time links the new message to the deletion, so no two edits may share it.
   const editedAt = Math.max(Math.floor(nowSecs), (editedAtOf(edited) || 0) + 1);
   const kept = tags.filter(([name]) => name !== 'edited' && name !== 'emoji');
   return {

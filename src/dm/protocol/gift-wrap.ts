@@ -1,4 +1,4 @@
-// The layers around a private message. They disappear together with it.
+// The layers around a private message. They expire together with it.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -13,7 +13,7 @@ export async function sealRumor(rumor: Rumor, recipient: string, signer: Signer)
 }
 
 interface WrapOptions {
-  /** The recipient hears from the author for the first time. */
+  /** Whether this is the author's first message to the recipient. */
   readonly firstContact?: boolean;
 }
 
@@ -26,6 +26,6 @@ export function giftWrapSeal(
   return giftWrapFor(recipient, seal, { tags: withExpiration(tags, expirationOf(seal.tags)) });
 }
 
-/** For what matters only now: relays hand it on by its date, so that has to be true. */
+/** For short-lived signals. Relays forward them by date, so it must be the real one. */
 export const ephemeralWrap = (seal: NostrEvent, recipient: string): Promise<NostrEvent> =>
   giftWrapFor(recipient, seal, { kind: EPHEMERAL_WRAP_KIND, createdAt: nowSeconds() });

@@ -22,7 +22,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Both ways of opening have to agree. */
+/** Decrypts with both implementations, which must agree. */
 async function open(wrap: Wrap, reader: Person): Promise<OpenResult> {
   const { pubkey: self, secretKey } = reader;
   const result = openLetter(wrap, { self, secretKey, nowSecs: NOW });

@@ -7,11 +7,11 @@ import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } 
 
 interface OpenOptions {
   readonly wrapKind?: number;
-  /** False keeps what is decrypted off the device; so does an expiration. */
+  /** False doesn't cache the decrypted texts. Those of expiring messages are never cached. */
   readonly cache?: boolean;
 }
 
-/** Opens one wrap with the account's signer. It never fails. */
+/** Decrypts one wrap with the account's signer. Never rejects. */
 export async function openGiftWrap(
   wrap: Wrap,
   signer: Signer,

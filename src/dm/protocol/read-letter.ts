@@ -1,4 +1,4 @@
-// What makes a wrap, a seal and a rumor good. Whoever knows an account's public key can send it any of them.
+// Validates wraps, seals and rumors. Anyone who knows an account's public key can send it any of them.
 import { getEventHash } from 'nostr-tools/pure';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
@@ -12,10 +12,10 @@ import { dm17RowOf, isFarAhead } from './rumor.ts';
 export type Wrap = Pick<NostrEvent, 'id' | 'pubkey' | 'kind' | 'tags' | 'content'>;
 
 /**
- * What became of a wrap.
- * - `refused`: there is no message in it for this account.
- * - `early`: it is dated too far ahead, and good when its time has come.
- * - `unavailable`: the signer could not be asked, so nobody knows.
+ * The result of decrypting a wrap.
+ * - `refused`: it contains no message for this account.
+ * - `early`: it is dated too far ahead, and valid once that time has come.
+ * - `unavailable`: the signer didn't answer, so the result is unknown.
  */
 export type OpenResult =
   | { readonly row: Dm17RumorRow }
@@ -48,11 +48,14 @@ export interface Seal {
   readonly tags: string[][];
 }
 
-/** Whether it is worth decrypting. */
+/** Whether the wrap is worth decrypting. */
 export const isOpenable = ({ kind, tags: wrapTags }: Wrap, nowSecs: number, wrapKind = GIFT_WRAP_KIND): boolean =>
   kind === wrapKind && !isExpired(wrapTags, nowSecs);
 
-/** Its signature says nothing more: only its author and the reader have the key that opens its content. */
+/**
+ * The seal's signature isn't checked, because only its author and the reader have the key that its content is encrypted
+ * with.
+ */
 export function readSeal(json: string, nowSecs: number): Seal | undefined {
   const seal = valueOf(SEAL, parseJsonObject(json));
   return seal && !isExpired(seal.tags, nowSecs) ? seal : undefined;
@@ -60,7 +63,7 @@ export function readSeal(json: string, nowSecs: number): Seal | undefined {
 
 export function readRumor(json: string, seal: Seal, wrapId: string, self: string, nowSecs: number): OpenResult {
   const parsed = valueOf(RUMOR, parseJsonObject(json));
-  // Nobody may speak for somebody else.
+  // The rumor's author must be the one who sealed it.
   if (!parsed || parsed.pubkey !== seal.pubkey || isExpired(parsed.tags, nowSecs)) return REFUSED;
   const rumor: Rumor = { ...parsed, id: parsed.id ?? getEventHash(parsed) };
   if (parsed.id !== undefined && !eventIdMatches(rumor)) return REFUSED;

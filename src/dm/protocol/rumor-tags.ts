@@ -1,10 +1,10 @@
-// The tags of what is written in a conversation, in the order in which other programs write them too.
+// The tags of events in a conversation, in the order that other apps use too.
 import type { AppUpdateInfo } from '../types.ts';
 
 type Peers = readonly string[];
 
 interface Lifetime {
-  /** When it disappears, in unix seconds (NIP-40). */
+  /** When the event expires, in unix seconds (NIP-40). */
   readonly expiresAt?: number | undefined;
 }
 
@@ -31,7 +31,7 @@ export const dm17DeletionTags = (peers: Peers, targetId: string, targetKind: num
   ['k', String(targetKind)],
 ];
 
-/** 0 for messages that stay. */
+/** `seconds` is 0 for messages that don't expire. */
 export const dm17TimerTags = (peers: Peers, seconds: number): string[][] => [
   ...dm17PeerTags(peers),
   ['timer', String(Math.max(0, Math.floor(seconds)))],

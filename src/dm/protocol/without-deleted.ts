@@ -1,7 +1,7 @@
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
-/** The rows that none of the others deletes. Each may delete only what they have written themselves. */
+/** The rows that aren't deleted by another row. Users can only delete their own messages. */
 export function withoutDeleted(rows: readonly Dm17RumorRow[]): Dm17RumorRow[] {
   const deleted = new Set(
     rows

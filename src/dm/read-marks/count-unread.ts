@@ -6,7 +6,7 @@ import { loadArrivalTimes } from '../store/arrival-times.ts';
 import { fetchDm17RowsByIds } from '../store/conversation-rows.ts';
 import { dm17Store, TERMS } from '../store/dm-store.ts';
 
-/** How many messages of others have come since the conversation was read. */
+/** The number of messages by others that have arrived since the conversation was read. */
 export async function countDm17Unread(
   pubkey: Pubkey,
   peers: readonly string[],
@@ -19,7 +19,8 @@ export async function countDm17Unread(
   const since = Math.floor(lastReadSecs) + 1;
   const { count } = await dm17Store(pubkey).count([{ kinds: DM17_MESSAGE_KINDS, authors, since, search }], options);
   const key = joinPeerKey(peers);
-  // Their dates say that they were read, or that they were not, and the reader knows better.
+  // The count above uses the messages' dates. It is corrected for messages that arrived on the other side of the read
+  // position.
   const misdated = [...(await loadArrivalTimes(pubkey))].filter(
     ([, { at, conv, in: isIncoming, sent }]) => isIncoming && conv === key && at > lastReadSecs !== sent > lastReadSecs,
   );

@@ -6,12 +6,12 @@ import type { DmConversationKey } from '../types.ts';
 let unread: readonly DmConversationKey[] = [];
 const changes = new Listeners();
 
-/** Where somebody whom the person knows has written something that is unread, the newest first. Requests don't count. */
+/** Conversations with unread messages from known people, newest first. Message requests don't count. */
 export const useUnreadDms = (): readonly DmConversationKey[] => useSyncExternalStore(subscribe, () => unread);
 
 export const useHasUnreadDms = (): boolean => useSyncExternalStore(subscribe, () => unread.length > 0);
 
-/** From the one service that looks for them, for all places that show it. */
+/** Called by the one service that computes them, for all components that show them. */
 export function setUnreadDms(next: readonly DmConversationKey[]): void {
   if (next.join(' ') === unread.join(' ')) return;
   unread = next;

@@ -9,7 +9,7 @@ interface DmUnreadMarkProps {
   readonly className: string;
 }
 
-/** Stands at the ways to private messages while one is unread. */
+/** The badge on links to private messages while one is unread. */
 export function DmUnreadMark({ className }: DmUnreadMarkProps) {
   const { formatMessage } = useAppIntl();
   return useHasUnreadDms() && <UnreadDot label={formatMessage(UNREAD)} className={className} />;

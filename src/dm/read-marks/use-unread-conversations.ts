@@ -9,7 +9,7 @@ import { arrivalTimeOf } from '../protocol/rumor.ts';
 import { useClosedDms } from '../side/use-closed-dms.ts';
 import type { DmConversationKey } from '../types.ts';
 
-/** Goes through all conversations, and so is for the service alone: others ask `useUnreadDms`. The newest come first. */
+/** Goes through all conversations, so only the service should use it; components use `useUnreadDms`. Newest first. */
 export function useUnreadConversations(): readonly DmConversationKey[] {
   const self = useCurrentUser().user?.pubkey;
   const { isKnownConversation } = useKnownPeers();
@@ -36,9 +36,9 @@ export function useUnreadConversations(): readonly DmConversationKey[] {
       author !== self &&
       atSecs > getLastRead(dmReadKey(key)) &&
       isKnownConversation(peers, mine) &&
-      // Nobody would find what a mark then means.
+      // A closed conversation isn't in the list, so the user couldn't find out what a badge refers to.
       !isClosed(key, { id, created_at: atSecs }),
   );
-  // With one person there can be old-style messages and others.
+  // The same person can have both old-style and new messages.
   return [...new Set(unread.toSorted((a, b) => b.atSecs - a.atSecs).map(({ key }) => key))];
 }

@@ -1,4 +1,4 @@
-// From a rumor to the relays of everybody who is to read it.
+// Delivers a rumor to the relays of all its readers.
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
@@ -12,8 +12,8 @@ import type { DmDelivery, DmOutboxEntry } from './types.ts';
 const letterName = (rumor: Rumor, reader: string): string => `${rumor.id}:${reader}`;
 
 /**
- * Sends what of an entry has not arrived. The others come first: the copy that shows the message as sent on the account's
- * own devices leaves when they have it. It never fails; the outbox says what became of the entry.
+ * Sends those parts of an entry that haven't been delivered. The account's own devices come last, because their copy
+ * shows the message as sent. Never rejects; the outbox has the entry's state.
  */
 export async function deliverLetters(delivery: DmDelivery, { id, peers, rumors }: DmOutboxEntry): Promise<void> {
   const { self } = delivery;
@@ -22,18 +22,21 @@ export async function deliverLetters(delivery: DmDelivery, { id, peers, rumors }
     const reached = await deliverInOrder(others, rumors, id, delivery);
     const isMissed = reached.length < others.length;
     if (others.length > 0 && !isMissed) await keepAsSent(self, id, rumors);
-    // What some people of a group have read is no secret from the account's own devices.
+    // If only some members of a group have the message, the account's own devices still get their copy.
     const isKept = (!isMissed || reached.length > 0) && (await deliverInOrder([self], rumors, id, delivery)).length > 0;
     if (isMissed || !isKept) throw new Error('Somebody has not got the message');
     if (others.length === 0) await keepAsSent(self, id, rumors);
     removeDmOutboxEntry(id);
   } catch {
-    // A signer that was not there or said no, or relays that nobody reached: the person can try again.
+    // The signer was unavailable or refused, or no relay was reachable. The user can try again.
     patchDmOutboxEntry(id, ({ state }) => ({ state: state === 'arrived' ? state : 'failed' }));
   }
 }
 
-/** What the others have is stored like what they write. It stays in the outbox until the account's devices have it too. */
+/**
+ * Stores a message that the other participants have. It stays in the outbox until the account's own devices have it
+ * too.
+ */
 async function keepAsSent(self: Pubkey, id: EventId, rumors: readonly Rumor[]): Promise<void> {
   const entry = getDmOutboxEntry(id);
   if (!entry) throw new Error('The message was taken back');
@@ -43,8 +46,8 @@ async function keepAsSent(self: Pubkey, id: EventId, rumors: readonly Rumor[]): 
 }
 
 /**
- * Resolves to who has all of them. Who has not got a changed message keeps the one before it, and the others must not have
- * both for as long as one of them can't be reached.
+ * Sends the rumors one after another, each only to readers who got the previous ones, and resolves to the readers who
+ * got all. So a reader who misses an edit keeps the old message, while for the others it is deleted without waiting.
  */
 async function deliverInOrder(
   readers: readonly Pubkey[],
@@ -57,7 +60,7 @@ async function deliverInOrder(
   return reached;
 }
 
-/** Resolves to who has it. Fails when the signer does. */
+/** Resolves to the readers who got the rumor. Rejects when the signer fails. */
 async function deliverDm17Rumor(
   readers: readonly Pubkey[],
   rumor: Rumor,
@@ -74,7 +77,8 @@ async function deliverDm17Rumor(
         sending.push(Promise.resolve(true));
         continue;
       }
-      // One seal after the other: a signer may ask a person for each. Meanwhile those before are on their way.
+      // Seals are signed one after another, because a signer may prompt the user for each. The previous ones are sent
+      // meanwhile.
       let seal = entry.seals[name];
       if (!seal) {
         const signed = (seal = await sealRumor(rumor, reader, delivery.signer));
@@ -108,7 +112,7 @@ async function sendSeal(
   const inbox = isOwnCopy ? [] : await delivery.inboxRelaysOf(reader);
   const wrap = await giftWrapSeal(seal, reader, { firstContact: firstContact && !isOwnCopy });
   if (isOwnCopy) {
-    // It comes back from the relays, and is no news.
+    // Relays send the event back, and it must not notify.
     void recordOwnEventId(wrap.id);
     markWrapsOpened(self, [wrap.id], false);
   }

@@ -5,8 +5,8 @@ import { relayCountsAsDelivered } from '#src/core/publish/relay-acks.ts';
 import type { DmDelivery } from './types.ts';
 
 /**
- * Resolves when an event is where its reader looks for messages, and fails when it is not. `onTaken` can be called after
- * that: a relay may answer late.
+ * Resolves when the event is on a relay that its reader uses, and rejects otherwise. `onTaken` may also be called
+ * later, because a relay may answer late.
  */
 export function deliverToInbox(
   { method, ownRelays, pool }: Pick<DmDelivery, 'method' | 'ownRelays' | 'pool'>,

@@ -1,4 +1,5 @@
-// What has been written in private conversations and not arrived. It shows at once in all tabs and outlives the page.
+// Messages written in private conversations that haven't been delivered. They are shown immediately in all tabs and
+// stored on the device.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -15,12 +16,12 @@ import { isMessageKind } from '../protocol/kinds.ts';
 import type { DmConversationKey, DmSendStatus } from '../types.ts';
 import type { DmOutboxEntry } from './types.ts';
 
-/** Most messages arrive sooner, and nobody needs to hear that they are on their way. */
+/** Most messages are delivered within this time, so they aren't marked as pending before. */
 const GRACE_MS = 500;
 
 const entries = new KvPrefixMap<DmOutboxEntry>({ prefix: DM_OUTBOX_PREFIX });
 export const dmDeliveries = new Deliveries({ graceMs: GRACE_MS, stored: (id) => entries.latest(id) });
-/** What each conversation got last: the same list while nothing in it changes. */
+/** The last result of `unsentLettersOf` by conversation, so that it stays the same array while unchanged. */
 const known = new BoundedMap<string, readonly UnsentLetter[]>(16);
 const NONE: readonly UnsentLetter[] = [];
 
@@ -33,7 +34,7 @@ export const getDmOutboxEntry = (id: EventId): DmOutboxEntry | undefined => entr
 
 export const putDmOutboxEntry = (entry: DmOutboxEntry): void => entries.set(entry.id, entry);
 
-/** Does nothing once the entry is gone: the message has arrived, or was taken back, be it in another tab. */
+/** Does nothing if the entry is gone because the message was delivered or discarded, possibly in another tab. */
 export function patchDmOutboxEntry(id: EventId, change: (entry: DmOutboxEntry) => Partial<DmOutboxEntry>): void {
   if (entries.get(id)) void entries.update(id, (entry) => entry && { ...entry, ...change(entry) });
 }
@@ -42,12 +43,12 @@ export function removeDmOutboxEntry(id: EventId): void {
   if (entries.get(id)) entries.delete(id);
 }
 
-/** Hears when something is written, changed or gone, in whichever tab. */
+/** Notifies when an entry is added, changed or removed, in any tab. */
 export const onDmOutboxEntries = (listener: () => void): Release => entries.subscribe(listener);
 
 /**
- * The same, and what becomes of it on its way. Also has the stored entries read. It is for what draws them: by the next task
- * a message has left if a key of this device signs it, and others see it sooner.
+ * For components: also notifies of progress in the delivery, and loads the stored entries. The listener is called in
+ * the next task. With a key on this device the message has left by then, so others see it sooner.
  */
 export function subscribeDmOutbox(listener: () => void): Release {
   void dmOutboxReady();
@@ -71,18 +72,18 @@ export const dmOutboxOf = (viewer: Pubkey): DmOutboxEntry[] =>
     .filter((entry) => entry.viewer === viewer)
     .toSorted((a, b) => a.writtenMs - b.writtenMs);
 
-/** It was to disappear before it could be sent: nobody would see it any more. */
+/** Whether the message expired before it could be sent, so that nobody would see it. */
 export const isOverdue = ({ rumors, state }: DmOutboxEntry): boolean =>
   state !== 'arrived' && isExpired(rumors[0]!.tags, nowSeconds());
 
-/** Nobody has seen the message in any version, so it stays until the person sends it again or takes it back. */
+/** Whether nobody has seen any version of the message. It then stays until the user sends it again or discards it. */
 export const isUnseenMessage = ({ replaces, rumors }: DmOutboxEntry): boolean =>
   !replaces && isMessageKind(rumors[0]!.kind);
 
-/** Overdue messages as their author sees them, so that each stays the same object. */
+/** Results of `asShown`, so that overdue messages keep their identity. */
 const lasting = new WeakMap<DmOutboxEntry, DmOutboxEntry>();
 
-/** Without its expiration, which would hide an overdue message from its author. */
+/** Removes the expiration of an overdue message, which would hide it from its author. */
 function asShown(entry: DmOutboxEntry): DmOutboxEntry {
   if (!isOverdue(entry) || !isUnseenMessage(entry)) return entry;
   const known = lasting.get(entry);
@@ -94,7 +95,7 @@ function asShown(entry: DmOutboxEntry): DmOutboxEntry {
   return shown;
 }
 
-/** Oldest first. The same list while nothing in it has changed. */
+/** Oldest first. Returns the same array while its content is unchanged. */
 export function unsentLettersOf(
   viewer: Pubkey | undefined,
   conversation: DmConversationKey | undefined,
@@ -112,14 +113,17 @@ export function unsentLettersOf(
   return unsent;
 }
 
-/** As the device has it now: another tab may just have sent it or taken it back. */
+/** As currently stored on the device: another tab may just have sent or discarded it. */
 export const latestDmOutboxEntry = (id: EventId): Promise<DmOutboxEntry | undefined> => entries.latest(id);
 
-/** Nobody is asked for a signature at a moment that they have not chosen. A key of this device asks nobody. */
+/**
+ * Whether the entry can be sent without prompting the user. A key on this device never prompts; with other signers,
+ * everything must already be sealed.
+ */
 export const leavesByItself = ({ method, peers, rumors, seals, viewer }: DmOutboxEntry): boolean =>
   method === 'nsec' || rumors.every(({ id }) => [...peers, viewer].every((reader) => `${id}:${reader}` in seals));
 
-/** Nothing while all goes well. */
+/** Undefined while all goes well. */
 function statusOf(entry: DmOutboxEntry): DmSendStatus {
   const { id, state } = entry;
   if (state === 'arrived') return undefined;

@@ -1,5 +1,4 @@
-// What people do with what they write in a conversation: send it, send it again, take it back. What a closed page has
-// left undone is done here too.
+// The user's actions on outgoing messages: send, retry and discard. Also sends what a closed page has left.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -32,7 +31,7 @@ import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
 interface Letters {
   readonly peers: readonly Pubkey[];
-  /** The first one is what the person sees as sent or not. */
+  /** The user sees the status of the first one. */
   readonly rumors: readonly [Rumor, ...Rumor[]];
   readonly replaces?: EventId;
   readonly firstContact?: boolean;
@@ -40,7 +39,7 @@ interface Letters {
 
 const written = new BoundedSet<string>(100);
 
-/** What somebody writes twice in one second would have one id, and be one message. */
+/** Two equal messages in the same second would have the same id and count as one, so the second one is dated later. */
 export function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
   let rumor = buildDmRumor(input);
   while (!written.addNew(rumor.id)) rumor = buildDmRumor({ ...input, createdAt: rumor.created_at + 1 });
@@ -49,9 +48,10 @@ export function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
 
 const isDeletion = ({ kind }: Rumor): boolean => kind === DELETION_KIND;
 
-/** Shows at once. It leaves now, and later again until it has arrived. */
+/** Shows the message immediately. It is sent now, and retried until it is delivered. */
 export function sendLetters(delivery: DmDelivery, { firstContact = false, peers, replaces, rumors }: Letters): void {
-  // What the replaced message was to replace in its turn has to go all the same, and is replaced by this one.
+  // If the replaced message was itself an unsent edit, the original must still be deleted. These deletions get the new
+  // edit's date, which links them to it.
   const createdAt = rumors.find(isDeletion)?.created_at;
   const former = replaces && getDmOutboxEntry(replaces);
   const formerDeletions = ((former && former.rumors.filter(isDeletion)) || []).map((deletion) =>
@@ -76,7 +76,7 @@ export function sendLetters(delivery: DmDelivery, { firstContact = false, peers,
   start(delivery, entry);
 }
 
-/** For a message that the person saw fail. */
+/** For a message that the user saw fail. */
 export function retryLetters(delivery: DmDelivery, id: EventId): void {
   const entry = getDmOutboxEntry(id);
   if (!entry || dmDeliveries.has(id)) return;
@@ -84,7 +84,7 @@ export function retryLetters(delivery: DmDelivery, id: EventId): void {
   start(delivery, { ...entry, state: entry.state === 'arrived' ? 'arrived' : 'sending', firstContact: false });
 }
 
-/** Sends an overdue message with a new date, and as long a life as it was to have; `rumor` is what it says now. */
+/** Sends an overdue message with a new date and the same lifetime. `rumor` has its current content. */
 export function writeAnew(delivery: DmDelivery, { id, peers, rumors }: DmOutboxEntry, rumor = rumors[0]!): void {
   const { content, kind, pubkey } = rumor;
   const { created_at, tags } = rumors[0]!;
@@ -99,8 +99,8 @@ export function writeAnew(delivery: DmDelivery, { id, peers, rumors }: DmOutboxE
 }
 
 /**
- * Takes back what was not sent. Those who have it already, or may just be getting it, are told to delete it. What a change
- * was to replace comes back, unless it `isDeleted` too. Gives what deletes them.
+ * Discards an unsent message. Readers who have it, or may be receiving it, get a deletion. If it was an edit, the
+ * previous version reappears, unless `isDeleted` is set. Returns the deletions.
  */
 export function discardLetters(delivery: DmDelivery, id: EventId, isDeleted = false): readonly Rumor[] {
   const entry = getDmOutboxEntry(id);
@@ -109,7 +109,7 @@ export function discardLetters(delivery: DmDelivery, id: EventId, isDeleted = fa
   const { peers, rumors, taken } = entry;
   const hasLeft = (rumor: Rumor) => isSending || taken.some((name) => name.startsWith(rumor.id));
   if (!isDeleted && rumors.some((rumor) => isDeletion(rumor) && hasLeft(rumor))) {
-    // Somebody no longer has the message as it was. So the change stays, and nobody else is sent it.
+    // Some readers have already deleted the previous version. So the edit stays, and isn't sent to anyone else.
     void storeOwnRumors(entry.viewer, rumors).then((isStored) => isStored && removeDmOutboxEntry(id));
     return [];
   }
@@ -126,8 +126,8 @@ export function discardLetters(delivery: DmDelivery, id: EventId, isDeleted = fa
 }
 
 /**
- * Sends what earlier pages have left, and what no relay has taken yet, whenever there is hope; what another tab was sending
- * as soon as that one is closed.
+ * Sends messages left by earlier pages, and retries those that no relay has accepted, whenever this may succeed. Also
+ * takes over messages from other tabs when they close.
  */
 export function watchDmOutbox(delivery: DmDelivery): Release {
   const takeOver = async (id: EventId) => {
@@ -154,12 +154,12 @@ export function watchDmOutbox(delivery: DmDelivery): Release {
   };
 }
 
-/** By entry, each once a page: the person may have said no to it. */
+/** Entries that `sendAlong` has tried. Each is tried only once per page, because the user may have refused it. */
 const sentAlong = new BoundedSet<string>(1_000);
 
 /**
- * Deletions, reactions and the copies for the own devices have no button that sends them again. When the signer was away,
- * they wait for the next thing that the person has it sign.
+ * Deletions, reactions and copies for the account's own devices have no retry button. If the signer was unavailable,
+ * they are sent along with the next message that the user signs.
  */
 function sendAlong(delivery: DmDelivery): void {
   for (const entry of dmOutboxOf(delivery.self)) {
@@ -170,7 +170,7 @@ function sendAlong(delivery: DmDelivery): void {
 }
 
 async function resume(delivery: DmDelivery, id: EventId, mayAsk = false): Promise<void> {
-  // A clock that is ahead would give up what has time left.
+  // With a clock that is ahead, messages would be dropped before they expire.
   await relayTimeSettled();
   const entry = await latestDmOutboxEntry(id);
   if (!entry) return;
@@ -180,7 +180,7 @@ async function resume(delivery: DmDelivery, id: EventId, mayAsk = false): Promis
 }
 
 function start(delivery: DmDelivery, entry: DmOutboxEntry): void {
-  // First, or this tab would take the entry for one that another tab is sending.
+  // Must come first; otherwise this tab would assume that another tab is sending the entry.
   dmDeliveries.begin(entry.id);
   putDmOutboxEntry(entry);
   void deliver(delivery, entry).then(() => getDmOutboxEntry(entry.id) || sendAlong(delivery));

@@ -53,7 +53,7 @@ const writerTo = (people: readonly Person[], changes: Partial<DmDelivery> = {}):
 const unsentTo = (...people: readonly Person[]) => unsentLettersOf(me.pubkey, joinPeerKey(peersOf(...people)));
 const statusTo = (...people: readonly Person[]) => unsentTo(...people).map(({ status }) => status);
 
-/** What somebody has after their device has looked. */
+/** The messages that a user sees after a full scan of the inbox. */
 async function readBy(reader: Person, ...others: readonly Person[]): Promise<string[]> {
   await scanDm17Inbox(reader.context(), { full: true });
   const rows = await queryDm17Conversation(reader.pubkey, peersOf(...others), {});
@@ -62,7 +62,7 @@ async function readBy(reader: Person, ...others: readonly Person[]): Promise<str
 const addressedTo = (relay: TestRelay, { pubkey }: Person) =>
   relay.events.filter(({ tags }) => tags.some(([name, value]) => name === 'p' && value === pubkey));
 
-/** What is in memory goes, what is stored stays. */
+/** Clears what is in memory and keeps what is stored. */
 async function reload(): Promise<void> {
   await closeConnections();
   await runExitResets();
@@ -95,7 +95,7 @@ test('messages keep their order, however fast they are written', async () => {
   const texts = Array.from({ length: 20 }, (_, at) => `${at}`);
   for (const text of texts) writeMessage(writerTo([ana]), text);
   await expect.poll(() => unsentTo(ana)).toEqual([]);
-  // This one has not been drawn with the others yet.
+  // The conversation hasn't rendered the others yet, so `latest` is missing.
   writeMessage(writerTo([ana]), 'last');
   await expect.poll(() => unsentTo(ana)).toEqual([]);
   for (const [reader, other] of [
@@ -155,7 +155,7 @@ test('what was given up with a logout does not go out when the account comes bac
 test('a page that is closed while it sends loses and doubles nothing', async () => {
   away.script({ delayMs: 1_000 });
   writeMessage(writerTo([ana]), 'once');
-  // The relay has it, and its answer comes too late.
+  // The relay has the message, but its answer comes too late.
   await expect.poll(() => addressedTo(away, ana)).toHaveLength(1);
   await reload();
   expect(statusTo(ana)).toEqual(['pending']);
@@ -180,7 +180,7 @@ test('a clock that is ahead gives up no message that is to disappear', async () 
   });
   setClockRelays(['wss://a.example', 'wss://b.example', 'wss://c.example']);
   const releases = [watchRelayClock(), watchDmOutbox(me.delivery([ana]))];
-  // The relay has the clock of the device, and does not keep it.
+  // The test relay uses the same wrong clock and doesn't keep the message, so only the attempt is checked.
   await expect.poll(() => away.received.some(([type]) => type === 'EVENT')).toBe(true);
   for (const release of releases) release();
   resetClockOffset();

@@ -4,37 +4,40 @@ import type { EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 
-/** Something written in a conversation that has not reached everybody, the account's other devices included. */
+/** Something written in a conversation that hasn't reached all recipients and the account's own devices. */
 export interface DmOutboxEntry {
-  /** The rumor that the person sees as sent or not. */
+  /** The id of the rumor whose status the user sees. */
   readonly id: EventId;
   readonly viewer: Pubkey;
   readonly method: LoginMethod;
   readonly peers: readonly Pubkey[];
-  /** Sent one after another. An edit is a new message and the deletion of the old one. */
+  /** Sent one after another. An edit consists of a new message and the deletion of the old one. */
   readonly rumors: readonly Rumor[];
-  /** The message that this one replaces, if that had been sent. */
+  /** The message that this one replaces, if that one had been sent. */
   readonly replaces?: EventId;
   readonly firstContact: boolean;
-  /** The others have it when nothing is left but the copy for the account's own devices. */
+  /** `arrived`: the other participants have the message, and only the copy for the account's own devices is missing. */
   readonly state: 'sending' | 'failed' | 'arrived';
   /**
-   * By rumor and reader. A seal is signed once; the wrap around it is made anew for each try, since readers ask only for
-   * what is dated within the last days.
+   * By rumor and reader. Each seal is signed once, but every retry makes a new wrap, because readers only request wraps
+   * dated within the last days.
    */
   readonly seals: Readonly<Record<string, NostrEvent>>;
-  /** The same names, for those that have arrived. */
+  /** Keys of `seals` that have been delivered. */
   readonly taken: readonly string[];
   readonly writtenMs: number;
 }
 
-/** How an account's messages get out. */
+/** What is needed to send an account's messages. */
 export interface DmDelivery {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly signer: Signer;
   readonly self: Pubkey;
   readonly method: LoginMethod;
   readonly ownRelays: readonly RelayUrl[];
-  /** Where somebody wants their messages; nothing when they have not said. Fails when nobody could tell. */
+  /**
+   * The relays on which a user wants to receive messages; empty without such a list. Rejects when that can't be
+   * determined.
+   */
   readonly inboxRelaysOf: (pubkey: Pubkey) => Promise<readonly RelayUrl[]>;
 }

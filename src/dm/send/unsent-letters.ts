@@ -1,4 +1,4 @@
-// What only this device has of an account's private messages.
+// Private messages of an account that exist only on this device.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { discardLegacyLetter, legacyLetters, legacyOutboxReady } from '../legacy/legacy-outbox.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
@@ -9,7 +9,7 @@ export async function countUnsentLetters(viewer: Pubkey): Promise<number> {
   return letters.filter(({ rumors }) => rumors.some(({ kind }) => isMessageKind(kind))).length + oldLetters.length;
 }
 
-/** With reactions and the like, which belong to them. Resolves when the device has forgotten them. */
+/** Also discards reactions and the like, which belong to them. Resolves when they are deleted from the device. */
 export async function discardUnsentLetters(viewer: Pubkey): Promise<void> {
   const { letters, oldLetters } = await unsentLetters(viewer);
   for (const { id } of letters) removeDmOutboxEntry(id);

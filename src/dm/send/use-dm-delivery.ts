@@ -3,7 +3,7 @@ import { usePeerDmRelayLookup } from '#src/accounts/lists/dm-relays/use-peer-dm-
 import type { Dm17Context } from '../types.ts';
 import type { DmDelivery } from './types.ts';
 
-/** How the messages of the signed-in account get out. The same object while nothing in it changes. */
+/** What is needed to send the signed-in account's messages. Returns the same object until something in it changes. */
 export function useDmDelivery(context: Dm17Context | undefined): DmDelivery | undefined {
   const inboxRelaysOf = usePeerDmRelayLookup();
   return useMemo(() => {

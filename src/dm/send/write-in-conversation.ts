@@ -1,4 +1,5 @@
-// What people write in a conversation. Each of these stands there at once, and is kept on the device until it has arrived.
+// Functions that write in a conversation. The result is shown immediately, and stored on the device until it is
+// delivered.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -27,15 +28,15 @@ import type { DmDelivery } from './types.ts';
 export interface DmWriter {
   readonly delivery: DmDelivery;
   readonly peers: readonly Pubkey[];
-  /** How long messages stay, in seconds; 0 for good. */
+  /** The lifetime of messages in seconds; 0 if they don't expire. */
   readonly lifetimeSecs: number;
-  /** The last message that the person sees. */
+  /** The last message that the user sees. */
   readonly latest?: Dm17RumorRow | undefined;
-  /** The date of the last thing that was done in the same mini-app. */
+  /** The date of the last update in the same mini-app. */
   readonly lastUpdateSecs?: number | undefined;
 }
 
-/** The last message of each conversation: it may have arrived already, and not stand on the screen yet. */
+/** The last message written in each conversation. It may have left the outbox and not be rendered yet. */
 const lastWritten = new BoundedMap<DmConversationKey, Rumor>(100);
 
 export const writeMessage = (writer: DmWriter, content: string, extraTags: readonly string[][] = []): void =>
@@ -60,16 +61,17 @@ export function writeReaction(
   });
 }
 
-/** Counts on this device at once, whatever becomes of it on its way. */
+/** Takes effect on this device immediately, whether or not it is delivered. */
 export async function writeDeletion(writer: DmWriter, id: string, kind: number): Promise<void> {
   const unsent = getDmOutboxEntry(id as EventId);
-  // What the others have is deleted like any other message; the own devices get both.
+  // The other participants have the message, so it is deleted like any other. The account's own devices get the message
+  // and its deletion.
   if (!unsent || unsent.state === 'arrived')
     return writeAtOnce(writer, DELETION_KIND, dm17DeletionTags(writer.peers, id, kind));
   await storeOwnRumors(writer.delivery.self, discardLetters(writer.delivery, id as EventId, true));
 }
 
-/** The latest change holds. `lastSecs` is the date of the one before, which somebody may have dated ahead. */
+/** The newest change wins. `lastSecs` is the date of the previous one, which may be ahead. */
 export const writeTimer = (writer: DmWriter, seconds: number, lastSecs = 0): Promise<void> =>
   writeAtOnce(writer, TIMER_NOTICE_KIND, dm17TimerTags(writer.peers, seconds), Math.max(nowSeconds(), lastSecs + 1));
 
@@ -93,7 +95,7 @@ function write(
 ): void {
   const key = joinPeerKey(peers);
   const last = lastWritten.get(key);
-  // What leaves in the same moment as another message has not seen that one.
+  // `latest` may not include messages written just before this one.
   const unsent = unsentLettersOf(delivery.self, key).map(({ entry }) => entry.rumors[0]!);
   const own = last?.pubkey === delivery.self ? [...unsent, last] : unsent;
   const seenSecs = Math.max(latest ? arrivalTimeOf(latest) : 0, lastUpdateSecs);
@@ -107,7 +109,10 @@ function write(
   sendLetters(delivery, { peers, rumors: [rumor], firstContact: !latest });
 }
 
-/** Whoever writes faster than messages can be dated apart has several of one second. */
+/**
+ * If messages are written faster than they can be dated apart, several share a second. Returns the next position within
+ * it.
+ */
 function placeAfter(others: readonly Rumor[], createdAt: number): number {
   const places = others.flatMap((rumor) => (rumor.created_at === createdAt ? (placeInSecond(rumor) ?? 0) : []));
   return Math.min(999, Math.max(-1, ...places) + 1);

@@ -9,11 +9,11 @@ const DecryptConsentPrompt = lazyPart(
   async () => (await import('./decrypt-consent-prompt.tsx')).DecryptConsentPrompt,
 );
 
-/** Asks the person when a screen wants many messages decrypted by a signer that may ask for each. */
+/** Asks the user when a screen needs many messages decrypted by a signer that may prompt for each. */
 export function DecryptConsentGate() {
   const [isAsking, setIsAsking] = useState(false);
   const isPageCovered = useIsPageCovered();
-  useUncoverPage(isAsking); // The page that asked has nothing else to wait for.
+  useUncoverPage(isAsking); // The page beneath waits for this answer, so its cover must go.
   useEffect(() => {
     const release = registerDecryptConsentPrompt(() => setIsAsking(true));
     return () => {
@@ -24,7 +24,7 @@ export function DecryptConsentGate() {
   if (!isAsking || isPageCovered) return null;
   const close = () => {
     setIsAsking(false);
-    answerDecryptConsentPrompt('declined'); // Whoever still waits gets a no that is not kept.
+    answerDecryptConsentPrompt('declined'); // Callers that still wait get a refusal, which isn't saved.
   };
   return (
     <AskedPart onFailure={close}>

@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
   notNow: { id: 'loginSetup.notNow', defaultMessage: 'Not now' },
 });
 
-/** Either answer is kept, and given to everybody who waits for it. */
+/** Either answer is saved and passed to all waiting callers. */
 export function DecryptConsentPrompt({ onDone }: { readonly onDone: () => void }) {
   const { formatMessage } = useAppIntl();
   const answer = (consent: Parameters<typeof setDecryptConsent>[0]) => () => {

@@ -3,7 +3,7 @@ import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-m
 import type { Community } from '#src/community/protocol/types.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 
-/** Who is in these communities, as far as this device knows. Whoever was banned is not. */
+/** The members of these communities as known on this device, without banned ones. */
 export async function loadFellowMembers(communities: readonly Community[]): Promise<ReadonlySet<Pubkey>> {
   const members = await Promise.all(
     communities.map(async (community) =>

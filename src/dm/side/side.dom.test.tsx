@@ -22,7 +22,7 @@ afterEach(() => {
   resetDecryptConsent();
 });
 
-/** What a hook gives now. */
+/** Renders a hook. `current` is its last result. */
 function draw<Value>(settings: AppContextValue, useValue: () => Value): { readonly current: Value } {
   const drawn = {} as { current: Value };
   function Screen() {
@@ -92,9 +92,9 @@ test('a conversation is once on the rail, wherever it stands there', () => {
 
 test('whoever wants many messages decrypted waits for the answer of the person', async () => {
   act(() => root.render(<DecryptConsentGate />));
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // the question loads by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // the dialog loads asynchronously, outside of `act`
   vi.stubGlobal('fetch', async () => new Response());
-  coverPage(); // It stays so until the list is drawn, which waits for the messages.
+  coverPage(); // The page stays covered until the list has rendered, which waits for the messages.
   const answers = Promise.all([requestDecryptConsent(), requestDecryptConsent()]);
   await vi.waitFor(() => expect(findButton('Decrypt my messages')).toBeDefined(), { timeout: 5_000 });
   findButton('Decrypt my messages')!.click();

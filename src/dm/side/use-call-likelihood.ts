@@ -12,9 +12,9 @@ import { LEGACY_MESSAGE_KIND } from '../legacy/legacy-messages.ts';
 import { countDm17Unread } from '../read-marks/count-unread.ts';
 import { isDmSynced } from '../store/synced-marks.ts';
 
-/** Whether somebody follows an account. */
+/** Whether the peer follows the account. */
 const dmPeerFollowsKey = (pubkey = '', peer = '') => ['dm-call-peer-follows', pubkey, peer] as const;
-/** Whether they have ever written to it. */
+/** Whether the peer has ever written to the account. */
 const dmPeerWroteKey = (pubkey = '', peer = '') => ['dm-call-peer-wrote', pubkey, peer] as const;
 
 export type CallLikelihood = 'likely' | 'unlikely' | 'unknown';
@@ -24,8 +24,8 @@ const WROTE_STALE_MS = 15_000;
 const RELAY_TIMEOUT_MS = 5_000;
 
 /**
- * Whether somebody will see a call: programs show those of strangers as nothing. `hasWritten`: a message of theirs is in
- * the conversation that is shown.
+ * Whether the peer will notice a call, because apps ignore calls from strangers. `hasWritten`: the open conversation
+ * contains a message from them.
  */
 export function useDmCallPeerLikelihood(peer: Pubkey | undefined, hasWritten: boolean): CallLikelihood {
   const { nostr } = useNostr();
@@ -55,7 +55,7 @@ interface Pair {
   readonly peer: Pubkey;
 }
 
-/** Null when nobody has the peer's list. */
+/** Resolves to null when the peer's list isn't found. */
 async function followsBack(
   nostr: RelayPool,
   store: EventStore,

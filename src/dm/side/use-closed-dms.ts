@@ -5,7 +5,7 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import type { DmConversationKey } from '../types.ts';
 import { closedDmHides, type LatestMarker, type MarkedConversation } from './closed-conversations.ts';
 
-/** The conversations that the person has closed, on all devices of the account. */
+/** The conversations that the user has closed. Synchronised between the account's devices. */
 export function useClosedDms() {
   const { updateConfig } = useAppContext();
   const closedDms = useSetting('closedDms');
@@ -24,7 +24,9 @@ export function useClosedDms() {
     close: (key: DmConversationKey, latest?: LatestMarker): void => closeMany([{ key, latest }]),
     closeMany,
     reopen: (key: DmConversationKey): void => reopenWhere((closed) => closed === key),
-    /** To be told of all conversations whenever they change: a new message opens one for good. */
+    /**
+     * Call it with all conversations whenever they change. A conversation with a new message is reopened permanently.
+     */
     reopenForNewMessages(conversations: readonly MarkedConversation[]): void {
       const latestOf = new Map<string, LatestMarker | undefined>(conversations.map(({ key, latest }) => [key, latest]));
       reopenWhere((key) => latestOf.has(key) && !closedDmHides(closedDms[key], latestOf.get(key)));
@@ -32,7 +34,7 @@ export function useClosedDms() {
   };
 }
 
-/** What is closed does not stay at the top either. */
+/** Closing a conversation also unpins it. */
 function withClosed(config: AppConfig, conversations: readonly MarkedConversation[]): AppConfig {
   const marks = conversations.map(({ key, latest }) => [
     key,

@@ -6,7 +6,7 @@ import { dmReadKey } from '#src/core/names/room-keys.ts';
 
 const PERSON_KEY = /^dm:([0-9a-f]{64})$/;
 
-/** The people whose conversations the person keeps on the navigation rail. */
+/** The users whose conversations are pinned to the navigation rail. */
 export function useDmRailPins() {
   const { updateConfig } = useAppContext();
   const layout = useSetting('railLayout');

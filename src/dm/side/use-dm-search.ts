@@ -11,22 +11,21 @@ import { dmPeerOf } from '../legacy/legacy-messages.ts';
 import { searchDm17Messages } from '../store/search-messages.ts';
 import type { DmConversationKey } from '../types.ts';
 
-/** The messages that hold a text. */
+/** The messages that contain a text. */
 const dmSearchKey = (pubkey = '', text = '') => ['dm17', 'search', pubkey, text] as const;
 
 export interface DmSearchHit {
   readonly id: string;
   readonly peer: DmConversationKey;
   readonly text: string;
-  /** As its author says, in unix seconds. */
+  /** The author's date, in unix seconds. */
   readonly createdAt: number;
 }
 
 const MAX_HITS = 500;
 
 /**
- * The newest message of each conversation that holds the text. Of old-style messages only those are looked through that
- * have been decrypted already.
+ * The newest matching message of each conversation. Old-style messages are only searched if they have been decrypted.
  */
 export function useDmSearch(query: string, nip04Events: readonly Rumor[]): ReadonlyMap<DmConversationKey, DmSearchHit> {
   const self = useCurrentUser().user?.pubkey;

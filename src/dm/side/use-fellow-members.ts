@@ -6,7 +6,7 @@ import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 
-/** Whom an account meets in its communities; `communities` say which keys of them it holds. */
+/** The members of the account's communities. `communities` includes the held keys of each. */
 const fellowMembersKey = (communities: readonly string[]) =>
   ['dm-fellow-members', communities.toSorted().join()] as const;
 
@@ -14,10 +14,10 @@ const loadModule = lazyModule('page', () => import('./load-fellow-members.ts'));
 
 const NOBODY: ReadonlySet<string> = new Set();
 
-/** Each reading goes through all members, and of thousands somebody joins at any moment. */
+/** Each read goes through all members, and in communities with thousands of them someone joins all the time. */
 const pauseFor = (members = NOBODY): number => (members.size > 1_000 ? 30_000 : 1_000);
 
-/** The members of the account's communities, who are no strangers to it. */
+/** The members of the account's communities, who don't count as strangers. */
 export function useFellowMembers() {
   const queryClient = useQueryClient();
   const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
@@ -40,7 +40,7 @@ export function useFellowMembers() {
   return { fellows: data, isLoading };
 }
 
-/** Nothing is drawn again while they are the same people. */
+/** Keeps the set's identity while its members are the same, to avoid rendering again. */
 function shareSet(before: unknown, next: unknown): unknown {
   const [known, read] = [before, next] as (ReadonlySet<string> | undefined)[];
   return known && read && known.size === read.size && [...read].every((pubkey) => known.has(pubkey)) ? known : next;

@@ -8,14 +8,14 @@ import { findDm17Messages } from '../store/conversation-rows.ts';
 import { dm17Message } from '../transport/display-messages.ts';
 import type { DmConversationKey } from '../types.ts';
 
-/** Messages that others in a conversation answer. */
+/** Messages that others in a conversation reply to. */
 const dmReplyParentsKey = (pubkey = '', conversation = '', ids: readonly string[] = []) =>
   ['dm17', 'reply-parents', pubkey, conversation, ids.join(',')] as const;
 
 const STALE_MS = 30_000;
 const NONE: ReadonlyMap<string, TimelineMessage> = new Map();
 
-/** Messages that are answered in what is shown, and are older than that. They come from this device. */
+/** Messages that `messages` reply to but that aren't among them. Read from this device. */
 export function useDm17ReplyParents(
   conversation: DmConversationKey,
   messages: readonly TimelineMessage[],
@@ -34,6 +34,6 @@ export function useDm17ReplyParents(
     placeholderData: (before, last) =>
       last?.queryKey[2] === self && last?.queryKey[3] === conversation ? before : undefined,
   });
-  // An answer names the message as it was then.
+  // A reply refers to the version that it answered, so the current version is returned under that id.
   return data?.length ? new Map(data.map(([id, row]) => [id, { ...dm17Message(row), id }])) : NONE;
 }

@@ -4,7 +4,7 @@ import type { DmConversationKey } from '../types.ts';
 
 const MAX_STARTED = 50;
 
-/** Conversations that were opened before there was a message in them, oldest first. They stay in the list. */
+/** Conversations that were opened before they had any messages, oldest first. They stay in the list. */
 export function useStartedDms() {
   const { updateConfig } = useAppContext();
   const started = useSetting('startedDms') as readonly DmConversationKey[];

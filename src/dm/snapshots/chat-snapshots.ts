@@ -1,4 +1,5 @@
-// The last rows of the chats that were looked at last. They lie where they can be read at once, before the first draw.
+// The last rows of recently viewed chats. They are in local storage, which can be read synchronously before the first
+// render.
 import { useEffect } from 'react';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { CHAT_SNAPSHOT_INDEX_KEY, chatSnapshotStorageKey } from '#src/core/names/storage-keys.ts';
@@ -9,21 +10,21 @@ const MAX_CHATS = 16;
 const WRITE_DELAY_MS = 800;
 
 export const chatSnapshotKey = {
-  /** Old-style messages with somebody. */
+  /** Old-style messages with one user. */
   dm: (pubkey: string, peer: string): string => `dm:${pubkey}|${peer}`,
   dm17: (pubkey: string, conversation: string): string => `dm17:${pubkey}|${conversation}`,
   nip29: (pubkey: string | undefined, relay: string, groupId: string): string =>
     `nip29:${pubkey ?? ''}|${relay}|${groupId}`,
 };
 
-/** The caller says which rows it has written under the key. */
+/** `Row` must be the type that was written under the key. */
 export function readChatSnapshot<Row>(key: string | undefined): Row[] | undefined {
   const text = key && readLocal(chatSnapshotStorageKey(key));
   const rows = text ? parseFoldedJson(text) : undefined;
   return Array.isArray(rows) && rows.length > 0 ? (rows as Row[]) : undefined;
 }
 
-/** `rows` stand in the order of time. */
+/** `rows` must be oldest first. */
 export function writeChatSnapshot(key: string | undefined, rows: readonly unknown[]): void {
   if (!key || rows.length === 0) return;
   if (!writeLocal(chatSnapshotStorageKey(key), encodeFolded(rows.slice(-MAX_ROWS)))) return;
@@ -32,7 +33,7 @@ export function writeChatSnapshot(key: string | undefined, rows: readonly unknow
   writeLocal(CHAT_SNAPSHOT_INDEX_KEY, JSON.stringify(order));
 }
 
-/** Writes the rows once nothing has come for a moment. */
+/** Writes the rows once they haven't changed for a moment. */
 export function usePersistChatSnapshot(key: string | undefined, rows: readonly unknown[], enabled = true): void {
   useEffect(() => {
     if (!enabled || !key || rows.length === 0) return undefined;
@@ -41,7 +42,7 @@ export function usePersistChatSnapshot(key: string | undefined, rows: readonly u
   }, [key, rows, enabled]);
 }
 
-/** Forgets every chat in which somebody who was blocked has written. */
+/** Deletes the snapshots of all chats that contain messages by a blocked user. */
 export function purgeAuthorFromChatSnapshots(author: string): void {
   forgetChatSnapshots((key) =>
     readChatSnapshot<{ pubkey?: string; author?: string } | null>(key)?.some(
@@ -67,7 +68,7 @@ export function dropFromChatSnapshots(ids: readonly string[]): void {
   }
 }
 
-/** The chat that was written longest ago comes first. */
+/** Least recently written first. */
 function readOrder(): string[] {
   try {
     const order: unknown = JSON.parse(readLocal(CHAT_SNAPSHOT_INDEX_KEY) ?? '[]');

@@ -1,4 +1,4 @@
-// The first lines of the list of conversations as they were last drawn, so that the next visit begins with them.
+// The first rows of the conversation list as last rendered, shown at the start of the next visit.
 import { nowSeconds } from '#src/core/clock.ts';
 import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { DM_LIST_SNAPSHOT_PREFIX, dmListSnapshotKey } from '#src/core/names/storage-keys.ts';
@@ -9,7 +9,7 @@ const MAX_ROWS = 100;
 const ROW = object({
   /** The conversation's key. */
   peer: text,
-  /** Of the latest message, like all that follows. */
+  /** The id of the latest message, which the following fields describe too. */
   eventId: optional(text),
   /** Unix seconds. */
   createdAt: number,
@@ -22,7 +22,7 @@ const ROW = object({
 
 export type DmListSnapshotRow = ShapeValue<typeof ROW>;
 
-/** Nothing when there are no rows. What a message that has expired said is gone. */
+/** Undefined when there are no rows. Texts of expired messages are left out. */
 export function readDmListSnapshot(pubkey: string | undefined): DmListSnapshotRow[] | undefined {
   if (!pubkey) return undefined;
   const now = nowSeconds();
@@ -36,7 +36,7 @@ export function writeDmListSnapshot(pubkey: string | undefined, rows: readonly D
   if (pubkey) writeLocal(dmListSnapshotKey(pubkey), JSON.stringify(rows.slice(0, MAX_ROWS)));
 }
 
-/** Takes the words of somebody who was blocked out of the lists of all accounts. */
+/** Removes the texts of a blocked user from the lists of all accounts. */
 export function scrubDmListPreviews(author: string): void {
   for (const key of localKeys(DM_LIST_SNAPSHOT_PREFIX)) {
     const rows = readRows(key);
@@ -46,7 +46,7 @@ export function scrubDmListPreviews(author: string): void {
   }
 }
 
-/** What a preview needs to show its custom emoji. */
+/** The tags that a preview needs for its custom emoji. */
 export function dmListSnapshotEmojiTags(tags: readonly string[][]): string[][] | undefined {
   const emoji = tags.filter(([name, shortcode, url]) => name === 'emoji' && shortcode && url);
   return emoji.length > 0 ? emoji : undefined;
@@ -57,7 +57,7 @@ function readRows(key: string): DmListSnapshotRow[] {
     const stored: unknown = JSON.parse(readLocal(key) ?? '[]');
     return Array.isArray(stored) ? stored.flatMap((row) => valueOf(ROW, row) ?? []) : [];
   } catch {
-    return []; // Damaged; the next visit writes it anew.
+    return []; // Corrupted; the next visit writes it again.
   }
 }
 

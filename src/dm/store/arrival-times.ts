@@ -1,5 +1,5 @@
-// A message can say another time than the one at which it came: a clock is wrong, or a device was offline. Those that
-// were seen coming keep both, so that they stand where the reader first saw them.
+// A message's date can differ from its arrival, because a clock is wrong or the author's device was offline. For
+// messages seen arriving, both times are stored, so that they stay where the user first saw them.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
@@ -11,24 +11,24 @@ import { arrivalTimeOf } from '../protocol/rumor.ts';
 import type { Dm17RumorRow } from '../types.ts';
 import { dm17Store } from './dm-store.ts';
 
-/** As stored. */
+/** As stored on the device. */
 interface Arrival {
-  /** When it came, in unix seconds. */
+  /** When the message arrived, in unix seconds. */
   readonly at: number;
-  /** What it says. */
+  /** The author's date. */
   readonly sent: number;
   readonly conv: string;
-  /** Somebody else wrote it. */
+  /** Whether someone else wrote it. */
   readonly in: boolean;
 }
 
-/** By account; the page begins anew when another one is chosen. */
+/** By account. */
 const arrivals = new BoundedMap<Pubkey, KvPrefixMap<Arrival>>(4);
 
 const mapOf = (pubkey: Pubkey): KvPrefixMap<Arrival> =>
   arrivals.recall(pubkey, () => new KvPrefixMap<Arrival>({ prefix: dmArrivalPrefix(pubkey) }));
 
-/** `at` is where the message stands. */
+/** `at` is the time by which the message is ordered. */
 export async function loadArrivalTimes(pubkey: Pubkey): Promise<ReadonlyMap<EventId, Arrival>> {
   const known = mapOf(pubkey);
   await known.ready();
@@ -41,12 +41,15 @@ export async function loadArrivalTimes(pubkey: Pubkey): Promise<ReadonlyMap<Even
   );
 }
 
-/** Reads them again next time: another part of the program may have written some. */
+/** Call it when something outside of this module has written arrival times. They are read again when next needed. */
 export function clearArrivalTimeCache(): void {
   for (const known of arrivals.values()) known.reset();
 }
 
-/** With when each came, as `arrivalOf` says. What the device has already stays where it was, however often it comes. */
+/**
+ * Adds the arrival times from `arrivalOf`. Messages that are already stored keep their position, however often they
+ * arrive.
+ */
 export async function withArrivalTimes(
   pubkey: Pubkey,
   rows: readonly Dm17RumorRow[],
@@ -58,12 +61,12 @@ export async function withArrivalTimes(
   if (ids.length === 0) return placed;
   const stored = await dm17Store(pubkey)
     .query([{ ids }])
-    .catch(() => []); // A device that can't be read shows nothing of them either.
+    .catch(() => []); // If the store can't be read, none of these messages is displayed anyway.
   const isStored = new Set<string>(stored.map(({ id }) => id));
   return placed.map((row, at) => (isStored.has(row.rumorId) ? known[at]! : row));
 }
 
-/** `at` is when the row came. A changed message stands where the one stood that it replaces, unless that is yet to come. */
+/** `at` is when the row arrived. An edit keeps the position of the original, unless that is in the future. */
 function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
   if (at === undefined || row.arrivedAt !== undefined || !isMessageKind(row.kind)) return row;
   if (editedAtOf(row) !== undefined && row.createdAt <= at) return row;
@@ -77,7 +80,7 @@ export async function attachStoredArrivalTimes(pubkey: Pubkey, rows: readonly Dm
   return rows.map((row) => attachArrivalTime(row, known.get(row.rumorId)?.at));
 }
 
-/** A message that comes a second time stays where it was. */
+/** Messages that arrive again keep their first arrival time. */
 export async function persistArrivalTimes(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<void> {
   const late = rows.filter(({ arrivedAt }) => arrivedAt !== undefined);
   if (late.length === 0) return;

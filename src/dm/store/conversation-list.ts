@@ -1,4 +1,4 @@
-// The list of conversations: one read for the newest message of each, whatever their number.
+// The list of conversations. A single read returns the newest message of each, however many there are.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -15,16 +15,16 @@ import { mergeDm17ListRows, newestFirst } from './merge-list-rows.ts';
 import { throttledExpiryPurge } from './purge-rows.ts';
 import { readWithArrivals } from './store-rows.ts';
 
-/** Of a conversation whose newest message is gone, so many are looked through for one that is still there. */
+/** The page size when searching for an older message because a conversation's newest one is gone. */
 const OLDER_PAGE = 50;
 const MAX_OLDER_PAGES = 4;
 
 interface ListOptions extends QueryOptions {
-  /** Without it, all conversations. */
+  /** All conversations if undefined. */
   readonly limit?: number;
 }
 
-/** The account's conversations, the newest first. What is written meanwhile is in it as well. */
+/** The account's conversations, newest first. Includes messages that are written during the read. */
 export async function loadDmRows(pubkey: Pubkey, options: ListOptions = {}): Promise<readonly Dm17ConversationRow[]> {
   const { result, written } = await readWithArrivals(pubkey, () => readList(pubkey, options));
   return mergeDm17ListRows(result, written, pubkey);
@@ -42,14 +42,14 @@ async function readList(pubkey: Pubkey, { limit, signal }: ListOptions): Promise
     const row = dm17RowOf(rumor, pubkey);
     if (!row || !isMessageKind(row.kind)) continue;
     const key = joinPeerKey(row.peers);
-    // They come newest first.
+    // `found` is newest first.
     if (!latest.has(key)) latest.set(key, row);
     if (row.author === pubkey && !mineAt.has(key)) mineAt.set(key, row.createdAt);
   }
   const newest = [...latest.values()];
   const deleted = await deletedRumorIds(pubkey, newest, { signal });
   const isGone = (row: Dm17RumorRow) => deleted.has(row.rumorId) || isExpired(row.tags, nowSeconds());
-  // Behind one can lie any number of others, which hide what was written before them.
+  // There may be more expired messages before this one than `newestLive` can skip.
   if (newest.some(({ tags }) => isExpired(tags, nowSeconds()))) throttledExpiryPurge(pubkey);
   const live = await Promise.all(newest.map(async (row) => (isGone(row) ? newestLive(pubkey, row, signal) : row)));
   const arrived = await attachStoredArrivalTimes(
@@ -67,7 +67,7 @@ async function readList(pubkey: Pubkey, { limit, signal }: ListOptions): Promise
     .toSorted(newestFirst);
 }
 
-/** The newest message of a conversation that is neither deleted nor expired, from where `gone` stands. */
+/** The newest message that is neither deleted nor expired, starting at the date of `gone`. */
 async function newestLive(
   pubkey: Pubkey,
   gone: Dm17RumorRow,
@@ -86,14 +86,17 @@ async function newestLive(
   return undefined;
 }
 
-/** What came last counts, although it may say an earlier time than another. Behind one that is dated ahead lie others. */
+/**
+ * Replaces the newest message by date with the one that arrived last, which may have an earlier date. A message that is
+ * dated ahead can also hide newer ones.
+ */
 async function withLateMessages(
   pubkey: Pubkey,
   newest: readonly Dm17RumorRow[],
   signal: AbortSignal | undefined,
 ): Promise<readonly Dm17RumorRow[]> {
   const arrivals = await loadArrivalTimes(pubkey);
-  // The store knows nothing of the order within a second.
+  // The store doesn't know the order within a second.
   const hidesOthers = (row: Dm17RumorRow) => arrivalTimeOf(row) < row.createdAt || placeInSecond(row) !== undefined;
   if (arrivals.size === 0 && !newest.some(hidesOthers)) return newest;
   const byConversation = new Map<string, { readonly id: EventId; readonly at: number }[]>();

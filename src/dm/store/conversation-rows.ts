@@ -1,4 +1,4 @@
-// Reading one conversation from the device.
+// Reads one conversation from the device.
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
@@ -16,14 +16,14 @@ type Peers = readonly string[];
 
 const MAX_APP_UPDATES = 1_000;
 
-/** A span of a conversation in unix seconds, both ends included. With a limit, the newest rows in it. */
+/** A period in unix seconds, both ends included. With a limit, only its newest rows. */
 interface Span extends QueryOptions {
   readonly since?: number;
   readonly until?: number;
   readonly limit?: number;
 }
 
-/** Rows, newest first. Up to the present, they include messages that came late, whatever date these bear. */
+/** Rows, newest first. Without `until`, also includes messages that arrived in the period but are dated before it. */
 export async function queryDm17Conversation(
   pubkey: Pubkey,
   peers: Peers,
@@ -39,14 +39,14 @@ export async function queryDm17Conversation(
   return attachStoredArrivalTimes(pubkey, [...rows, ...found.filter(({ rumorId }) => !known.has(rumorId))]);
 }
 
-/** Those that came after this moment and say an earlier one. */
+/** Messages that arrived since `secs` but are dated earlier. */
 async function lateIds(pubkey: Pubkey, peers: Peers, secs: number): Promise<EventId[]> {
   const key = joinPeerKey(peers);
   const arrivals = await loadArrivalTimes(pubkey);
   return [...arrivals].flatMap(([id, { at, conv, sent }]) => (conv === key && at >= secs && sent < secs ? [id] : []));
 }
 
-/** Messages of the conversation that are neither expired nor deleted. */
+/** Messages of the conversation with these ids, without expired and deleted ones. */
 export async function fetchDm17RowsByIds(
   pubkey: Pubkey,
   peers: Peers,
@@ -61,7 +61,7 @@ export async function fetchDm17RowsByIds(
   return attachStoredArrivalTimes(pubkey, live);
 }
 
-/** One message, in whichever conversation it was written, or what its author has changed it to. */
+/** Finds a message in any conversation. Returns its current version if it was edited. */
 export async function findDm17Message(
   pubkey: Pubkey,
   id: string,
@@ -71,7 +71,7 @@ export async function findDm17Message(
   return row && (await findDm17Messages(pubkey, row.peers, [id], options)).get(id);
 }
 
-/** By each id that still leads to a message: that message, or what its author has changed it to. */
+/** Maps ids to messages, in their current version if they were edited. Ids of deleted messages are left out. */
 export async function findDm17Messages(
   pubkey: Pubkey,
   peers: Peers,
@@ -82,7 +82,7 @@ export async function findDm17Messages(
     filters.length > 0 ? queryConversation(pubkey, peers, filters, options) : [];
   const wanted = [...new Set(ids)].filter(Boolean);
   const named = wanted.length > 0 ? await read({ kinds: DM17_MESSAGE_KINDS, ids: wanted }) : [];
-  // What a message is changed to bears its date.
+  // An edit has the same date as the original.
   const messages = await read(
     ...named.map(({ author, createdAt: at }) => ({
       kinds: DM17_MESSAGE_KINDS,
@@ -105,7 +105,7 @@ export async function findDm17Messages(
   );
 }
 
-/** How long messages stay, in seconds; nothing when nobody has said. */
+/** The lifetime of messages in seconds; undefined if nobody has set one. */
 export async function readDm17Timer(
   pubkey: Pubkey,
   peers: Peers,
@@ -115,7 +115,7 @@ export async function readDm17Timer(
   return newest && disappearTimerOf(newest);
 }
 
-/** What a mini-app's copies have told each other, oldest first. */
+/** The state updates of a mini-app, oldest first. */
 export async function queryDm17AppUpdates(
   pubkey: Pubkey,
   peers: Peers,

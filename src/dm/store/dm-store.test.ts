@@ -50,7 +50,7 @@ test('each conversation is listed once, with its newest message that is still th
     from(me, [ana], { content: 'answer', createdAt: NOW - 40 }),
     gone,
     deletion(ana, [me], gone),
-    // Nobody can delete what somebody else has written.
+    // Users can't delete messages of others.
     deletion(ana, [me], from(me, [ana], { content: 'answer', createdAt: NOW - 40 })),
     from(bo, [me, ana], { content: 'a group', createdAt: NOW - 30 }),
     from(bo, [me], { content: 'over', createdAt: NOW - 2, tags: [['expiration', `${NOW - 1}`]] }),

@@ -1,5 +1,5 @@
-// The private messages of an account, opened, in a part of the device database of their own. A message is stored once,
-// however many wraps have carried it.
+// The decrypted private messages of an account, in a separate tenant of the device database. Each message is stored
+// once, however many wraps contained it.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -13,9 +13,9 @@ import { isMessageKind } from '../protocol/kinds.ts';
 import { dm17PeersOf, dm17RowOf } from '../protocol/rumor.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
-/** What rows can be found by: every row of a conversation, its messages, and those that the account has written. */
+/** Search terms for all rows of a conversation, its messages, and those written by the account. */
 export const TERMS = { all: 'conv', messages: 'convmsg', mine: 'convmine' } as const;
-/** Raised when the terms change. */
+/** Increase it when the terms change. */
 const TERMS_GENERATION = 3;
 
 export const dm17Store = (pubkey: Pubkey): RumorStore =>
@@ -30,7 +30,7 @@ function dm17StoreTerms(rumor: Rumor, tenantId: string): readonly string[] {
   return names.flatMap((name) => (name ? [`${name}:${conversationTermValue(peers)}`] : []));
 }
 
-/** The rows of one conversation that are still meant to be read, newest first. */
+/** The rows of one conversation that haven't expired, newest first. */
 export async function queryConversation(
   pubkey: Pubkey,
   peers: readonly string[],
@@ -48,7 +48,7 @@ export async function queryConversation(
 export const liveRows = (rumors: readonly Rumor[], self: Pubkey): Dm17RumorRow[] =>
   rumors.flatMap((rumor) => (isExpired(rumor.tags, nowSeconds()) ? [] : (dm17RowOf(rumor, self) ?? [])));
 
-/** Which of the rows their own authors have deleted. */
+/** The ids of those rows that their authors have deleted. */
 export async function deletedRumorIds(
   pubkey: Pubkey,
   rows: readonly Dm17RumorRow[],

@@ -7,7 +7,7 @@ import { arrivalTimeOf, isLatest } from '../protocol/rumor.ts';
 import { withoutDeleted } from '../protocol/without-deleted.ts';
 import type { Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
 
-/** The list with these messages taken in, the newest conversation first. The same list when they change nothing. */
+/** Adds messages to the list, which is sorted by newest conversation. Returns the same array when nothing changes. */
 export function mergeDm17ListRows(
   list: readonly Dm17ConversationRow[],
   rows: readonly Dm17RumorRow[],

@@ -1,4 +1,4 @@
-// What leaves the store: because its time is over, or with a blocked author.
+// Removes expired messages and the content of blocked users from the store.
 import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -15,14 +15,14 @@ const PURGE_INTERVAL_MS = 60_000;
 
 let purgedMs = -Infinity;
 
-/** Removes what has expired, at most once a minute. */
+/** Removes expired messages, at most once a minute. */
 export function throttledExpiryPurge(pubkey: Pubkey): void {
   if (steadyMs() - purgedMs < PURGE_INTERVAL_MS) return;
   purgedMs = steadyMs();
-  purgeExpiredDmRows(pubkey).catch(() => {}); // Nobody sees expired rows, and the next purge finds them.
+  purgeExpiredDmRows(pubkey).catch(() => {}); // Expired rows are never displayed, and the next purge removes them.
 }
 
-/** Resolves to how many rows were removed. */
+/** Resolves to the number of removed rows. */
 export async function purgeExpiredDmRows(pubkey: Pubkey, options: QueryOptions = {}): Promise<number> {
   const store = dm17Store(pubkey);
   const seen = new Set<string>();
@@ -43,7 +43,10 @@ export async function purgeExpiredDmRows(pubkey: Pubkey, options: QueryOptions =
   return expired.length;
 }
 
-/** Takes all words of an author out of an account's conversations. Of messages their places stay. */
+/**
+ * Removes everything that an author has written from an account's conversations. Messages are replaced by empty ones,
+ * so that replies to them still work.
+ */
 export async function purgeBlockedAuthorRows(pubkey: Pubkey, author: Pubkey): Promise<Rumor[]> {
   const store = dm17Store(pubkey);
   const removed = (await store.query([{ authors: [author] }])).filter(saysSomething);

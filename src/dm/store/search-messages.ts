@@ -7,14 +7,14 @@ import type { Dm17RumorRow } from '../types.ts';
 import { deletedRumorIds, dm17Store, liveRows } from './dm-store.ts';
 
 interface SearchOptions extends QueryOptions {
-  /** So many messages are looked through. */
+  /** The maximal number of matches read from the store, before filtering. */
   readonly scan?: number;
   readonly limit?: number;
-  /** Without it, all conversations. */
+  /** All conversations if undefined. */
   readonly allowedConversationKeys?: ReadonlySet<string>;
 }
 
-/** The newest messages that hold every word of the text. What was deleted or changed is not found by what it said. */
+/** The newest messages that contain every word of the text. Deleted and replaced texts aren't found. */
 export async function searchDm17Messages(
   pubkey: Pubkey,
   text: string,

@@ -16,16 +16,16 @@ import type { Dm17RumorRow } from '../types.ts';
 import { persistArrivalTimes } from './arrival-times.ts';
 import { dm17Store } from './dm-store.ts';
 
-/** What stays of a blocked person's message: its place. */
+/** The tags that are kept when a blocked user's message is emptied. */
 const KEPT_TAGS: ReadonlySet<string> = new Set(['p', 'e', 'ms']);
 
-/** On their way into the store, where nobody finds them yet. */
+/** Rows that are being written, so that reads may not return them yet. */
 const writing = new Map<EventId, { readonly pubkey: Pubkey; readonly row: Dm17RumorRow }>();
 const arrivals = new Listeners<[pubkey: Pubkey, rows: readonly Dm17RumorRow[]]>();
 
 /**
- * Shows rows at once, stores them and says what has changed. Resolves to whether they were stored; it never fails. Rows
- * that were not have to be fetched again.
+ * Notifies about new rows immediately, then stores them and announces the changed scopes. Resolves to whether all rows
+ * were stored; never rejects. Rows that weren't stored must be fetched again.
  */
 export async function storeDm17Rows(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<boolean> {
   const kept = rows.filter(({ tags }) => !isExpired(tags, nowSeconds())).flatMap(withoutBlocked);
@@ -43,7 +43,7 @@ export async function storeDm17Rows(pubkey: Pubkey, rows: readonly Dm17RumorRow[
   return outcomes.every(({ status }) => status === 'fulfilled');
 }
 
-/** The same for what the account has written itself. */
+/** Like `storeDm17Rows`, for events written by the account. */
 export const storeOwnRumors = (pubkey: Pubkey, rumors: readonly Rumor[]): Promise<boolean> =>
   storeDm17Rows(
     pubkey,
@@ -54,11 +54,11 @@ export function announceDmRows(rows: readonly Dm17RumorRow[]): void {
   if (rows.length > 0) announceWireScopes([DM_SCOPE, ...rows.map(({ peers }) => dmThreadScope(joinPeerKey(peers)))]);
 }
 
-/** Hears of rows the moment they come, before they are stored. */
+/** Notifies about new rows before they are stored. */
 export const subscribeOptimisticDmRows = (pubkey: Pubkey, listener: (rows: readonly Dm17RumorRow[]) => void): Release =>
   arrivals.subscribe((owner, rows) => owner === pubkey && listener(rows));
 
-/** Reads the store, and gives with the answer what was being written meanwhile: the store may not have shown it yet. */
+/** Reads from the store. `written` contains the rows written meanwhile, which `result` may lack. */
 export async function readWithArrivals<Result>(
   pubkey: Pubkey,
   read: () => Promise<Result>,
@@ -78,7 +78,7 @@ function withoutBlocked(row: Dm17RumorRow): Dm17RumorRow[] {
   return stub ? [{ ...row, content: stub.content, tags: stub.tags }] : [];
 }
 
-/** Nothing for what only says something about a message. */
+/** Undefined for events that aren't messages, such as reactions. */
 export const stubOf = (rumor: Rumor): Rumor | undefined =>
   isMessageKind(rumor.kind) ? redactEvent(rumor, KEPT_TAGS) : undefined;
 

@@ -1,4 +1,4 @@
-// What this device has fetched once and for all. It lies in local storage, since the first screen asks for it.
+// What this device has fetched before. Kept in local storage, because the first screen needs it synchronously.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { fnv1a32 } from '#src/core/fnv1a.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -6,7 +6,7 @@ import { dmPullFloorKey, dmSyncedKey } from '#src/core/names/storage-keys.ts';
 
 type Protocol = 'nip17' | 'nip04';
 
-/** Whether all messages of the protocol have been fetched to this device once. */
+/** Whether messages of the protocol have been fetched to this device at least once. */
 export const isDmSynced = (protocol: Protocol, pubkey: Pubkey | undefined): boolean =>
   pubkey !== undefined && readLocal(dmSyncedKey(protocol, pubkey)) === '1';
 
@@ -15,8 +15,8 @@ export function markDmSynced(protocol: Protocol, pubkey: Pubkey | undefined): vo
 }
 
 /**
- * Until when the old-style messages of these people have been fetched from these relays, in unix seconds. Somebody new
- * may have written before that, so other people have no such date.
+ * The time up to which old-style messages of these people were fetched from these relays, in unix seconds. Undefined
+ * for a different set of people, because a new one may have written earlier.
  */
 export function readNip04PullFloor(
   pubkey: Pubkey,

@@ -9,7 +9,7 @@ import { dropFromChatSnapshots, purgeAuthorFromChatSnapshots } from '../snapshot
 import { scrubDmListPreviews } from '../snapshots/list-snapshot.ts';
 import { purgeBlockedAuthorRows } from './purge-rows.ts';
 
-/** What leaves the device leaves every copy of it: messages that were removed, and the words of blocked people. */
+/** Removes deleted messages and texts of blocked users from all copies on this device, such as snapshots. */
 export function watchRemovals(): Release {
   const releases = [
     onEventsPurged(async (ids) => dropFromChatSnapshots(ids)),

@@ -5,7 +5,7 @@ import type { Nip04Row } from '../legacy/types.ts';
 import { dm17RumorOf } from '../protocol/rumor.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
-/** Messages as timelines show them, with one object for each for as long as it says the same. */
+/** Converts rows to messages for the timeline. Each message keeps its identity while its content is unchanged. */
 export class DisplayMessages<Row> {
   readonly #toMessage: (row: Row) => TimelineMessage;
   #last: readonly TimelineMessage[] = [];

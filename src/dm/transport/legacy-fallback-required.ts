@@ -5,7 +5,7 @@ const UNREACHABLE = {
   defaultMessage: "This person can't receive private messages yet.",
 };
 
-/** The message can only be sent the old way, and the person has not agreed to that. */
+/** The message could only be sent as an old-style one (NIP-04), and the user hasn't agreed to that. */
 export class LegacyFallbackRequired extends Error {
   override readonly name = 'LegacyFallbackRequired';
 

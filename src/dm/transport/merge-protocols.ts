@@ -1,15 +1,16 @@
-// A conversation can hold messages of two kinds, and each kind is read from its newest message down.
+// A conversation can contain both old-style (NIP-04) and private (NIP-17) messages. Both sides are loaded backwards
+// from their newest message.
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 export interface MergeSide {
   readonly messages: readonly TimelineMessage[];
-  /** Older ones may still come. */
+  /** Whether older messages may follow. */
   readonly hasMore: boolean;
 }
 
 /**
- * Both kinds in one list, oldest first. What is older than a side has been read is held back, so that nothing appears
- * above the reader later on. Only the message that somebody was sent to is shown all the same.
+ * Both kinds in one list, oldest first. Messages from before the loaded part of the other side are held back, so that
+ * nothing is inserted above the reader later. Only the message with `focusId` is always included.
  */
 export function mergeProtocols(
   legacy: MergeSide,
@@ -19,14 +20,14 @@ export function mergeProtocols(
 ): readonly TimelineMessage[] {
   if (dm17.messages.length === 0) return legacy.messages;
   if (legacy.messages.length === 0) return dm17.messages;
-  // One that was written long ago may have come just now, and stands with those of today.
+  // A message with an old date may have arrived just now, and is then shown among the newest.
   const readAt = (message: TimelineMessage) => Math.max(message.created_at, shownAt(message));
   const readDownTo = ({ hasMore, messages }: MergeSide) => (hasMore ? Math.min(...messages.map(readAt)) : -Infinity);
   const floor = Math.max(readDownTo(legacy), readDownTo(dm17));
   return (
     [...legacy.messages, ...dm17.messages]
       .filter((message) => readAt(message) >= floor || message.id === focusId)
-      // The sort is stable, and each side stands in its own order already.
+      // The sort is stable, and each side is already in order.
       .toSorted((a, b) => shownAt(a) - shownAt(b) || a.created_at - b.created_at)
   );
 }

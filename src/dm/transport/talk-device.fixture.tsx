@@ -1,4 +1,4 @@
-// For tests: a device on which somebody looks at a conversation, with everything that its page reads.
+// For tests: a device with an open conversation, and everything that its page reads.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { type Device, openDevice } from '../conversation/dm-device.fixture.tsx';
@@ -29,7 +29,7 @@ function useTalk(peer: Pubkey) {
       peer,
       controls.transport.messages.some(({ pubkey }) => pubkey === peer),
     ),
-    /** What the last message answers. */
+    /** The message that the last one replies to. */
     parents: useDm17ReplyParents(conversation, controls.transport.messages.slice(-1), ({ tags }) =>
       tagValue(tags, 'e'),
     ),

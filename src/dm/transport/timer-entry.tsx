@@ -5,7 +5,7 @@ import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import { arrivalTimeOf } from '../protocol/rumor.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
-/** Somebody has changed how long messages stay; nothing for a notice that doesn't say how long. */
+/** The notice that someone has changed the lifetime of messages. Undefined if the event has no valid lifetime. */
 export const timerEntryOf = rememberPerRow((change: Dm17RumorRow): DrawnEntry | undefined => {
   const { author, rumorId } = change;
   const seconds = disappearTimerOf(change);

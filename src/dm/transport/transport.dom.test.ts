@@ -49,7 +49,7 @@ test('old-style and private messages stand in one conversation, and each can wha
   const his = await startDevice('bo', bo, ana);
   for (const device of [hers, his]) {
     await vi.waitFor(() => expect(textsOf(device)).toEqual(['long ago']), SOON);
-    await device.screen.transport.loadOlder!(); // as a list does that does not fill the page
+    await device.screen.transport.loadOlder!(); // as a list does when it doesn't fill the page
   }
 
   his.screen.publishTyping();

@@ -3,48 +3,48 @@ import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { DmFocus } from '../types.ts';
 
 export interface DmSendOptions {
-  /** The person has agreed that messages of this conversation may go out the old way (NIP-04). */
+  /** Whether the user has agreed to send old-style messages (NIP-04) in this conversation. */
   readonly allowLegacy?: boolean;
 }
 
-/** A private conversation as its page needs it, whichever way its messages came. */
+/** A private conversation as its page needs it, with messages of both kinds. */
 export interface DmTransportControls {
   readonly transport: TimelineTransport;
-  /** The messages, with notices of changes to how long messages stay. */
+  /** The messages, and notices of changes to their lifetime. */
   readonly entries: readonly TimelineEntry[];
   readonly focus: DmFocus;
-  /** When the newest message came, in unix seconds; 0 when there is none. */
+  /** When the newest message arrived, in unix seconds; 0 when there is none. */
   readonly latestAt: number;
-  /** Old-style messages are being fetched, and none is known yet. */
+  /** Whether old-style messages are being fetched and none is known yet. */
   readonly syncing: boolean;
 
-  /** How long new messages stay, in seconds; 0 for good. */
+  /** The lifetime of new messages in seconds; 0 if they don't expire. */
   readonly disappearingTimer: number;
-  /** The same, also before it has been read. */
+  /** Like `disappearingTimer`, but waits until it has been loaded. */
   readonly resolveDisappearingTimer: () => Promise<number>;
   readonly setDisappearingTimer: (seconds: number) => Promise<void>;
 
-  /** Messages whose text has not been decrypted. */
+  /** Messages whose text hasn't been decrypted. */
   readonly encryptedIds: ReadonlySet<string>;
-  /** All others are old-style messages. */
+  /** The private messages (NIP-17). All others are old-style. */
   readonly dm17Ids: ReadonlySet<string>;
-  /** New messages go out privately (NIP-17). */
+  /** Whether new messages are sent privately (NIP-17). */
   readonly canDm17: boolean;
-  /** The person wants to write the old way here. */
+  /** Whether the user has chosen to write old-style messages here. */
   readonly legacyPinned: boolean;
 
-  /** For an encrypted message that comes into sight. */
+  /** Call it when an encrypted message scrolls into view. */
   readonly decryptVisible: (id: string) => void;
-  /** For one that the person has chosen. */
+  /** Call it when the user chooses to decrypt a message. */
   readonly decryptOne: (id: string) => void;
   readonly decryptAll: () => void;
-  /** The person does not want messages decrypted unasked. */
+  /** Whether the user has declined automatic decryption. */
   readonly decryptDeclined: boolean;
   readonly hasEncrypted: boolean;
 
   /**
-   * Resolves when the message stands in the conversation. Rejects with a `LegacyFallbackRequired` when it could only go
-   * out the old way, which the person has to agree to.
+   * Resolves when the message is in the conversation. Rejects with a `LegacyFallbackRequired` when it could only be
+   * sent as an old-style message, which the user must agree to.
    */
   readonly send: (content: string, tags: string[][], options?: DmSendOptions) => Promise<void>;
 }

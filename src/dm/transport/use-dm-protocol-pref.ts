@@ -5,7 +5,7 @@ import { dmReadKey } from '#src/core/names/room-keys.ts';
 
 export type DmProtocolPref = AppConfig['dmProtocol'][string];
 
-/** How the person wants to write to somebody. It holds on all devices of the account. */
+/** The kind of messages that the user wants to send to a peer. Synchronised between the account's devices. */
 export function useDmProtocolPref(peer: string | undefined) {
   const { updateConfig } = useAppContext();
   const room = dmReadKey(peer ?? '');

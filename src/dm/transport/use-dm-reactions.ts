@@ -3,7 +3,7 @@ import { PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
 import type { Dm17Conversation } from '../types.ts';
 import { dm17Message } from './display-messages.ts';
 
-/** The reactions to messages of a private conversation, and the way to add one. */
+/** The reactions in a private conversation, and a function to add or remove one. */
 export const useDmReactions = ({
   messages,
   react,
@@ -15,6 +15,6 @@ export const useDmReactions = ({
     (id, { content, emojiUrl, mineEventId }) => {
       const kind = messages.find(({ rumorId }) => rumorId === id)?.kind ?? PRIVATE_MESSAGE_KIND;
       const change = mineEventId ? removeReaction(mineEventId) : react(id, kind, content, emojiUrl);
-      change.catch(() => {}); // Without a pill it was not sent.
+      change.catch(() => {}); // The missing reaction shows that it wasn't sent.
     },
   );

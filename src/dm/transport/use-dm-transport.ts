@@ -30,12 +30,12 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Who takes part is said by the conversation itself; its room means nothing to others. */
+/** Not sent: the conversation adds its participants itself (`p`), and the room (`h`) means nothing to others. */
 const ROOM_TAGS: ReadonlySet<string | undefined> = new Set(['h', 'p']);
 
 /**
- * A private conversation for the timeline that all chats share. With one person it can hold old-style messages as well.
- * Whoever shows another conversation mounts it anew.
+ * A private conversation for the timeline that all chats share. With one person it can also contain old-style messages.
+ * Mount it again (with a `key`) to show another conversation.
  */
 export function useDmTransport(conversation: DmConversationKey, focusMessageId?: string): DmTransportControls {
   const peers = splitPeerKey(conversation);
@@ -111,7 +111,7 @@ export function useDmTransport(conversation: DmConversationKey, focusMessageId?:
         const extraTags = tags.filter(([name]) => !ROOM_TAGS.has(name));
         await dm17.send(content, extraTags);
       } else if (peer && (legacyPinned || allowLegacy)) {
-        // Old-style messages have no place for the key, so nobody could open it.
+        // Old-style messages can't carry the key, so nobody could decrypt the file.
         const isSealed = [...parseImetaTags(tags).values()].some(({ encryption }) => encryption);
         if (isSealed) throw new Error(translate(MESSAGES.sealedFile));
         await legacy.send(content, latest && shownAt(latest));

@@ -9,13 +9,16 @@ interface OlderSide {
   readonly isLoadingOlder: boolean;
 }
 
-/** Pages the old-style and the private messages of a conversation at once. */
+/** Loads older messages of both kinds together. */
 export function useOlderMessages(legacy: OlderSide, dm17: OlderSide & { readonly isCut: boolean }) {
   const { user } = useCurrentUser();
   const isIncomplete = useDm17HistoryIncomplete() === true;
   const [silent, setSilent] = useState({ legacy: false, dm17: false });
   return {
-    /** Which sides older messages are expected from. One that had none to give holds up the other no longer. */
+    /**
+     * The sides from which older messages are expected. A side whose last page was empty no longer holds back the
+     * other.
+     */
     expected: { legacy: legacy.hasMore && !silent.legacy, dm17: (dm17.isCut || isIncomplete) && !silent.dm17 },
     paging: {
       loadOlder: async (): Promise<number> => {

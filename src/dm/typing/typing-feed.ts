@@ -1,4 +1,4 @@
-// Who types in a private conversation: signals that relays pass on and don't keep.
+// Typing signals in private conversations. Relays forward them without storing them.
 import { nowMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -17,7 +17,7 @@ import { openEphemeralWrap, subscribeEphemeralInbox } from '../inbox/ephemeral-i
 
 const RELAY_TIMEOUT_MS = 6_000;
 
-/** Calls back with everybody else who types in the conversation, whenever that changes. */
+/** Calls back with the others who are typing in the conversation, whenever that changes. */
 export function watchDmTypers(
   context: Dm17Context,
   conversation: DmConversationKey,
@@ -27,7 +27,7 @@ export function watchDmTypers(
   const log = new TypingLog(onChange);
   let isOver = false;
   const onWrap = async (wrap: NostrEvent, isStored: boolean) => {
-    // Nobody is asked to approve the opening of a signal that is over before they have answered.
+    // The signer is only used if it doesn't prompt the user: the signal would be outdated before they answered.
     const row = mayDecryptQuietly(context) ? await openEphemeralWrap(wrap, signer, self) : undefined;
     const signal = row && typingSignalOf(row, conversation, nowMs());
     if (!signal || isOver || signal.pubkey === self) return;
@@ -43,7 +43,7 @@ export function watchDmTypers(
   };
 }
 
-/** Nothing for a signal of another conversation with the same people, and for one that says nothing now. */
+/** Undefined for a signal of another conversation or with an outdated date. */
 function typingSignalOf(
   { author, createdAt, kind, peers }: Dm17RumorRow,
   conversation: DmConversationKey,
@@ -54,7 +54,7 @@ function typingSignalOf(
   return isHere && isWithinClockWindow(date, now) ? { pubkey: author, date } : undefined;
 }
 
-/** Resolves when all relays have answered, whatever they said. */
+/** Resolves when all relays have answered, whatever the result. */
 export async function sendDmTypingSignal(
   { method, nostr, relays, self, signer }: Dm17Context,
   peer: Pubkey,

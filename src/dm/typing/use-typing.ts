@@ -11,13 +11,13 @@ import { sendDmTypingSignal, watchDmTypers } from './typing-feed.ts';
 
 interface DmTyping {
   readonly typers: readonly string[];
-  /** To be called while the person types; it signals only as often as it has to. Groups are told nothing. */
+  /** Call it while the user types; it limits how often a signal is sent. Does nothing in groups. */
   readonly publishTyping: () => void;
 }
 
 const NOBODY: readonly TypingSignal[] = [];
 
-/** `enabled`: messages of the conversation are sent privately, and the person has accepted it. */
+/** `enabled`: messages of the conversation are sent privately, and the user has accepted it. */
 export function useDmTyping(
   conversation: DmConversationKey,
   enabled: boolean,
@@ -35,7 +35,7 @@ export function useDmTyping(
     typers: useStillTyping(useTypingSignals(active, conversation), messages),
     publishTyping() {
       if (!active || !peer || !maySignal()) return;
-      sendDmTypingSignal(active, peer, inbox).catch(() => {}); // The next one may get through.
+      sendDmTypingSignal(active, peer, inbox).catch(() => {}); // The next signal may get through.
     },
   };
 }

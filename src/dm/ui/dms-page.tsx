@@ -37,14 +37,13 @@ const NOBODY: readonly never[] = [];
 
 const pathOf = (peer?: DmConversationKey): string => buildRoutePath({ kind: 'dm', ...(peer && { peer }) });
 
-/** Private messages. */
 export const DMsPage = () => (
   <StartedConversationsProvider>
     <Conversations />
   </StartedConversationsProvider>
 );
 
-/** The list, and beside it the open conversation or a new one. On phones that lies over the list. */
+/** The list, next to the open conversation or the panel for a new one. On phones, these cover the list. */
 function Conversations() {
   const navigate = useNavigate();
   const swipes = useSwipeRailLayout();
@@ -70,7 +69,7 @@ function Conversations() {
     'overlay',
   );
 
-  // Beneath the uncovered list the last conversation waits to be swiped back.
+  // On phones, the last conversation stays mounted while the list is shown, so that it can be swiped back.
   const shown = active ?? (swipes && !isComposing ? lastOpened : undefined);
   const leave = () => {
     setComposing(false);
@@ -148,7 +147,7 @@ function useConversationTitle(active: DmConversationKey | undefined): void {
   usePageTitle(active ? name : formatMessage(MESSAGES.title));
 }
 
-/** All that can wait begins once the list is drawn and new messages have come into it. */
+/** Lets deferred work start once the list has rendered and contains the new messages. */
 function useFirstScreenMark(isListDrawn: boolean): void {
   const self = useCurrentUser().user?.pubkey;
   usePerfMarkOnce('dm.list painted', isListDrawn);
@@ -158,7 +157,7 @@ function useFirstScreenMark(isListDrawn: boolean): void {
   useUncoverPage(isListDrawn);
 }
 
-/** What the address names. */
+/** The conversation and the message in the page's address. */
 function useActiveConversation() {
   const self = useCurrentUser().user?.pubkey;
   const route = parseRoutePath(useLocation().pathname);
@@ -166,7 +165,9 @@ function useActiveConversation() {
   return { active: decodeConversationRoute(route.peer, self), messageId: route.messageId };
 }
 
-/** Which view of the list is open. Opening a request leads to them, and there is no view of none. */
+/**
+ * The open view of the list. Opening a request switches to the requests; when there are none left, the inbox is shown.
+ */
 function useListView(
   hasRequests: boolean,
   openRequest: DmConversationKey | undefined,
@@ -177,7 +178,7 @@ function useListView(
     setFollowed(openRequest);
     if (openRequest) setView('requests');
   } else if (!hasRequests && view === 'requests') {
-    // The next stranger who writes must not turn the list over.
+    // Otherwise the next message request would switch the view by itself.
     setView('inbox');
   }
   return [view, setView];

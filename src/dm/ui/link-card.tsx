@@ -9,10 +9,10 @@ import { StrangersMedia } from './people/strangers-media.tsx';
 
 const linkedMessageKey = (pubkey = '', id = '') => ['dm17', 'linked-message', pubkey, id] as const;
 
-/** A message can be changed or taken back at any time. */
+/** Messages can be edited or deleted at any time. */
 const STALE_MS = 30_000;
 
-/** The card of a link inside the program. Only who takes part in a private conversation sees its message. */
+/** The card of a link to a page of the app. Private messages are only shown to their participants. */
 export function LinkCard(props: Omit<LinkedPlaceProps, 'privateMessage'>) {
   const { route } = props;
   const self = useCurrentUser().user?.pubkey;

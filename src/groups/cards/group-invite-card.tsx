@@ -36,7 +36,7 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'nip29GroupInviteEmbed.joinFailed', defaultMessage: "Couldn't join" },
 });
 
-/** A relay's group, and the way in. */
+/** The card of a relay group, with a button to join it. */
 export function GroupInviteCard({ group, ...holds }: GroupCardProps) {
   const { groupId, inviteCode, relay } = group;
   const { formatMessage } = useAppIntl();

@@ -3,7 +3,7 @@ import type { RouteCardProps } from '#src/chat/render/cards/place-cards.ts';
 import { LinkCard } from '#src/dm/ui/link-card.tsx';
 import { useKnownGroup } from './use-known-group.ts';
 
-/** The card of a link inside the program. A group has the name that its relay gives it. */
+/** The card of a link to a page of the app. Groups are shown with the name from their relay. */
 export function GroupLinkCard(props: RouteCardProps) {
   const { route } = props;
   if (route.kind !== 'nip29' || !route.groupId) return <LinkCard {...props} />;

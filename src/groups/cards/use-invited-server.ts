@@ -6,7 +6,10 @@ import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import type { PlaceHolds } from '#src/chat/render/cards/place-cards.ts';
 import { plainName } from '../model/plain-name.ts';
 
-/** What a server that only a message names says about itself, as far as the reader lets it know that they read. */
+/**
+ * What a server in a message's link says about itself. It is only contacted if the reader's settings allow it, because
+ * it would learn who reads the message.
+ */
 export function useInvitedServer(relay: RelayUrl, { isPictureHeld, isRelayHeld }: PlaceHolds, picture?: string) {
   const isAsked = !isRelayHeld(relay) && !isPrivateHost(relay);
   const { data: info, isLoading } = useRelayInfo(isAsked ? relay : undefined);

@@ -9,10 +9,10 @@ import { relayGroupsFromEvents } from '../model/relay-group.ts';
 import { relayKeyOf, signedByRelay } from '../model/relay-key.ts';
 import type { RelayGroup } from '../types.ts';
 
-/** What the device doesn't have yet may come with the next visit. */
+/** Groups that the device doesn't know yet may be there at the next visit. */
 const STALE_MS = 300_000;
 
-/** A group as this device knows it. No relay is asked. */
+/** A group as stored on this device. Doesn't query any relay. */
 export function useKnownGroup(relay: RelayUrl, groupId: string): RelayGroup | undefined {
   const eventStore = useEventStore();
   const { data } = useQuery({

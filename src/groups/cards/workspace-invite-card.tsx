@@ -33,11 +33,11 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface WorkspaceInviteCardProps extends WorkspaceCardProps {
-  /** The server has terms, which the card can't show. */
+  /** Called when the server has terms, which the card can't show. */
   readonly onTerms: () => void;
 }
 
-/** A workspace server, and the way in. */
+/** The card of a workspace server, with a button to join it. */
 export function WorkspaceInviteCard(props: WorkspaceInviteCardProps) {
   const { formatMessage } = useAppIntl();
   const invite = parseVelkInviteLink(props.url);
@@ -63,7 +63,7 @@ function OpenedInvite({ invite, onTerms, ...holds }: WorkspaceInviteCardProps & 
       toast({ title: formatMessage(MESSAGES.signIn), description: formatMessage(MESSAGES.signInText) });
       return;
     }
-    // A server that insists on terms says so itself.
+    // A server that requires accepting its terms reports that itself.
     if (await fetchVelkJoinPolicy(origin).catch(() => undefined)) return onTerms();
     await claimVelkInvite(user.signer, invite);
     await changeServers({ type: 'add-server', url: relayUrl });

@@ -57,7 +57,7 @@ let network: AccountNetwork;
 let relay: TestRelay;
 let roots: Root[];
 let queryClient: QueryClient;
-/** What the relay says about itself; without a key it fails. */
+/** The relay's information document; without it, requests fail. */
 let info: { readonly self?: string } | undefined;
 
 beforeEach(async () => {
@@ -79,7 +79,7 @@ afterEach(async () => {
   vi.unstubAllGlobals();
 });
 
-/** Mounts a screen with the hook in it; what it returned last is in `current`. */
+/** Mounts a screen that calls the hook. `current` is the hook's last result. */
 async function show<Value>(useValue: () => Value, account = user) {
   const root = createRoot(document.createElement('div'));
   roots.push(root);
@@ -108,7 +108,7 @@ async function show<Value>(useValue: () => Value, account = user) {
   return shown as { readonly current: Value };
 }
 
-/** As after a new start of the program. */
+/** Simulates a restart of the app. */
 async function reopen() {
   await act(async () => {
     for (const root of roots.splice(0)) root.unmount();
@@ -117,7 +117,7 @@ async function reopen() {
 }
 
 let lastSecs = 0;
-/** What a relay says of its groups is dated one after another. */
+/** An event about a group, as its relay signs it. Each is dated after the previous one. */
 function state(kind: number, tags: string[][], secret = relaySecret): NostrEvent {
   lastSecs = Math.max(lastSecs + 1, nowSeconds() - 1_000);
   return signWithSecretKey({ kind, tags, content: '', created_at: lastSecs }, secret, getPublicKey(secret) as Pubkey);
@@ -243,7 +243,7 @@ test('nobody makes themselves an admin', async () => {
   );
   info = undefined;
   const group = await show(() => useGroup(relay.url, 'g'));
-  // As long as the relay does not say who it is, anybody could be.
+  // Until the relay's key is known, events of any author are accepted.
   await until(() => expect(group.current.data?.admins).toHaveLength(1));
   info = { self: relayKey };
   await act(() => queryClient.invalidateQueries({ queryKey: ['relay-info'] }));

@@ -1,10 +1,10 @@
-// Keys of the query cache. Whoever changes a group has all that begins with them read again.
+// Keys of the query cache. To refresh a group after a change, invalidate all queries with these prefixes.
 
-/** The events that say what a group is and who belongs to it. */
+/** The events with a group's metadata, members and roles. */
 export const groupKey = (relay = '', groupId = '') => ['nip29', 'group', relay, groupId] as const;
-/** The groups of a relay, for each account. */
+/** The groups of a relay, followed by the account. */
 export const relayGroupsKey = (relay = '') => ['nip29', 'groups', relay] as const;
-/** Whether an account was let in or removed last. */
+/** The account's last admission to a group or removal from it. */
 export const membershipKey = (relay = '', groupId = '') => ['nip29', 'membership', relay, groupId] as const;
 export const calendarKey = (relay: string, groupId: string) => ['nip29', 'calendar', relay, groupId] as const;
 export const rsvpsKey = (relay: string, groupId: string) => ['nip29', 'rsvps', relay, groupId] as const;

@@ -9,11 +9,11 @@ import { keepOnly, READ_TIMEOUT_MS, readStored, type RelayReader } from './read-
 
 interface GroupsQuestion {
   readonly relayKey: Pubkey | undefined;
-  /** The account's own groups there. */
+  /** The account's own groups on the relay. */
   readonly listedIds: readonly string[];
 }
 
-/** What describes the groups of a relay, and what was asked for it. */
+/** The metadata events of a relay's groups, and the parameters of the request. */
 export interface GroupsAnswer extends GroupsQuestion {
   readonly events: readonly Rumor[];
 }
@@ -23,7 +23,7 @@ export interface GroupsReading extends RelayReader, GroupsQuestion {
   readonly signal: AbortSignal;
 }
 
-/** Fails when the relay does not say which groups it has. */
+/** Rejects when the relay doesn't answer. */
 export async function loadRelayGroups(reading: GroupsReading): Promise<GroupsAnswer> {
   const { listedIds, me, relayKey } = reading;
   const [shown, invitedIds] = await Promise.all([
@@ -48,11 +48,11 @@ async function ask(
   const all = { kinds: [GROUP_METADATA_KIND], ...(relayKey && { authors: [relayKey] }) };
   const request = filters.map((filter) => ({ ...all, ...filter }));
   const found = await nostr.relay(relay).query(request, { signal, timeoutMs: READ_TIMEOUT_MS });
-  // Not every relay keeps to what it was asked for, and each group is a row.
+  // Some relays ignore the limit, and each group is rendered as a row.
   return found.filter((event, at) => at < MAX_GROUPS || listedIds.includes(groupIdOf(event) ?? ''));
 }
 
-/** Those that somebody has added the account to: a relay may have more than it shows at once. */
+/** The groups to which someone has added the account. The relay may have more of them than it returns in a list. */
 async function groupsOf({ nostr, relay, signal }: GroupsReading, me: Pubkey): Promise<string[]> {
   const filter = { kinds: [PUT_USER_KIND], '#p': [me], limit: MAX_GROUPS };
   const additions = await nostr

@@ -19,16 +19,20 @@ export interface RelayReader {
 
 export interface RelayReading extends RelayReader {
   readonly filter: NostrFilter;
-  /** The relay's answer is all there is: what it no longer has is gone. Else what the device knows stays. */
+  /**
+   * Whether the relay's answer is complete, so that events missing in it are gone. Otherwise stored events are kept.
+   */
   readonly isWhole: boolean;
-  /** Along with what deletes some of them. Their relay sends those no more, and the device still has them. */
+  /**
+   * Also reads deletions from the device. The relay no longer sends deleted events, but the device may still have them.
+   */
   readonly withDeletions?: boolean | undefined;
   readonly queryClient: QueryClient;
   readonly queryKey: readonly unknown[];
   readonly signal: AbortSignal;
 }
 
-/** What the device has stands there until the relay has answered, and stays when it does not. It never fails. */
+/** Shows the stored events until the relay has answered, and keeps them if it doesn't. Never rejects. */
 export async function readFromRelay(reading: RelayReading): Promise<readonly Rumor[]> {
   const { filter, isWhole, nostr, queryClient, queryKey, relay, signal } = reading;
   const stored = await readKnown(reading);
@@ -46,8 +50,8 @@ export async function readFromRelay(reading: RelayReading): Promise<readonly Rum
 }
 
 /**
- * Each event once, and of those that replace each other the newest. The relay's come first: of two in one second it has
- * kept the right one.
+ * Removes duplicates and old versions of replaceable events. The relay's events come first: if two have the same date,
+ * it has kept the right one.
  */
 const joinAnswer = (answer: readonly Rumor[], stored: readonly Rumor[]): readonly Rumor[] => [
   ...newestBy(
@@ -56,7 +60,7 @@ const joinAnswer = (answer: readonly Rumor[], stored: readonly Rumor[]): readonl
   ).values(),
 ];
 
-/** Adds what the live subscription has brought to the device since, so a busy group costs its relay nothing. */
+/** Adds events that the live subscription has stored since, so that busy groups don't cause requests to their relay. */
 export async function addStored({
   queryClient,
   queryKey,
@@ -81,7 +85,7 @@ async function readKnown({
   return [...events, ...(await readStored(place, [{ kinds, '#e': events.map(({ id }) => id) }]))];
 }
 
-/** Nothing when the device can't tell: the relay is asked as well. */
+/** Empty when the store can't be read, since the relay is queried as well. */
 export async function readStored(
   { eventStore, relay }: Pick<RelayReader, 'eventStore' | 'relay'>,
   filters: readonly NostrFilter[],
@@ -95,8 +99,8 @@ export async function readStored(
 }
 
 /**
- * Takes from the device what it has `stored` and nobody needs any more. A group's list of members is written anew with
- * each of them, and can be long. What stays by mistake is found with the next answer.
+ * Deletes those `stored` events from the device that aren't `needed` any more. For example, a group's member list is
+ * replaced with each new member, and can be long. If deleting fails, the next answer tries again.
  */
 export async function keepOnly(
   { eventStore, relay }: Pick<RelayReader, 'eventStore' | 'relay'>,

@@ -6,10 +6,10 @@ import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
 import { newestOf } from '../model/newest-by.ts';
 
 const TIMEOUT_MS = 5_000;
-/** When a new group is looked for, counted from its request. */
+/** When to check whether a new group exists, in milliseconds after the request. */
 const GROUP_CREATE_POLL_SCHEDULE: readonly number[] = [0, 750, 2_000, 4_500];
 
-/** How the relay describes a group now. Fails when it does not answer. */
+/** The group's current metadata on the relay. Rejects when the relay doesn't answer. */
 export async function readGroupMetadata(
   relay: Pick<RelayClient, 'query'>,
   groupId: string,
@@ -20,7 +20,7 @@ export async function readGroupMetadata(
   return newestOf(events);
 }
 
-/** Relays that know no groups take the request for one all the same. */
+/** Resolves to whether the relay has created the group. Relays without support for groups accept the request too. */
 export async function waitForGroupMetadata(
   relay: Pick<RelayClient, 'query'>,
   groupId: string,

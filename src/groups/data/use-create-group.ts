@@ -14,14 +14,14 @@ const NOT_CREATED = {
 };
 
 export interface NewGroup {
-  /** Drawn at random: a second try has the same. */
+  /** A random id. A retry must use the same one. */
   readonly groupId: string;
   readonly extraTags?: readonly string[][];
-  /** Looks whether the relay has made the group, and signed for it with its key where that is known. */
+  /** Checks that the relay has created the group, signed with its key if that is known. */
   readonly verify?: { readonly relaySelf?: Pubkey | undefined };
 }
 
-/** Makes a group. Called again after a failure, it goes on where it was. */
+/** Creates a group. Called again after a failure, it continues where it stopped. */
 export function useCreateGroup(relayUrl: RelayUrl): (group: NewGroup) => Promise<void> {
   const { nostr } = useNostr();
   const write = useGroupWrite(relayUrl);
@@ -36,7 +36,7 @@ export function useCreateGroup(relayUrl: RelayUrl): (group: NewGroup) => Promise
       try {
         await write({ kind: CREATE_GROUP_KIND, tags: [['h', groupId], ...extraTags] });
       } catch (error) {
-        // The first one may have arrived, though its answer did not.
+        // The first request may have been accepted although its answer was lost.
         const isThere = request && (await readGroupMetadata(relay, groupId, verify?.relaySelf).catch(() => undefined));
         if (!isThere) throw error;
       }

@@ -3,7 +3,7 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 
 const GATHER_MS = 500;
 
-/** As `useWireScopes`, for whoever has much to read then: in a busy group something comes all the time. */
+/** Like `useWireScopes`, but combines changes, for callers that then read a lot: busy groups change all the time. */
 export function useGatheredScopes(callback: (scopes: ReadonlySet<string>) => void): void {
   const onScopes = useEffectEvent(callback);
   useEffect(() => {

@@ -25,7 +25,7 @@ interface Answer {
   readonly status: RsvpStatus;
 }
 
-/** What takes place in a group, and who comes. `save` and `remove` fail with the relay's reason. */
+/** The calendar events of a group, and who attends them. `save` and `remove` reject with the relay's reason. */
 export function useGroupCalendar(relayUrl: RelayUrl, groupId: string, canModerate: boolean): ChannelCalendar {
   const queryClient = useQueryClient();
   const me = useContext(CurrentUserContext).user?.pubkey;
@@ -50,7 +50,7 @@ export function useGroupCalendar(relayUrl: RelayUrl, groupId: string, canModerat
     void queryClient.invalidateQueries({ queryKey: eventsKey });
   };
   const remove = async ({ event, kind }: CalendarEntry) => {
-    // A relay lets nobody else delete what somebody has written, except as an admin.
+    // Users can only delete their own events; admins use another kind to delete those of others.
     const isMine = event.pubkey === me;
     const tags = [['e', event.id], ...(isMine ? [['k', String(kind)]] : []), ['h', groupId]];
     await write({ kind: isMine ? DELETION_KIND : DELETE_GROUP_EVENT_KIND, tags });
@@ -61,7 +61,7 @@ export function useGroupCalendar(relayUrl: RelayUrl, groupId: string, canModerat
       const tags = groupCalendarEventTags(groupId, input);
       const saved = await write({ kind: input.kind, content: input.description, tags, prev: previous?.event });
       changeEvents((known) => [saved, ...known]);
-      // An event of whole days never takes the place of one with a time.
+      // All-day events have a different kind than those with a time, so the new event doesn't replace the old one.
       if (previous && previous.kind !== input.kind) await remove(previous);
     },
     networkMode: 'always',

@@ -27,12 +27,12 @@ const JOIN_TIMEOUT_MS = 8_000;
 
 export interface Nip29Membership {
   readonly isMember: boolean;
-  /** The relay has taken the account out of the group, and nobody has let it in since. */
+  /** Whether the relay has removed the account from the group and nobody has added it again. */
   readonly wasRemoved: boolean;
   readonly isLoading: boolean;
 }
 
-/** Whether the signed-in account was let into a group, and not removed since. */
+/** Whether the signed-in account was added to a group and not removed since. */
 export function useNip29Membership(relayUrl: RelayUrl | undefined, groupId: string | undefined): Nip29Membership {
   const me = useContext(CurrentUserContext).user?.pubkey;
   const { data: changes = [], isLoading } = useRelayEvents({
@@ -49,7 +49,10 @@ export function useNip29Membership(relayUrl: RelayUrl | undefined, groupId: stri
   return { isMember: last?.kind === PUT_USER_KIND, wasRemoved, isLoading };
 }
 
-/** Relays tell nobody outside who is in a private group, so the last list that somebody got there still names them. */
+/**
+ * Relays don't tell outsiders who is in a private group. So after a removal, the last member list on the device is
+ * outdated and must be deleted.
+ */
 function useForgottenMembers(
   relayUrl: RelayUrl | undefined,
   groupId: string | undefined,
@@ -67,17 +70,17 @@ function useForgottenMembers(
       queryClient.setQueryData<readonly Rumor[]>(queryKey, (known) => known?.filter((event) => !isOutdated(event)));
       await queryClient.invalidateQueries({ queryKey });
     };
-    forget().catch(() => {}); // The relay refuses what they write all the same.
+    forget().catch(() => {}); // The relay rejects their messages anyway.
   }, [eventStore, queryClient, relayUrl, groupId, removedSecs]);
 }
 
 export interface JoinRequest {
-  /** Of an invite. */
+  /** The code of an invite. */
   readonly code?: string | undefined;
   readonly reason?: string | undefined;
 }
 
-/** Asks to be let in. Fails with the relay's reason. */
+/** Requests to join a group. Rejects with the relay's reason. */
 export function useJoinNip29Group(relayUrl: RelayUrl, groupId: string): (request: JoinRequest) => Promise<void> {
   const write = useGroupWrite(relayUrl);
   const joinRelay = useNip43JoinRequest();
@@ -96,7 +99,7 @@ export function useJoinNip29Group(relayUrl: RelayUrl, groupId: string): (request
   };
 }
 
-/** Who is a member already has what they asked for. */
+/** Members who ask to join get this error, but already have what they want. */
 const saysAlready = (error: unknown): boolean => error instanceof Error && /already/i.test(error.message);
 
 export function useLeaveNip29Group(relayUrl: RelayUrl, groupId: string): () => Promise<void> {
@@ -106,13 +109,13 @@ export function useLeaveNip29Group(relayUrl: RelayUrl, groupId: string): () => P
   return async () => {
     await write({ kind: LEAVE_GROUP_KIND, tags: [['h', groupId]] });
     const description = [{ kinds: [GROUP_METADATA_KIND], '#d': [groupId] }];
-    await eventStore.then((store) => store.remove(description, { relay: relayUrl })).catch(() => {}); // It is only a copy.
+    await eventStore.then((store) => store.remove(description, { relay: relayUrl })).catch(() => {}); // Only a cache.
     const changed = [membershipKey(relayUrl, groupId), groupKey(relayUrl, groupId), relayGroupsKey(relayUrl)];
     await Promise.all(changed.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
   };
 }
 
-/** Asks a relay for a code with which others can join it; nothing when it gives none. */
+/** Requests a code from the relay that lets others join it; undefined if it doesn't provide one. */
 export function useNip43Claim(): (relayUrl: RelayUrl) => Promise<string | undefined> {
   const { nostr } = useNostr();
   return async (relayUrl) => {
@@ -129,7 +132,7 @@ export interface RelayJoinRequest {
   readonly claim?: string | undefined;
 }
 
-/** Asks to be a member of the whole relay. It never fails: many relays know no such thing. */
+/** Requests membership of the whole relay (NIP-43). Never rejects, because many relays don't support it. */
 function useNip43JoinRequest(): (request: RelayJoinRequest) => Promise<void> {
   const { nostr } = useNostr();
   const { user } = useContext(CurrentUserContext);

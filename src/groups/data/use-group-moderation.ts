@@ -30,17 +30,17 @@ const NOT_READ = {
   defaultMessage: 'The server did not say how the channel is set up now, so nothing was changed. Try again.',
 };
 
-/** When to look whether a change of the group has lasted. */
+/** The pauses before each check whether a change of the group has persisted. */
 const SECOND_LOOKS_MS = [500, 2_000];
 
 export interface GroupEdit {
-  /** Only what is to be another than before. */
+  /** Only the fields to change. */
   readonly patch: GroupMetadataPatch;
-  /** What the patch changes. Without it the relay is asked, which is safer. */
+  /** The metadata that the patch applies to. Without it the relay is queried, which is safer. */
   readonly current?: Pick<Rumor, 'tags'> | undefined;
 }
 
-/** What admins of a group can ask its relay for. Each fails with the relay's reason. */
+/** What admins can ask a group's relay to do. Each function rejects with the relay's reason. */
 export interface GroupModeration {
   readonly putUser: (change: { pubkey: Pubkey; roles?: readonly string[] }) => Promise<NostrEvent>;
   readonly removeUser: (change: { pubkey: Pubkey; reason?: string }) => Promise<NostrEvent>;
@@ -71,13 +71,19 @@ export function useGroupModeration(relayUrl: RelayUrl, groupId: string): GroupMo
     return event;
   };
   const readMetadata = () => readGroupMetadata(nostr.relay(relayUrl), groupId, relayKey);
-  /** For a relay that has just forgotten who asks, and shows nothing. A new group has none. */
+  /**
+   * The cached metadata, for a relay that returns nothing because it has just lost the user's login. New groups have
+   * none.
+   */
   const knownMetadata = () => {
     const state = queryClient.getQueryData<readonly Rumor[]>(groupKey(relayUrl, groupId)) ?? [];
     return newestOf(signedByRelay(state, relayKey).filter(({ kind }) => kind === GROUP_METADATA_KIND));
   };
 
-  /** Another admin may have changed the group in the same moment, and written over this with what stood there before. */
+  /**
+   * Another admin may have changed the group at the same moment, and overwritten this change with the old values. It is
+   * then written again.
+   */
   const keepChanges = async (edit: GroupEdit, before: Pick<Rumor, 'tags'>) => {
     for (const pauseMs of SECOND_LOOKS_MS) {
       await sleep(pauseMs);
@@ -86,7 +92,7 @@ export function useGroupModeration(relayUrl: RelayUrl, groupId: string): GroupMo
       const lost = now && lostChanges(edit.patch, before.tags, now.tags);
       if (lost && Object.keys(lost).length > 0) await change(EDIT_GROUP_KIND, groupMetadataTags(lost, now));
     }
-    refreshGroup(); // The other's change shows too.
+    refreshGroup(); // Also shows the other admin's change.
   };
 
   return {
@@ -108,13 +114,13 @@ export function useGroupModeration(relayUrl: RelayUrl, groupId: string): GroupMo
         });
       const before = edit.current ?? (await read()) ?? knownMetadata();
       const event = await change(EDIT_GROUP_KIND, groupMetadataTags(edit.patch, before));
-      if (before) void keepChanges(edit, before).catch(() => {}); // The page shows what the relay has in the end.
+      if (before) void keepChanges(edit, before).catch(() => {}); // The page shows the relay's final state anyway.
       return event;
     },
     deleteGroup: async ({ reason } = {}) => {
       const event = await write(DELETE_GROUP_KIND, [], reason);
       const state = [{ kinds: GROUP_STATE_KINDS, '#d': [groupId] }];
-      await eventStore.then((store) => store.remove(state, { relay: relayUrl })).catch(() => {}); // It is only a copy.
+      await eventStore.then((store) => store.remove(state, { relay: relayUrl })).catch(() => {}); // Only a cached copy.
       refreshGroup();
       return event;
     },

@@ -9,7 +9,7 @@ const AUDIENCE = messageDescriptor({
   defaultMessage: "Sent to this server's moderators.",
 });
 
-/** Reports in a group stay with the relay that keeps it. */
+/** Reports in a group are only sent to its relay. */
 export function useGroupReports(relayUrl: RelayUrl, groupId: string): ReportReaders {
   const { formatMessage } = useAppIntl();
   const write = useGroupWrite(relayUrl);

@@ -8,12 +8,12 @@ import { useRelayEvents } from './use-relay-events.ts';
 import { useRelayKey } from './use-relay-key.ts';
 
 export interface GroupQuery {
-  /** Nothing while neither the device nor the relay has said anything. */
+  /** Undefined until the device or the relay has returned something. */
   readonly data: RelayGroupState | undefined;
   readonly isLoading: boolean;
 }
 
-/** What a group is and who belongs to it. */
+/** A group's metadata, members and roles. */
 export function useGroup(relayUrl: RelayUrl | undefined, groupId: string | undefined): GroupQuery {
   const relayKey = useRelayKey(relayUrl);
   const { data: events, isLoading } = useRelayEvents({
@@ -32,7 +32,7 @@ export function useGroup(relayUrl: RelayUrl | undefined, groupId: string | undef
     freshMs: 15_000,
     refetchMs: 30_000,
   });
-  // The device goes on having what the relay has forgotten.
+  // The device keeps events of a group that its relay has deleted, so everything before the deletion is ignored.
   const endSecs = Math.max(0, ...ends.map(({ created_at }) => created_at));
   const standing = signedByRelay(events ?? [], relayKey).filter(({ created_at }) => created_at > endSecs);
   const data = relayUrl && events && foldGroupState(standing, relayUrl);

@@ -12,7 +12,9 @@ interface JoinTexts {
   readonly failed: MessageDescriptor;
 }
 
-/** For a button that asks to be let into a group, with the code of an invite. It tells the person what came of it. */
+/**
+ * For a button that requests to join a group, with the code of an invite if there is one. Shows the result as a toast.
+ */
 export function useJoinRequest(relay: RelayUrl, groupId: string, { failed, sent, sentText }: JoinTexts) {
   const join = useJoinNip29Group(relay, groupId);
   const { mutate: changeList } = useUserGroupListMutation();
@@ -20,7 +22,7 @@ export function useJoinRequest(relay: RelayUrl, groupId: string, { failed, sent,
     networkMode: 'always',
     mutationFn: (code: string | undefined) => join({ code }),
     onSuccess() {
-      // The group is joined, whether or not the account's own list says so by now.
+      // Doesn't wait for the account's list of groups, because the group is joined in any case.
       changeList({ type: 'add-group', ref: { id: groupId, relay } });
       toast({ title: translate(sent), description: translate(sentText) });
     },

@@ -8,7 +8,7 @@ import { readFromRelay } from './read-from-relay.ts';
 export interface RelayQuestion {
   readonly queryKey: readonly unknown[];
   readonly relay: RelayUrl | undefined;
-  /** Nothing is asked without one. */
+  /** Without a filter, nothing is requested. */
   readonly filter: NostrFilter | undefined;
   /** See `RelayReading`. */
   readonly isWhole?: boolean;
@@ -18,7 +18,10 @@ export interface RelayQuestion {
   readonly refetchOnWindowFocus?: boolean;
 }
 
-/** The same events as before are the same list. An event never changes, and one can name a hundred thousand people. */
+/**
+ * Returns the same array while it contains the same events. Compares them by id, because events never change and a
+ * single one can list a hundred thousand people.
+ */
 function shareEvents(before: unknown, now: unknown): unknown {
   if (!Array.isArray(before) || !Array.isArray(now)) return now;
   const known = new Map(before.map((event: Rumor) => [event.id, event]));
@@ -26,7 +29,10 @@ function shareEvents(before: unknown, now: unknown): unknown {
   return events.length === before.length && events.every((event, at) => event === before[at]) ? before : events;
 }
 
-/** What a relay has of something, from the device at once. Without an answer it stays as it is. */
+/**
+ * The events of a relay that match a filter. Those on the device are returned immediately, and kept if the relay
+ * doesn't answer.
+ */
 export function useRelayEvents({
   filter,
   freshMs,

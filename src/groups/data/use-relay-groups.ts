@@ -19,7 +19,7 @@ const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 
 export interface RelayGroupsQuery {
-  /** By name. Nothing while neither the device nor the relay has said anything. */
+  /** Sorted by name. Undefined until the device or the relay has returned something. */
   readonly data: readonly RelayGroup[] | undefined;
   readonly isLoading: boolean;
   readonly isFetching: boolean;
@@ -28,7 +28,9 @@ export interface RelayGroupsQuery {
   readonly relayInfo: RelayInfo | undefined;
 }
 
-/** The groups of a relay. They are read once and kept, since nobody should wait for them when coming back. */
+/**
+ * The groups of a relay. They are loaded once and cached, so that users don't have to wait for them when they return.
+ */
 export function useRelayGroups(relayUrl: RelayUrl | undefined): RelayGroupsQuery {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
@@ -48,7 +50,7 @@ export function useRelayGroups(relayUrl: RelayUrl | undefined): RelayGroupsQuery
       : skipToken,
     staleTime: HOUR_MS,
     gcTime: DAY_MS,
-    // Only what somebody has changed meanwhile.
+    // Only if something has changed meanwhile.
     refetchOnMount: ({ state }) => state.isInvalidated,
     refetchOnReconnect: false,
     retry: 0,
@@ -62,7 +64,8 @@ export function useRelayGroups(relayUrl: RelayUrl | undefined): RelayGroupsQuery
       listedIds.some((id) => !answer.listedIds.includes(id)));
   useEffect(() => {
     if (isOutdated) void refetch({ cancelRefetch: false });
-    // Once for each answer: a relay that fails is not asked again and again.
+    // `answer` is a dependency, so that each answer triggers one retry at most: a failing relay isn't queried
+    // endlessly.
   }, [answer, isOutdated, refetch]);
 
   const isUnknown = answer === undefined;
@@ -79,7 +82,7 @@ export function useRelayGroups(relayUrl: RelayUrl | undefined): RelayGroupsQuery
 const distinctIds = (groups: readonly { readonly id: string }[]): string[] =>
   [...new Set(groups.map(({ id }) => id))].sort();
 
-/** What the device has of them stands there until the relay has answered. */
+/** Shows the groups stored on the device until the relay has answered. */
 async function readGroups(
   queryClient: QueryClient,
   queryKey: readonly unknown[],
@@ -88,7 +91,7 @@ async function readGroups(
   const { listedIds, relay } = reading;
   const showStored = async (relayKey: Pubkey | undefined) => {
     if (queryClient.getQueryData(queryKey)) return;
-    // A relay that is down does not say which key it has. Once that is known, groups of others go again.
+    // A relay that is down doesn't state its key. Once it is known, groups signed with other keys disappear.
     const filters = relayKey
       ? groupMetadataFilters(relayKey, listedIds)
       : [{ kinds: [GROUP_METADATA_KIND], limit: MAX_GROUPS }, ...groupMetadataFilters(undefined, listedIds)];

@@ -8,7 +8,7 @@ import { useRelayKey } from './use-relay-key.ts';
 
 const NOBODY: ReadonlyMap<Pubkey, RelayMemberRole> = new Map();
 
-/** Who owns, runs and uses a whole relay. Nobody as long as it does not say with which key it signs. */
+/** The owner, admins and members of a whole relay. Empty until the relay's key is known. */
 export function useRelayMembers(relayUrl: RelayUrl | undefined): ReadonlyMap<Pubkey, RelayMemberRole> {
   const relayKey = useRelayKey(relayUrl);
   const { data: lists = [] } = useRelayEvents({

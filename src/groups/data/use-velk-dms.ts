@@ -31,8 +31,8 @@ const PAUSE_MS = 400;
 const NONE: ReadonlySet<string> = new Set();
 
 /**
- * Opens the direct conversation with somebody on a workspace server, which makes a hidden group for it. Resolves to the
- * group's id; fails with a text for the person.
+ * Opens the direct conversation with a user on a workspace server, which creates a hidden group for it. Resolves to the
+ * group's id; rejects with a message for the user.
  */
 export function useVelkDms(relayUrl: RelayUrl): (pubkey: string) => Promise<string> {
   const { nostr } = useNostr();
@@ -46,7 +46,7 @@ export function useVelkDms(relayUrl: RelayUrl): (pubkey: string) => Promise<stri
     const members = new Set([me, pubkey]);
     const groups = { kinds: [GROUP_METADATA_KIND], limit: 200, ...(relayKey && { authors: [relayKey] }) };
     for (let attempt = 1; attempt <= TRIES; attempt++) {
-      // Not every server finds groups by their members, and without that only the newest are looked at.
+      // Not every server can find groups by their members, so the newest groups are searched as well.
       const found = await nostr
         .relay(relayUrl)
         .query([{ ...groups, '#p': [me] }, groups], { timeoutMs: READ_TIMEOUT_MS });
@@ -69,7 +69,7 @@ function isConversationOf(tags: readonly (readonly string[])[], members: Readonl
   return isHidden && people.length === members.size && people.every((pubkey) => members.has(pubkey));
 }
 
-/** The direct conversations that the signed-in account has put out of its list. */
+/** The direct conversations that the signed-in account has hidden from its list. */
 export function useVelkDmVisibility(relayUrl: RelayUrl | undefined): ReadonlySet<string> {
   const me = useContext(CurrentUserContext).user?.pubkey;
   const relayKey = useRelayKey(relayUrl);

@@ -14,8 +14,8 @@ const NO_ANSWER = {
 export type GroupWrite = Pick<PublishRequest, 'kind' | 'content' | 'tags' | 'prev' | 'created_at' | 'onSigned'>;
 
 /**
- * Sends something to the relay of a group, and nowhere else. What is not taken now never goes out: sent an hour later, it
- * would undo what others have done meanwhile. Fails with the relay's reason, in words for the person.
+ * Publishes an event only to the group's relay. If the relay doesn't accept it now, it is never sent, because an hour
+ * later it could undo what others have done meanwhile. Rejects with the relay's reason, as a message for the user.
  */
 export async function writeToGroup(publisher: Publisher, relay: RelayUrl, write: GroupWrite): Promise<NostrEvent> {
   let signed: NostrEvent | undefined;
@@ -36,7 +36,7 @@ export async function writeToGroup(publisher: Publisher, relay: RelayUrl, write:
   }
 }
 
-/** Neither the outbox nor the device's copy of the group keeps it. */
+/** Deletes the event from the outbox and from the device's copy of the group. */
 async function takeBack({ eventStore }: Publisher, relay: RelayUrl, { id }: NostrEvent): Promise<void> {
   const store = await eventStore.catch(() => undefined);
   await Promise.allSettled([deleteOutboxRecord(id), store?.remove([{ ids: [id] }], { relay })]);

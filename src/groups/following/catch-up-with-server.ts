@@ -20,7 +20,7 @@ interface Sources {
 
 const underway = new Set<RelayUrl>();
 
-/** Fetches the newest messages of these groups. It never fails. */
+/** Fetches the newest messages of these groups. Never rejects. */
 export async function catchUpWithServer(
   { eventStore, nostr }: Sources,
   relay: RelayUrl,

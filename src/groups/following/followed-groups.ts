@@ -27,7 +27,7 @@ const STALE_MS = 30_000;
 const REFRESH_MS = 120_000;
 const NONE: readonly WireGroup[] = [];
 
-/** Keeps the groups of the account's servers up to date while no page of theirs is open. */
+/** Keeps the groups of the account's servers up to date while their pages are closed. */
 export function FollowedGroups(): null {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
@@ -63,12 +63,12 @@ export function FollowedGroups(): null {
         : undefined,
     [eventStore, self],
   );
-  // Their pictures show elsewhere too.
+  // Images from these servers are shown on other pages too.
   useEffect(() => servers.forEach(({ isVelk, relay }) => isVelk && markVelkHost(relay)), [servers]);
   return null;
 }
 
-/** With the account's own groups that their relay doesn't show to everybody. */
+/** Includes the account's groups that their relay doesn't list for everyone. */
 function useFollowedServers(self: Pubkey | undefined): readonly FollowedServer[] {
   const servers = useJoinedServers();
   const listed = useCachedGroups(self);

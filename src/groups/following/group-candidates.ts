@@ -21,7 +21,7 @@ const NOTIFYING_KINDS = new Set<number>([CHAT_MESSAGE_KIND, POLL_KIND, VELK_MESS
 export const mayNotify = ({ kind, tags }: Pick<NostrEvent, 'kind' | 'tags'>): boolean =>
   NOTIFYING_KINDS.has(kind) && Boolean(tagValue(tags, 'h'));
 
-/** A message in a group of this relay, as one that may be worth a notification. Nothing for the person's own. */
+/** A message in a group of this relay as a notification candidate. Undefined for the user's own messages. */
 export function groupCandidate(event: NostrEvent, relayUrl: RelayUrl, self: Pubkey): NotifyCandidate | undefined {
   const { content, created_at: createdAt, id: eventId, kind, pubkey: author, tags } = event;
   const groupId = tagValue(tags, 'h');
@@ -47,7 +47,7 @@ export function groupCandidate(event: NostrEvent, relayUrl: RelayUrl, self: Pubk
     threadReply: isThreadReply(kind, tags),
     threadRoot,
     ...(isReply && { reply: true }),
-    // Whoever was told of a message is not called again for each of its corrections.
+    // An edit doesn't notify again.
     ...(isEdited(event) && { edited: true }),
   };
 }

@@ -1,4 +1,4 @@
-// What is new in the groups of a server, from the events that the device has.
+// Computes unread messages in a server's groups from the events on the device.
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { DELETION_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
@@ -10,25 +10,25 @@ import type { GroupReader } from '../types.ts';
 
 export const GROUP_UNREAD_KINDS: readonly number[] = [...VELK_UNREAD_KINDS, POLL_KIND];
 
-/** Whoever reads has written few of the newest themselves. */
+/** Enough to contain an unread message, because few of the newest ones are the reader's own. */
 const NEWEST_OF_GROUP = 20;
 const MAX_EVENTS = 300;
 
 export interface UnreadInGroup {
-  /** Of the newest message that has not been read, in unix seconds. */
+  /** The date of the newest unread message, in unix seconds. */
   readonly latest: number;
-  /** One of them names the reader. */
+  /** Whether one of them mentions the reader. */
   readonly mention: boolean;
 }
 
-/** A busy group must not keep the others out of sight, so each has messages of its own. */
+/** Each group has its own limit, so that a busy one doesn't push out the others. */
 export const unreadFilters = (groupIds: readonly string[], me: string): NostrFilter[] => [
   ...groupIds.map((id) => ({ kinds: GROUP_UNREAD_KINDS, '#h': [id], limit: NEWEST_OF_GROUP })),
   { kinds: GROUP_UNREAD_KINDS, '#h': groupIds, '#p': [me], limit: MAX_EVENTS },
   { kinds: [DELETION_KIND, DELETE_GROUP_EVENT_KIND], '#h': groupIds, limit: MAX_EVENTS },
 ];
 
-/** Only groups with something unread. */
+/** Contains only groups with unread messages. */
 export function foldGroupUnread(
   events: readonly Rumor[],
   { groupIds, me, mutedPubkeys, lastReadSecs }: GroupReader,

@@ -1,4 +1,4 @@
-// What the servers that an account has joined keep, for whoever follows them while no page of theirs is open.
+// Reads the groups of servers that an account has joined, to follow them while their pages are closed.
 import type { QueryClient } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -15,23 +15,23 @@ import type { RelayGroup } from '../types.ts';
 
 export interface JoinedServer {
   readonly relay: RelayUrl;
-  /** As it calls itself. */
+  /** The server's own name, or its address. */
   readonly name: string;
   readonly isVelk: boolean;
-  /** Nobody has to have joined them. By name. */
+  /** All groups that the server shows, whether or not the account has joined them. Sorted by name. */
   readonly groups: readonly RelayGroup[];
 }
 
 export interface ServerReading extends RelayReader {
   readonly queryClient: QueryClient;
-  /** The account's own groups there. */
+  /** The account's own groups on the server. */
   readonly listedIds: readonly string[];
-  /** What the device has, before the server has answered. */
+  /** Called with what is stored on the device, before the server has answered. */
   readonly onStored: (server: JoinedServer) => void;
   readonly signal: AbortSignal;
 }
 
-/** It never fails. A server that can't be reached is asked ever more seldom, and stays as the device knows it. */
+/** Never rejects. A server that can't be reached is queried less and less often, and its stored data is used. */
 export async function readJoinedServer(reading: ServerReading): Promise<JoinedServer> {
   const { listedIds, nostr, onStored, queryClient, relay, signal } = reading;
   const isResting = isRelayCoolingDown(relay);
@@ -51,7 +51,7 @@ export async function readJoinedServer(reading: ServerReading): Promise<JoinedSe
   if (!signal.aborted) onStored(known);
   const filter = { kinds: [GROUP_METADATA_KIND], ...(relayKey && { authors: [relayKey] }), limit: MAX_GROUPS };
   try {
-    // Who knows nothing of a server can't follow it either.
+    // Without any known groups there is nothing to follow yet, so the request isn't deferred.
     const turn = known.groups.length > 0 ? 'later' : undefined;
     const options = { signal, timeoutMs: READ_TIMEOUT_MS, turn } as const;
     const answer = await nostr.relay(relay).query([filter], options);

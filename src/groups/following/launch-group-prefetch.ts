@@ -12,7 +12,7 @@ interface Sources {
   readonly queryClient: QueryClient;
 }
 
-/** Fetches the newest messages of the group that this path leads to, while its page is still on its way. It never fails. */
+/** Fetches the newest messages of the group in this path while its page is still loading. Never rejects. */
 export async function prefetchLaunchedGroup({ nostr, queryClient }: Sources, path: string): Promise<void> {
   const route = parseRoutePath(path.split(/[?#]/, 1)[0] ?? '');
   if (route?.kind !== 'nip29' || !route.groupId) return;
@@ -22,6 +22,6 @@ export async function prefetchLaunchedGroup({ nostr, queryClient }: Sources, pat
     const events = await nostr.relay(relayUrl).query([filter], { timeoutMs: TIMEOUT_MS });
     addEvents(queryClient, groupMessagesKey(relayUrl, groupId), events);
   } catch {
-    // The page asks again, and says so when it can't be reached.
+    // The page tries again, and reports when the relay can't be reached.
   }
 }

@@ -1,4 +1,4 @@
-// Which groups of the joined servers the live subscription follows, and how closely.
+// Decides which groups of the joined servers the live subscription follows, and how closely.
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { wireKeyForNip29Relay } from '#src/core/names/wire-scopes.ts';
 import type { WireGroup } from '#src/core/wire/room-inputs.ts';
@@ -19,15 +19,18 @@ export interface FollowedServer {
 
 export interface FollowingReader {
   readonly self: Pubkey;
-  /** In muted groups only what names the reader counts. */
+  /** In muted groups only mentions count. */
   readonly hasUnread: (server: FollowedServer) => Promise<boolean>;
-  /** Only mentions were followed, so other messages are missing. */
+  /**
+   * Called for a server when all its messages are followed again. Those since the last visit are missing, because only
+   * mentions were followed.
+   */
   readonly onBack: (server: FollowedServer) => void;
 }
 
 /**
- * Somebody who has not looked at a server since the last news would gain nothing from more of them. Until they do, only
- * what names them is asked for.
+ * While the user hasn't looked at a server's unread messages, more of them are useless. Until they open it, only
+ * mentions are requested.
  */
 export async function planFollowedGroups(
   servers: readonly FollowedServer[],
@@ -38,7 +41,7 @@ export async function planFollowedGroups(
     servers.map(async (server): Promise<readonly WireGroup[]> => {
       const { groupIds, isVelk, relay } = server;
       const key = wireKeyForNip29Relay(relay);
-      // Each account has messages of its own on the device.
+      // Includes the account, because each account has its own messages on the device.
       const absence = `${key} ${self}`;
       const groups = groupIds.map((id) => ({ id, relay, velk: isVelk }));
       if (!isWireFocused(key) && (await hasUnread(server))) {

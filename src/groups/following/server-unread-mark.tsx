@@ -7,7 +7,7 @@ import { useJoinedServers } from './use-joined-servers.ts';
 
 const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
 
-/** Beside the way to a server: somebody has written in its groups. */
+/** The badge on a server's link when its groups have unread messages. */
 export function ServerUnreadMark({ relayUrl }: { readonly relayUrl: RelayUrl }) {
   const { formatMessage } = useAppIntl();
   const server = useJoinedServers().find(({ relay }) => relay === relayUrl);

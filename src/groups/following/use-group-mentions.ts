@@ -21,7 +21,7 @@ export interface GroupMention extends Pick<RelayInboxItem, 'event' | 'unread'> {
 
 const FRESH_MS = 60_000;
 
-/** The messages that name the signed-in account, in all groups of its servers. */
+/** The messages that mention the signed-in account, in all groups of its servers. */
 export function useGroupMentions(): readonly GroupMention[] {
   const { nostr } = useNostr();
   const eventStore = useEventStore();

@@ -18,7 +18,7 @@ import { readStored } from '../data/read-from-relay.ts';
 import { foldGroupUnread, unreadFilters, type UnreadInGroup } from './group-unread.ts';
 
 export interface GroupUnread {
-  /** Only groups with something unread. The same map while nothing in it changes. */
+  /** Contains only groups with unread messages. Returns the same map while its content is unchanged. */
   readonly byGroup: ReadonlyMap<string, UnreadInGroup>;
   /** Muted groups don't count. */
   readonly anyUnread: boolean;
@@ -26,10 +26,10 @@ export interface GroupUnread {
 }
 
 const NO_EVENTS: readonly Rumor[] = [];
-/** In a rush. */
+/** The minimal interval between updates in busy groups. */
 const REFRESH_MS = 1_000;
 
-/** What is new in these groups of a relay, as far as the device knows. */
+/** The unread messages in these groups of a relay, as stored on the device. */
 export function useGroupUnread(relayUrl: RelayUrl | undefined, groupIds: readonly string[]): GroupUnread {
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
@@ -47,7 +47,7 @@ export function useGroupUnread(relayUrl: RelayUrl | undefined, groupIds: readonl
         : skipToken,
     staleTime: Infinity,
   });
-  // A server can have hundreds of groups, and few of them are busy.
+  // Only changed groups are read again, because a server can have hundreds of which few are busy.
   const changes = useMemo(() => {
     const changed = new Set<string>();
     const readAgain = async () => {
@@ -55,7 +55,7 @@ export function useGroupUnread(relayUrl: RelayUrl | undefined, groupIds: readonl
       changed.clear();
       const queryKey = unreadKey(relayUrl, idList, me);
       if (!relayUrl || !me) return;
-      // What is being read just now may lack the news.
+      // A read that is still running may lack the changes.
       if (!queryClient.getQueryData(queryKey)) return void queryClient.invalidateQueries({ queryKey });
       const found = await readStored({ eventStore, relay: relayUrl }, unreadFilters(ids, me));
       const isOther = ({ tags }: Rumor) => !ids.includes(tagValue(tags, 'h') ?? '');

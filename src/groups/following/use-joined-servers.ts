@@ -12,7 +12,9 @@ import { type JoinedServer, readJoinedServer } from './joined-servers.ts';
 
 const FRESH_MS = 900_000;
 
-/** The servers that the signed-in account has joined, in its order. None in a build that has no pages for them. */
+/**
+ * The servers that the signed-in account has joined, in the order of its list. Empty in builds without pages for them.
+ */
 export function useJoinedServers(): readonly JoinedServer[] {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
@@ -22,7 +24,8 @@ export function useJoinedServers(): readonly JoinedServer[] {
   const listed = useCachedGroups(me);
   return useQueries({
     queries: servers.map((relay) => {
-      // Read again with the others when somebody has made or deleted a group.
+      // Has the prefix of the relay's other queries, so that it is invalidated with them when a group was created or
+      // deleted.
       const queryKey = [...relayGroupsKey(relay), 'joined', me];
       const onStored = (server: JoinedServer) => {
         if (!queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, server);
@@ -42,6 +45,6 @@ export function useJoinedServers(): readonly JoinedServer[] {
   });
 }
 
-/** Always the same function, so that the list is the same while nothing in it changes. */
+/** A constant function, so that `useQueries` returns the same array while nothing in it changes. */
 const joinAnswers = (answers: readonly { readonly data: JoinedServer | undefined }[]): readonly JoinedServer[] =>
   answers.flatMap(({ data }) => data ?? []);

@@ -1,4 +1,4 @@
-// What the live subscription brings of groups.
+// Handles the group messages of the live subscription.
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
@@ -10,11 +10,11 @@ import { groupCandidate, mayNotify } from './group-candidates.ts';
 interface Following {
   readonly self: Pubkey;
   readonly eventStore: Promise<EventStore>;
-  /** Any relay can send what looks like a group's message. */
+  /** Any relay can send events that look like messages of a group. */
   readonly isFollowed: (relay: RelayUrl, groupId: string) => boolean;
 }
 
-/** Keeps messages, and tells those who show groups and those who notify. */
+/** Stores the messages, and notifies open groups and the presenter of notifications. */
 export const watchGroupMessages = ({ eventStore, isFollowed, self }: Following): Release =>
   registerWireHandler('plain events', {
     accepts: mayNotify,

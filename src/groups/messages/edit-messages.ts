@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
 
 type EditMessage = (message: TimelineMessage, text: string) => Promise<void>;
 
-/** Writes to a group what counts on the page at once, and no longer when the relay refuses it. */
+/** Writes to a group. The event takes effect on the page immediately, and is removed again if the relay rejects it. */
 export function useWriteInRoom(relayUrl: RelayUrl, groupId: string): (write: GroupWrite) => Promise<NostrEvent> {
   const queryClient = useQueryClient();
   const writeToGroup = useGroupWrite(relayUrl);
@@ -47,7 +47,9 @@ export function useWriteInRoom(relayUrl: RelayUrl, groupId: string): (write: Gro
   };
 }
 
-/** The message keeps its place and gets a new id. Fails with a text for the person, and then it stands as it was. */
+/**
+ * The message keeps its position and gets a new id. Rejects with a message for the user, in which case it is unchanged.
+ */
 export function useEditGroupMessage(relayUrl: RelayUrl, groupId: string): EditMessage {
   const write = useWriteInRoom(relayUrl, groupId);
   const { mutateAsync: publish } = useNostrPublish();
@@ -59,7 +61,7 @@ export function useEditGroupMessage(relayUrl: RelayUrl, groupId: string): EditMe
     const kept = tagsOfEdited(message).filter(([name]) => name !== 'emoji');
     const tags = [...kept, ...editedEmojiTags(content, message.tags, emojis)];
     const { id } = await write({ kind, content, tags, created_at });
-    // Nobody sees the old one any more, so its deletion can wait in the outbox.
+    // The old version is no longer shown, so its deletion can wait in the outbox.
     const deletion = [...deletionTags(message, groupId), replacedByTag(id)];
     publish({ kind: DELETION_KIND, tags: deletion, relay: relayUrl }).catch((error: unknown) => {
       if (!isPublishQueuedError(error)) console.error('An edited message was not deleted:', error);
@@ -67,7 +69,7 @@ export function useEditGroupMessage(relayUrl: RelayUrl, groupId: string): EditMe
   };
 }
 
-/** The message stays as it is, and a further event has its new text. */
+/** The original message stays, and another event contains its new text. */
 export function useEditVelkMessage(relayUrl: RelayUrl, channelId: string): EditMessage {
   const write = useWriteInRoom(relayUrl, channelId);
   const { emojis } = useCustomEmojis();
@@ -85,8 +87,7 @@ export function useEditVelkMessage(relayUrl: RelayUrl, channelId: string): EditM
 }
 
 /**
- * An edited message has only the files that its edit describes: those whose address the writer has left in the text, or
- * that never stood there.
+ * An edited message only has the files that its edit describes: those whose address is still in the text, or never was.
  */
 const filesOfEdited = (tags: TimelineMessage['tags'], before: string, content: string): string[][] =>
   tags
@@ -96,7 +97,7 @@ const filesOfEdited = (tags: TimelineMessage['tags'], before: string, content: s
     })
     .map((tag) => [...tag]);
 
-/** For messages of one's own. What others have written a moderator removes (`useGroupModeration`). */
+/** For the user's own messages. Moderators remove those of others with `useGroupModeration`. */
 export function useDeleteOwnGroupMessage(
   relayUrl: RelayUrl,
   groupId: string,
@@ -107,7 +108,7 @@ export function useDeleteOwnGroupMessage(
   };
 }
 
-/** With its older versions, in case one of them was not deleted. */
+/** Includes older versions, in case one of them wasn't deleted. */
 const deletionTags = (message: Pick<TimelineMessage, 'id' | 'kind' | 'tags'>, groupId: string): string[][] => [
   ...[message.id, ...formerIdsOf(message)].map((id) => ['e', id]),
   ['k', String(message.kind)],

@@ -1,5 +1,5 @@
-// In a group an edited message is a new event, and the old one is deleted. The new one names those whose place it takes:
-// a deletion that is late or lost leaves nobody with both, and answers and reactions to the old one are not lost.
+// Editing a group message creates a new event and deletes the old one. The new event lists the ids of older versions.
+// So nobody sees both if the deletion is late or lost, and replies and reactions to an old version aren't lost.
 import { nowSeconds } from '#src/core/clock.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -9,7 +9,7 @@ const MAX_FORMER = 20;
 
 type Message = Pick<TimelineMessage, 'id' | 'pubkey' | 'tags'>;
 
-/** The newest first. */
+/** Newest first. */
 export const formerIdsOf = ({ tags }: Pick<Message, 'tags'>): readonly string[] =>
   tags.find(([name]) => name === EDITED_TAG)?.slice(2, 2 + MAX_FORMER) ?? [];
 
@@ -20,12 +20,12 @@ export const tagsOfEdited = (message: Message): string[][] => [
   [EDITED_TAG, String(nowSeconds()), message.id, ...formerIdsOf(message)].slice(0, 2 + MAX_FORMER),
 ];
 
-/** Who wrote messages that aren't loaded, by id. */
+/** The authors of messages that aren't loaded, by message id. */
 export type FormerAuthors = Readonly<Record<string, string>>;
 
 /**
- * By the id of a message that was edited: the id that it has now. Anybody can name any message, so a successor counts only
- * when the author of the old one is known and the same.
+ * Maps the ids of edited messages to those of newer versions. Anyone can list any id as an older version, so it only
+ * counts if the author of the old message is known and the same.
  */
 export function findSuccessors(
   messages: readonly Message[],
@@ -42,7 +42,7 @@ export function findSuccessors(
 
 const REPLACED_BY_TAG = 'replaced-by';
 
-/** On the deletion of an edited message. Whoever has neither finds the new one by it. */
+/** Added to the deletion of an edited message, so that clients which have neither version find the new one. */
 export const replacedByTag = (id: string): string[] => [REPLACED_BY_TAG, id];
 
 export const replacementIdsIn = (deletions: readonly Pick<Message, 'tags'>[]): string[] =>

@@ -3,13 +3,13 @@ import { findDeletions } from '../model/deleted-events.ts';
 import { currentIdOf, findSuccessors, type FormerAuthors } from './edited-messages.ts';
 
 export interface GroupFold {
-  /** What stands of the kinds that were asked for, in the order of the events. */
+  /** The remaining messages of the requested kinds, in the order of the events. */
   readonly messages: readonly TimelineMessage[];
-  /** The id that an edited message has now; any other id stays. */
+  /** Returns the current id of an edited message. Other ids are returned unchanged. */
   readonly currentIdOf: (id: string) => string;
 }
 
-/** A group without what was deleted in it, and without older versions of what was edited. */
+/** The messages of a group without deleted ones and old versions. */
 export function foldGroupMessages(
   events: readonly TimelineMessage[],
   kinds: readonly number[],

@@ -1,4 +1,4 @@
-// What happens in the group that is open, as it happens. The live subscription starts late, and knows joined groups only.
+// Follows the open group live. The general live subscription starts late, and only covers joined groups.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -12,20 +12,20 @@ import { ABOUT_KINDS } from './room-kinds.ts';
 import { oldestDate, type Room } from './room-events.ts';
 
 interface RoomNews {
-  /** The page had everything until then when it was opened. */
+  /** The page had all messages up to this time when it was opened. */
   readonly lastVisitSecs: number | undefined;
   readonly onEvents: (events: readonly NostrEvent[]) => void;
-  /** The relay has sent its newest page. There may be more before it, there or on the device. */
+  /** Called when the relay has sent its newest page. There may be older messages, on the relay or on the device. */
   readonly onAnswer: (hasOlder: boolean) => void;
   readonly onLost: () => void;
-  /** Messages are missing that are older than this second, and newer than what the device had before. */
+  /** Called when messages are missing between `cursor` (unix seconds) and those that the device had before. */
   readonly onGap: (cursor: number) => void;
 }
 
-/** The relay has nothing to say to this account. */
+/** The relay refuses to serve this account. */
 const REFUSAL = /^(restricted|auth-required|blocked):/;
 const CHANGES_LIMIT = 300;
-/** Several at once are drawn at once. */
+/** Events that arrive together are rendered together. */
 const GATHER_MS = 30;
 const BRIDGE_PAGE = 200;
 const BRIDGE_PAGES = 5;
@@ -38,7 +38,7 @@ export function followRoom(
 ): Release {
   const { groupId, kinds, relayUrl } = room;
   const end = new AbortController();
-  /** Until then nothing is missing. */
+  /** No messages are missing up to this time. */
   let knownUntil = news.lastVisitSecs;
   let pageDates: number[] = [];
   let hasStoredPage = false;
@@ -60,7 +60,7 @@ export function followRoom(
       const filter = { kinds: kinds.messages, '#h': [groupId], since, until, limit: BRIDGE_PAGE };
       const page = await nostr.relay(relayUrl).query([filter], { signal: end.signal, timeoutMs: TIMEOUT_MS });
       news.onEvents(page);
-      // No relay gives fewer at a time than a page has.
+      // A short page is the last one: no relay caps `limit` below our page size.
       if (page.length < kinds.pageSize) return;
       until = nextPageCursor(page, until);
     }
@@ -102,7 +102,7 @@ export function followRoom(
     },
     onLost: () => (isRefused ? news.onAnswer(hasStoredPage) : news.onLost()),
   };
-  // What the relay sends is stored at once, so the device is asked before.
+  // Events from the relay are stored immediately, so the device is read before the subscription starts.
   const start = newestOfDevice(eventStore, room).then((stored) => () => {
     knownUntil ??= oldestDate(stored);
     hasStoredPage = stored.length >= kinds.pageSize;
@@ -116,7 +116,7 @@ export function followRoom(
   };
 }
 
-/** The messages that show first. The device can have some without others, such as those that name its person. */
+/** The messages that are shown first. There may be gaps between them, because mentions are stored separately. */
 async function newestOfDevice(
   eventStore: Promise<EventStore>,
   { groupId, kinds, relayUrl }: Omit<Room, 'queryKey'>,
@@ -125,6 +125,6 @@ async function newestOfDevice(
   try {
     return await (await eventStore).query([filter], { relay: relayUrl });
   } catch {
-    return []; // A device that keeps nothing has no gaps either.
+    return []; // If the device stores nothing, there are no gaps either.
   }
 }

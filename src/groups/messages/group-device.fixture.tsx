@@ -1,4 +1,4 @@
-// For tests: a device on which somebody has a group or a workspace channel open.
+// For tests: a device with an open group or workspace channel.
 import { type ReactNode, useLayoutEffect } from 'react';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -80,7 +80,7 @@ export type ChannelDevice = Device<ReturnType<typeof useOpenChannel>>;
 export const openGroup = (person: Member, relayUrl: RelayUrl, groupId: string): GroupDevice =>
   openDevice(person, () => useOpenGroup(relayUrl, groupId));
 
-/** What was paid for a message, as far as a relay of the account knows. */
+/** The zaps of a message, as known to one of the account's relays. */
 export const openZaps = (person: Member, relayUrl: RelayUrl, message: TimelineMessage) =>
   openDevice(person, () => useScopeZaps('zaps', [message]).zapsFor(message.id)?.tally ?? {}, [relayUrl]);
 
@@ -91,7 +91,7 @@ export const openChannel = (
   { isForum = false }: { readonly isForum?: boolean } = {},
 ): ChannelDevice => openDevice(person, () => useOpenChannel(relayUrl, channelId, isForum));
 
-/** The list of a server's groups. */
+/** Opens the list of a server's groups. */
 export const openServer = (person: Member, relayUrl: RelayUrl) => openDevice(person, () => useRelayGroups(relayUrl));
 
 function openDevice<Screen>(
@@ -123,7 +123,7 @@ function openDevice<Screen>(
 }
 
 interface SignedInProps {
-  /** Where the account looks for what is on no server. */
+  /** The account's relays, for everything that isn't on a group server. */
   readonly relays: readonly RelayUrl[];
   readonly children: ReactNode;
 }

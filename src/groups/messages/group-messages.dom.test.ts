@@ -46,7 +46,7 @@ test('people write, react, answer, edit and delete, and everybody sees the same'
     }, SOON);
   await isAnswered(hers, question().id);
 
-  // What was said of a message stays with it, though it has another id now.
+  // Replies and reactions stay with the message, although its id has changed.
   await hers.screen.edit(find(hers, 'Is the saw back?'), ' Is the big saw back? ');
   const edited = ['Is the big saw back?', 'Yes', 'It is rusty', 'Since noon'];
   await shows(his, edited);
@@ -69,7 +69,7 @@ test('authors and admins delete, others can’t, also not by hand', async () => 
   await shows(theirs, ['mine', 'rude']);
   await expect(theirs.screen.deleteOwn(find(theirs, 'mine'))).rejects.toThrow('written by somebody else');
   await expect(theirs.screen.deleteEvent({ eventId: find(theirs, 'mine').id })).rejects.toThrow('only admins');
-  // A relay that lets it through changes nothing.
+  // A deletion that the relay accepts by mistake has no effect.
   servers.relay.add(
     eve!.sign({
       kind: 5,
@@ -190,7 +190,7 @@ test('a relay that fails takes nothing away, and what was written waits for it',
   await reloaded.screen.retry(find(reloaded, 'late'));
   const { id } = find(reloaded, 'later');
   await vi.waitFor(() => expect(Object.keys(reloaded.screen.status)).toEqual([id]), SOON);
-  // The outbox has got it out by itself.
+  // As if the outbox had delivered it.
   const { deleteOutboxRecord } = await import('#src/core/publish/outbox.ts');
   await deleteOutboxRecord(id);
   await vi.waitFor(() => expect(reloaded.screen.status).toEqual({}), SOON);

@@ -1,4 +1,4 @@
-// For tests: the servers that keep groups, and devices on which one of them is open. All of it closes with the test.
+// For tests: group servers, and devices with an open group. Everything is closed at the end of the test.
 import { expect, onTestFinished, vi } from 'vitest';
 import type { Release } from '#src/core/contracts/release.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
@@ -23,7 +23,7 @@ interface Opened {
   readonly close: Release;
 }
 
-/** Opens a group on the device of this name, and waits until it is there. */
+/** Opens a group on the device with this name and waits until it is loaded. */
 export async function openOn<Device extends Opened>(
   name: string,
   open: (devices: typeof GroupDevices) => Device,

@@ -8,18 +8,20 @@ const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 
 export interface Listening {
-  /** Asked anew for each request. */
+  /** Called for each new request. */
   readonly filters: () => readonly NostrFilter[];
   readonly onMessage: (message: RelayMessage) => void;
-  /** The relay has ended the request or is out of reach. It is asked again, after longer and longer pauses. */
+  /**
+   * Called when the relay has closed the request or can't be reached. The request is repeated after increasing pauses.
+   */
   readonly onLost?: (error: unknown) => void;
-  /** Whether the device keeps what comes. */
+  /** Whether received events are stored on the device. */
   readonly isKept?: boolean;
-  /** How long it may take to send all it has. Not every relay says when it has. */
+  /** How long the relay may take to send its stored events. Not every relay reports when it is done. */
   readonly timeoutMs?: number;
 }
 
-/** Hears from a relay until the release. */
+/** Subscribes to events of a relay until released. */
 export function listenToRelay(
   nostr: Pick<RelayPool, 'relay'>,
   relayUrl: RelayUrl,

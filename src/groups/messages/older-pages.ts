@@ -5,13 +5,13 @@ import type { EventStore } from '#src/core/contracts/store.ts';
 import { nextPageCursor, olderPageCursor } from './merge-events.ts';
 import { addEvents, cachedEvents, messagesIn, oldestDate, type Room } from './room-events.ts';
 
-/** How far a group has been read. */
+/** How far a group's history has been read. */
 export interface History {
-  /** What has become of the last question to the relay. */
+  /** The state of the last request to the relay. */
   readonly state: 'asking' | 'answered' | 'lost';
   readonly hasMore: boolean;
   readonly isLoadingOlder: boolean;
-  /** Before which second the relay is asked next; nothing before somebody has scrolled up. */
+  /** The second at which the next request starts; undefined until the user has scrolled up. */
   readonly cursor?: number | undefined;
 }
 
@@ -30,10 +30,13 @@ interface Sources {
 
 const TIMEOUT_MS = 8_000;
 const CHANGES_LIMIT = 300;
-/** A page can hold nothing new: the device has parts of the history already. */
+/** A page can contain nothing new, because the device already has parts of the history. */
 const MAX_PAGES = 10;
 
-/** Resolves to how many messages were added. What the relay doesn't tell comes from the device, and it is asked again. */
+/**
+ * Resolves to the number of added messages. If the relay doesn't answer, they come from the device, and the relay is
+ * asked again next time.
+ */
 export async function loadOlder(sources: Sources, room: Room, history: HistoryAccess): Promise<number> {
   const { hasMore, isLoadingOlder } = history.get();
   if (!hasMore || isLoadingOlder) return 0;
@@ -65,7 +68,7 @@ async function askRelay(sources: Sources, room: Room, history: HistoryAccess): P
     until = nextPageCursor(messages, until);
     const isLast = messages.length < kinds.pageSize;
     const added = messagesIn(addEvents(sources.queryClient, queryKey, found), room).length;
-    // What a relay has lost, or shows no longer, is still on the device.
+    // The device may still have messages that the relay has lost or no longer shows.
     const kept = isLast ? await readDevice(sources, room) : 0;
     history.change({ cursor: until, hasMore: !isLast || kept > 0 });
     if (added + kept > 0) return added + kept;
@@ -73,7 +76,7 @@ async function askRelay(sources: Sources, room: Room, history: HistoryAccess): P
   return 0;
 }
 
-/** It never fails: a device that can't tell has nothing more. */
+/** Never rejects: if the device can't be read, it has no more messages. */
 const readDevice = (sources: Sources, room: Room): Promise<number> => readStoredPage(sources, room).catch(() => 0);
 
 async function readStoredPage(sources: Sources, room: Room): Promise<number> {
@@ -82,7 +85,7 @@ async function readStoredPage(sources: Sources, room: Room): Promise<number> {
   const read = async (filter: NostrFilter) =>
     (await sources.eventStore).query([{ '#h': [groupId], ...filter }], { relay: relayUrl });
   const messages = await read({ kinds: kinds.messages, until, limit: kinds.pageSize });
-  // Some of them may be deleted.
+  // Some of them may have been deleted.
   const changes = await read({ kinds: kinds.changes, since: oldestDate(messages), until });
   return messagesIn(addEvents(sources.queryClient, queryKey, [...messages, ...changes]), room).length;
 }

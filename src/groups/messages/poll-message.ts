@@ -15,7 +15,7 @@ interface Asker {
   readonly emojis: readonly CustomEmoji[];
 }
 
-/** A question is a text like any other: it tells whom it names, and brings its emoji. */
+/** The question is a text like any other message, with mentions and custom emoji. */
 export function pollMessage({ durationDays, options, pollType, question }: NewPoll, asker: Asker): GroupMessage {
   const content = question.trim();
   const text = { sealed: false, quotes: findQuotedReferences(content), roles: [], pickedRoleIds: new Set<string>() };

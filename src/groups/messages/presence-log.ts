@@ -2,16 +2,16 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { every, steadyMs } from '#src/core/clock.ts';
 
 export type VelkPresence = 'online' | 'away';
-/** By person. Who is not there is not in it. */
+/** By public key. Users who are offline are missing. */
 export type VelkPresences = Readonly<Record<string, VelkPresence>>;
 
-/** How long somebody counts as there who says nothing more. */
+/** How long users count as online after their last signal. */
 const EXPIRY_MS = 90_000;
 const SWEEP_MS = EXPIRY_MS / 3;
-/** Whoever opens a server hears of all who are there at once. */
+/** Opening a server brings the signals of all online users, which are reported together. */
 const GATHER_MS = 100;
 
-/** Who is there. It reports whenever that changes. */
+/** Tracks who is online, and reports changes. */
 export class PresenceLog {
   readonly #heard = new Map<string, { readonly state: VelkPresence; readonly heardMs: number }>();
   readonly #onChange: (presences: VelkPresences) => void;

@@ -1,4 +1,4 @@
-// The events of one group, as the device and the page have them.
+// The events of one group on the device and in the query cache.
 import type { QueryClient } from '@tanstack/react-query';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -12,7 +12,7 @@ export interface Room {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
   readonly kinds: RoomKinds;
-  /** Where the page keeps its events. */
+  /** The key of the group's events in the query cache. */
   readonly queryKey: readonly unknown[];
 }
 
@@ -26,7 +26,7 @@ export const cachedEvents = (queryClient: QueryClient, queryKey: readonly unknow
 export const messagesIn = (events: Events, { kinds }: Pick<Room, 'kinds'>): TimelineMessage[] =>
   events.filter(({ kind }) => kinds.messages.includes(kind));
 
-/** Returns those that were not there yet. */
+/** Returns the events that are new. */
 export function addEvents(queryClient: QueryClient, queryKey: readonly unknown[], events: Events): Events {
   const known = cachedEvents(queryClient, queryKey);
   const ids = new Set(known.map(({ id }) => id));
@@ -35,20 +35,20 @@ export function addEvents(queryClient: QueryClient, queryKey: readonly unknown[]
   return fresh;
 }
 
-/** The device must have forgotten it before, or it comes back. */
+/** Delete the event from the device first, otherwise it comes back. */
 export function withdrawEvent(queryClient: QueryClient, queryKey: readonly unknown[], id: string): void {
   queryClient.setQueryData<Events>(queryKey, (known) => known?.filter((event) => event.id !== id));
-  // What is being read just now may still have it.
+  // A read that is still running may contain it.
   void queryClient.invalidateQueries({ queryKey });
 }
 
 interface RoomReading {
-  /** The page has all that happened before. */
+  /** The cache contains everything up to this time. */
   readonly readUntilSecs: number | undefined;
   readonly signal: AbortSignal;
 }
 
-/** What the page has, with the newest messages of the device and all that has happened since the oldest of them. */
+/** The cached events, together with the device's newest messages and everything since the oldest of them. */
 export async function readRoom(
   store: EventStore,
   room: Room,
@@ -67,7 +67,7 @@ export async function readRoom(
     const newest = shown.at(-1);
     const messages = await read([
       { kinds: kinds.messages, limit: kinds.pageSize },
-      // Since the last visit the device may have got more than a page.
+      // The device may have received more than one page since the last visit.
       ...(newest ? [{ kinds: kinds.messages, since: newest.created_at }] : []),
     ]);
     const since = oldestDate([...messages, ...shown]);
@@ -77,7 +77,7 @@ export async function readRoom(
     readUntilSecs === undefined
       ? await readAll()
       : await read([{ kinds: [...kinds.messages, ...changeKinds], since: readUntilSecs }]);
-  // Something may have come while this was read.
+  // Events may have arrived during the read.
   return mergeEventsById([...cached(), ...withoutAhead(found)]);
 }
 

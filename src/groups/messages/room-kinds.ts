@@ -12,19 +12,19 @@ import {
 } from '#src/core/nostr/velk-kinds.ts';
 import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
 
-/** What happens in a group, by what it means there. */
+/** The event kinds of a group, by their purpose. */
 export interface RoomKinds {
-  /** They stand in the list. */
+  /** Shown in the list of messages. */
   readonly messages: readonly number[];
-  /** They are only in threads, and come with what they answer. */
+  /** Only shown in threads, and loaded with the message that they answer. */
   readonly replies: readonly number[];
-  /** They change or remove what stands there. */
+  /** Edit or delete messages. */
   readonly changes: readonly number[];
-  /** How many messages a page has. */
+  /** The number of messages per page. */
   readonly pageSize: number;
 }
 
-/** What is said of a message: reactions and comments. */
+/** Events that refer to a message: reactions and comments. */
 export const ABOUT_KINDS: readonly number[] = [REACTION_KIND, COMMENT_KIND];
 
 export const GROUP_ROOM: RoomKinds = {

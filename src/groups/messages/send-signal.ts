@@ -6,7 +6,7 @@ import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
 
 const TIMEOUT_MS = 6_000;
 
-/** Sends something that says how it is now. Whatever becomes of it, the next one says more. */
+/** Sends a short-lived signal. Never rejects, because the next signal replaces it. */
 export async function sendSignal(
   nostr: Pick<RelayPool, 'relay'>,
   relayUrl: RelayUrl,
@@ -19,6 +19,6 @@ export async function sendSignal(
     signal?.throwIfAborted();
     await nostr.relay(relayUrl).event(event, { signal: AbortSignal.timeout(TIMEOUT_MS) });
   } catch {
-    // The next one may get through.
+    // The next signal may get through.
   }
 }

@@ -11,7 +11,7 @@ import { useRelatedEvents } from './use-room-events.ts';
 
 const NONE: readonly TimelineMessage[] = [];
 
-/** What messages of a group answer and `isKnown` doesn't know: mostly what stands far above them. */
+/** The messages that `messages` reply to and `isKnown` doesn't know, which are mostly older than the loaded ones. */
 export function useAnsweredMessages(
   relayUrl: RelayUrl,
   groupId: string,

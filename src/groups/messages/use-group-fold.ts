@@ -13,10 +13,12 @@ import { foldGroupMessages, type GroupFold } from './fold-group-messages.ts';
 import { formerAuthorsKey } from './message-keys.ts';
 
 const TIMEOUT_MS = 8_000;
-/** Each edit deletes all older versions again. More deletions than this of one message are a flood that hides others. */
+/**
+ * Each edit deletes all older versions again. More deletions of one message than this are a flood that hides others.
+ */
 const MAX_DELETIONS = 50;
 
-/** As `foldGroupMessages`, and asks who wrote the old versions of edited messages where they aren't among the events. */
+/** Like `foldGroupMessages`, but looks up the authors of old versions that aren't among the events. */
 export function useGroupFold(
   relayUrl: RelayUrl,
   groupId: string,
@@ -41,7 +43,7 @@ export function useGroupFold(
 const joinAuthors = (answers: readonly UseQueryResult<FormerAuthors>[]): FormerAuthors =>
   Object.assign({}, ...answers.map(({ data }) => data));
 
-/** A list for each edited message. */
+/** One list of ids for each edited message. */
 function unknownFormers(events: readonly TimelineMessage[], kinds: readonly number[]): string[][] {
   const edited = events.filter((event) => kinds.includes(event.kind) && formerIdsOf(event).length > 0);
   if (edited.length === 0) return [];
@@ -58,7 +60,7 @@ interface Place {
   readonly signal: AbortSignal;
 }
 
-/** Fails when the relay doesn't answer: a deletion proves nothing while the message may still exist. */
+/** Rejects when the relay doesn't answer, because a deletion proves nothing while the message may still exist. */
 async function findFormerAuthors(
   { eventStore, groupId, nostr, relayUrl, signal }: Place,
   ids: readonly string[],
@@ -80,7 +82,9 @@ async function findFormerAuthors(
   return authors;
 }
 
-/** The author of a deleted message, unless others claim to be, or a moderator has deleted it. */
+/**
+ * The author of a deleted message, if that user alone has deleted it. Undefined if others have too, or a moderator has.
+ */
 function soleDeleter(events: readonly TimelineMessage[], id: string): string | undefined {
   const deletions = events.filter(({ tags }) => tags.some(([name, value]) => name === 'e' && value === id));
   const [first] = deletions;

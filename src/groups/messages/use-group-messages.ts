@@ -13,7 +13,7 @@ import type { GroupMessages } from './types.ts';
 import { useGroupFold } from './use-group-fold.ts';
 import { useRoom } from './use-room.ts';
 
-/** What the address names. */
+/** The messages in the page's address. */
 export interface GroupFocus {
   readonly messageId?: string | undefined;
   readonly threadRoot?: string | undefined;
@@ -22,7 +22,7 @@ export interface GroupFocus {
 const NONE: readonly TimelineMessage[] = [];
 const TIMEOUT_MS = 8_000;
 
-/** The messages of a group that a relay keeps, with those that the address names however old they are. */
+/** The messages of a relay group, including those in the page's address, however old they are. */
 export function useGroupMessages(relayUrl: RelayUrl, groupId: string, focus?: GroupFocus): GroupMessages {
   const viewer = useCurrentUser().user?.pubkey;
   const {

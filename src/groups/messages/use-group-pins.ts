@@ -20,11 +20,11 @@ const UPDATE_FAILED = messageDescriptor({
 });
 
 export interface GroupPins {
-  /** The newest pin comes first. */
+  /** Newest pin first. */
   readonly pinnedRefs: readonly string[];
   readonly isPinned: (ref: string) => boolean;
   readonly isLoading: boolean;
-  /** A failure is told here. */
+  /** Never rejects: failures are shown as a toast. */
   readonly pin: (ref: string) => Promise<void>;
   readonly unpin: (ref: string) => Promise<void>;
   readonly isMutating: boolean;

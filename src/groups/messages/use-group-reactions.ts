@@ -28,11 +28,11 @@ const REACTIONS_OF_EACH = 20;
 
 interface ReactionOptions {
   readonly messagesKey?: readonly unknown[];
-  /** Kinds of other events that refer to messages and are brought along. */
+  /** Kinds of other events that refer to messages and are loaded as well. */
   readonly otherKinds?: readonly number[];
 }
 
-/** The pills under messages of a group, which stay the same object until something about them changes. */
+/** The reactions to messages of a group. Each result keeps its identity until something in it changes. */
 export function useGroupReactions(
   relayUrl: RelayUrl,
   groupId: string,
@@ -53,7 +53,7 @@ export function useGroupReactions(
         '#h': [groupId],
         limit: REACTIONS_OF_EACH * targets.length,
       },
-      // Authors can take back what is theirs from anywhere.
+      // Without `#h`, because authors can delete their events without naming the group.
       { kinds: [DELETION_KIND], '#e': targets, limit: REACTIONS_OF_EACH * targets.length },
     ],
   });
@@ -67,7 +67,7 @@ export function useGroupReactions(
   const withdraw = async (targetId: string, reactionId: string) => {
     const own = (byTarget.get(targetId) ?? []).filter(({ pubkey }) => pubkey === viewer);
     const taken = keyOf(own.find(({ id }) => id === reactionId));
-    // Another device may have sent the same one, and it would stand in for this one.
+    // Another device may have sent the same reaction, which would then still be shown.
     const ids = own.filter((reaction) => keyOf(reaction) === taken).map(({ id }) => id);
     const tags = [...new Set([reactionId, ...ids])].map((id) => ['e', id]);
     await write({ kind: DELETION_KIND, tags: [...tags, ['k', String(REACTION_KIND)], ['h', groupId]] });

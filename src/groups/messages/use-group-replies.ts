@@ -20,7 +20,7 @@ interface GroupReplies {
   readonly threadRepliesFor: (id: string) => readonly TimelineMessage[];
 }
 
-/** The answers in the threads of these messages. */
+/** The replies in the threads of these messages. */
 export function useGroupReplyCounts(relayUrl: RelayUrl, groupId: string, ids: readonly string[]): GroupReplies {
   const events = useRelatedEvents({
     relayUrl,
@@ -42,7 +42,7 @@ export function useGroupReplyCounts(relayUrl: RelayUrl, groupId: string, ids: re
   return { threadRepliesFor, replyCountFor: (id) => threadRepliesFor(id).length };
 }
 
-/** `send` is what `useSendToGroup` gives. */
+/** `send` comes from `useSendToGroup`. */
 export function useSendGroupThreadReply(
   relayUrl: RelayUrl,
   groupId: string,

@@ -14,9 +14,9 @@ export interface GroupSearch {
   /** Newest first. */
   readonly results: readonly TimelineMessage[];
   readonly isLoading: boolean;
-  /** The text that the results belong to. */
+  /** The text to which the results belong. */
   readonly query: string;
-  /** The text is long enough to search for. */
+  /** Whether the text is long enough to search for. */
   readonly active: boolean;
 }
 
@@ -31,7 +31,7 @@ const MAX_RESULTS = 100;
 const FRESH_MS = 30_000;
 const TIMEOUT_MS = 8_000;
 
-/** Messages that hold a text, from what the page has and what the relay finds. */
+/** Messages that contain a text, among those loaded and those found by the relay. */
 export function useGroupSearch(
   relayUrl: RelayUrl,
   groupId: string,
@@ -65,7 +65,7 @@ export function useGroupSearch(
   return { results, isLoading: active && isFetching && results.length === 0, query, active };
 }
 
-/** As they read now, in threads too. */
+/** The current versions of all messages, including those in threads. */
 function standingMessages(events: readonly TimelineMessage[], kinds: readonly number[]): TimelineMessage[] {
   const { repliesByRoot, timeline } = foldGroupTimeline(events, kinds);
   const edited = new Map([timeline, ...repliesByRoot.values()].flat().map((message) => [message.id, message]));

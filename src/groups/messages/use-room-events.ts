@@ -14,7 +14,7 @@ import { useSharedState } from './use-shared-state.ts';
 const NONE: readonly TimelineMessage[] = [];
 const TIMEOUT_MS = 8_000;
 
-/** Everything that the open conversation has, without asking for it. */
+/** All cached events of the open conversation. Doesn't request any. */
 export function useRoomEvents(messagesKey: readonly unknown[]): readonly TimelineMessage[] {
   const queryClient = useQueryClient();
   const hash = hashKey(messagesKey);
@@ -29,14 +29,14 @@ interface RelatedQuestion {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
   readonly messagesKey: readonly unknown[];
-  /** Messages on the screen. */
+  /** The messages on screen. */
   readonly ids: readonly string[];
   readonly filtersFor: (ids: readonly string[]) => readonly NostrFilter[];
 }
 
 /**
- * The events of the conversation, and what refers to these messages. Each message is asked for once: what comes later the
- * conversation brings.
+ * The events of the conversation, and those that refer to these messages. They are requested once per message; later
+ * ones arrive with the conversation's live events.
  */
 export function useRelatedEvents(question: RelatedQuestion): readonly TimelineMessage[] {
   const { groupId, ids, messagesKey, relayUrl } = question;
@@ -50,7 +50,7 @@ export function useRelatedEvents(question: RelatedQuestion): readonly TimelineMe
   const ask = useEffectEvent(async () => {
     const unasked = ids.filter((id) => !asked.has(id));
     for (const id of unasked) asked.add(id);
-    // What is said of a new message the conversation brings.
+    // Events that refer to a new message arrive live.
     const newest = new Set(events.filter(isNew).map(({ id }) => id));
     const fresh = unasked.filter((id) => !newest.has(id));
     if (fresh.length === 0) return;

@@ -25,18 +25,18 @@ import { useSharedState } from './use-shared-state.ts';
 
 const NO_EVENTS: readonly TimelineMessage[] = [];
 const STALE_MS = 10_000;
-/** How late a message can come that waits for nobody's network. */
+/** How late a message can arrive if its author is online. */
 const LATE_SECS = 600;
 
 export interface OpenRoom extends RoomState {
-  /** Everything that happens there, oldest first. */
+  /** All events of the group, oldest first. */
   readonly events: readonly TimelineMessage[];
   readonly addEvents: (events: readonly TimelineMessage[]) => void;
-  /** The relay has sent its newest messages. */
+  /** Whether the relay has sent its newest messages. */
   readonly isCurrent: boolean;
 }
 
-/** What the device has of a group, kept current for as long as somebody looks at it. */
+/** The events of a group on this device, kept up to date while the group is open. */
 export function useRoom(room: Room): OpenRoom {
   const { groupId, kinds, queryKey, relayUrl } = room;
   const queryClient = useQueryClient();
@@ -68,11 +68,11 @@ export function useRoom(room: Room): OpenRoom {
     structuralSharing: shareRowsById,
   });
   const [lastVisitSecs] = useState(() => {
-    // Before the relay has answered, the page may have had some messages without others.
+    // Until the relay has answered, there may be gaps between the cached messages.
     const rows = history.value.state === 'answered' ? events : (rowsOfLastVisit(room, viewer) ?? NO_EVENTS);
     return messagesIn(rows, room).at(-1)?.created_at;
   });
-  // Most of what the device gets is on the page already.
+  // Combined, because the page already has most events that are stored.
   useGatheredScopes((scopes) => {
     if (scopes.has(groupScope(groupId))) void queryClient.invalidateQueries({ queryKey });
   });
@@ -83,7 +83,7 @@ export function useRoom(room: Room): OpenRoom {
       lastVisitSecs,
       onEvents: add,
       onAnswer: (hasOlder) =>
-        // Whoever has scrolled up knows better.
+        // If the user has scrolled up, the current value is more accurate.
         changeHistory({ state: 'answered', ...(history.get().cursor === undefined && { hasMore: hasOlder }) }),
       onLost: () => changeHistory({ state: 'lost' }),
       onGap: (cursor) => changeHistory({ cursor, hasMore: true }),
@@ -95,7 +95,7 @@ export function useRoom(room: Room): OpenRoom {
     return () => stopFollowing.current?.();
   }, [nostr, relayUrl, groupId, kinds, viewer]);
   const askAsMember = useEffectEvent(() => {
-    // Before, the relay may have kept everything from them.
+    // Before the user was a member, the relay may have withheld everything.
     if (history.get().state === 'asking' || cached().length > 0) return;
     stopFollowing.current?.();
     stopFollowing.current = follow();
@@ -114,7 +114,7 @@ export function useRoom(room: Room): OpenRoom {
 
   const isEmpty = !isLoading && events.length === 0;
   const { hasMore, isLoadingOlder, state } = history.value;
-  // There are no first rows that would say that the page stands.
+  // The timeline reports that the page is ready when it renders rows. Without any, this does.
   const standsEmpty = isEmpty && state !== 'asking';
   useEffect(() => {
     if (standsEmpty) markBootSettled();
@@ -137,7 +137,7 @@ export function useRoom(room: Room): OpenRoom {
     },
     markSent(id) {
       unsent.markSent(id);
-      // The other tabs have it in the store now.
+      // Other tabs can now read it from the store.
       announceWireScopes([groupScope(groupId)]);
     },
     markFailed: (id) => void unsent.markFailed(id),
@@ -153,7 +153,7 @@ export function useRoom(room: Room): OpenRoom {
   };
 }
 
-/** They are there before the device's database has answered. */
+/** Available immediately, before the device's database has answered. */
 function rowsOfLastVisit({ groupId, relayUrl }: Room, viewer: string | undefined): TimelineMessage[] | undefined {
   const rows = readChatSnapshot<TimelineMessage>(chatSnapshotKey.nip29(viewer, relayUrl, groupId)) ?? [];
   const own = rows.filter(({ tags }) => tags.some(([name, value]) => name === 'h' && value === groupId));

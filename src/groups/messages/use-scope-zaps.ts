@@ -29,9 +29,9 @@ const NONE: readonly TimelineMessage[] = [];
 const ZAP_KINDS = [ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND];
 const ZAPS_OF_EACH = 10;
 const TIMEOUT_MS = 8_000;
-/** New zaps are heard of for so many of the newest messages. */
+/** New zaps are followed for this many of the newest messages. */
 const MAX_WATCHED = 100;
-/** Each new message would have all relays asked anew. */
+/** Each change of the watched messages sends new requests to all relays, so it waits until they settle. */
 const SETTLED_MS = 20_000;
 
 type GroupZaps = Required<Pick<TimelineTransport, 'onchainClaims' | 'zapsFor'>>;
@@ -41,7 +41,7 @@ interface ZapSource {
   readonly viewer: string | undefined;
 }
 
-/** What was paid for messages that everybody can read. Receipts lie on any of the account's relays. */
+/** The zaps of public messages. Receipts can be on any of the account's relays. */
 export function useScopeZaps(scopeKey: string, messages: readonly TimelineMessage[]): GroupZaps {
   const queryClient = useQueryClient();
   const { nostr } = useNostr();
@@ -63,7 +63,7 @@ export function useScopeZaps(scopeKey: string, messages: readonly TimelineMessag
     const fresh = unasked.filter((message) => !isNew(message)).map(({ id }) => id);
     if (fresh.length === 0) return;
     const filters = [{ kinds: ZAP_KINDS, '#e': fresh, limit: ZAPS_OF_EACH * fresh.length }];
-    // Messages are there without their zaps.
+    // Messages are also shown without their zaps, so errors are ignored.
     eventStore.then((store) => store.query(filters)).then(take, () => {});
     nostr.query(filters, { signal: AbortSignal.timeout(TIMEOUT_MS) }).then(take, () => {});
   });
@@ -74,7 +74,7 @@ export function useScopeZaps(scopeKey: string, messages: readonly TimelineMessag
   useEffect(() => (watched ? watch() : undefined), [watched]);
 
   const byTarget = groupBy(
-    // Money buys nobody a way back to those who have muted them.
+    // Paying doesn't let muted users be seen again.
     events.filter(({ pubkey }) => !mutedPubkeys.has(pubkey)),
     ({ tags }) => tagValue(tags, 'e'),
   );
@@ -123,6 +123,6 @@ function watchZaps(
       if (message[0] === 'EVENT') onZap([message[2]]);
     }
   };
-  listen().catch(() => {}); // They are there when the conversation is opened the next time.
+  listen().catch(() => {}); // Missed zaps are loaded when the conversation is opened again.
   return () => end.abort();
 }

@@ -8,7 +8,7 @@ import { sendStatusKey, unsentKey } from './message-keys.ts';
 import type { SendStatus, SendStatuses } from './types.ts';
 import { useSharedState } from './use-shared-state.ts';
 
-/** `retried`: it failed for this page, and the outbox goes on trying for as long as it has it. */
+/** `retried`: sending failed on this page, and the outbox keeps trying as long as it has the message. */
 type Mark = SendStatus | 'retried';
 type Marks = Readonly<Record<string, Mark | undefined>>;
 
@@ -16,7 +16,10 @@ const NO_MARKS: Marks = {};
 const NOTHING_QUEUED: SendStatuses = {};
 const POLL_MS = 5_000;
 
-/** Which of a group's messages have not reached its relay, including those of earlier visits that wait in the outbox. */
+/**
+ * The messages of a group that haven't reached its relay, including those of earlier visits that are still in the
+ * outbox.
+ */
 export function useSendStatus(relayUrl: RelayUrl, groupId: string, kinds: readonly number[]) {
   const marks = useSharedState(sendStatusKey(relayUrl, groupId), NO_MARKS, { gcTime: Number.POSITIVE_INFINITY });
   const viewer = useCurrentUser().user?.pubkey;
@@ -45,7 +48,7 @@ export function useSendStatus(relayUrl: RelayUrl, groupId: string, kinds: readon
       const { data } = await refetch();
       if (data?.[id]) mark(id, 'retried');
     },
-    /** It is never sent. */
+    /** The message is never sent afterwards. */
     async discard(id: string) {
       mark(id);
       await deleteOutboxRecord(id);

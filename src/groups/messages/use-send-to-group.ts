@@ -17,8 +17,8 @@ const NOT_SENT = messageDescriptor({ id: 'chatComposer.messageNotSent', defaultM
 export type GroupMessage = Pick<PublishRequest, 'kind' | 'content' | 'tags'>;
 
 /**
- * Sends a message. It stands in the list as soon as it is signed, and with that the promise is kept: from then on the list
- * tells what becomes of it. It rejects when nobody has signed.
+ * Sends a message. Resolves as soon as it is signed and shown in the list, which then shows its status. Rejects only if
+ * it wasn't signed.
  */
 export function useSendToGroup(
   relayUrl: RelayUrl,
@@ -49,11 +49,11 @@ export function useSendToGroup(
         },
       );
     });
-  // Signers take their time, and what was written first is to stand first.
+  // Signers can be slow, so messages are signed one after another to keep their order.
   return (message) => runSerialByKey(`${relayUrl} ${groupId}`, () => send(message));
 }
 
-/** Sends a message that has not got out once more, as it was signed. */
+/** Sends a failed message again, with its original signature. */
 export function useRetryInGroup(
   relayUrl: RelayUrl,
   room: Pick<RoomState, 'insertOptimistic' | 'markFailed' | 'markSent'>,
@@ -64,7 +64,7 @@ export function useRetryInGroup(
       const event = await signedCopyForRetry(message);
       room.insertOptimistic(event);
       await republish({ event, relay: relayUrl });
-      await deleteOutboxRecord(event.id).catch(() => {}); // Relays know it by its id.
+      await deleteOutboxRecord(event.id).catch(() => {}); // Relays recognise duplicates by their id.
       room.markSent(event.id);
     } catch (error) {
       room.markFailed(message.id);
@@ -73,7 +73,7 @@ export function useRetryInGroup(
   };
 }
 
-/** Without a network the message itself says enough. */
+/** Without a network, the message's status says enough. */
 function tellRefusal(error: unknown): void {
   const cause = isPublishQueuedError(error) ? error.cause : error;
   if (isSilence(cause)) return;

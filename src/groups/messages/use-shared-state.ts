@@ -2,12 +2,12 @@ import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 
 export interface SharedState<Value> {
   readonly value: Value;
-  /** What it is now, also where nothing was drawn since. */
+  /** The current value, even if nothing has rendered since it changed. */
   readonly get: () => Value;
   readonly change: (next: (current: Value) => Value) => void;
 }
 
-/** State that all parts of a page have in common, and that is still there when somebody comes back. */
+/** State that all parts of a page share, and that is kept when the user leaves the page and returns. */
 export function useSharedState<Value>(
   queryKey: readonly unknown[],
   first: Value,

@@ -28,7 +28,7 @@ export function useVelkMessages(relayUrl: RelayUrl, channelId: string, kind: Vel
     kinds,
     queryKey: velkMessagesKey(relayUrl, channelId),
   });
-  // They can be far older than the list. Among its events they would hide what lies between.
+  // Separately loaded threads can be much older than the list. Among its events they would hide the gap in between.
   const related = useSharedState(relatedKey(relayUrl, channelId), NONE);
   const raw = withRelated(events, related.value);
   const said = [...kinds.messages, ...kinds.replies];
@@ -55,7 +55,7 @@ export function useVelkMessages(relayUrl: RelayUrl, channelId: string, kind: Vel
       const found = await nostr
         .relay(relayUrl)
         .query(filters, { timeoutMs: TIMEOUT_MS })
-        .catch(() => NONE); // What the device has of the thread is there.
+        .catch(() => NONE); // The thread is then shown as stored on the device.
       related.change((known) => mergeEventsById([...known, ...found]));
     },
     mergeEvents: addEvents,

@@ -15,14 +15,14 @@ const NOBODY: VelkPresences = {};
 const HEARTBEAT_MS = 30_000;
 const LOOK_BACK_SECS = 90;
 
-/** Tells a workspace server that the account is there, whether or not anybody looks at who else is. */
+/** Reports to a workspace server that the user is online, whether or not the presence of others is shown. */
 export function useVelkHeartbeat(relayUrl: RelayUrl): void {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();
   useEffect(() => (user ? beat(nostr, relayUrl, user) : undefined), [nostr, relayUrl, user]);
 }
 
-/** Who is there on a workspace server. Without an address nobody is asked. */
+/** Who is online on a workspace server. Without an address, nothing is requested. */
 export function useVelkPresence(relayUrl?: RelayUrl): VelkPresences {
   const { nostr } = useNostr();
   const [heard, setHeard] = useState<{ readonly on: RelayUrl; readonly presences: VelkPresences }>();
@@ -51,7 +51,7 @@ function watchPresence(
   };
 }
 
-/** Says now and then that the account is there, as long as somebody looks at the page. */
+/** Sends presence signals regularly while the page is visible. */
 function beat(nostr: Pick<RelayPool, 'relay'>, relayUrl: RelayUrl, user: SignedInUser): Release {
   const end = new AbortController();
   const send = () => {

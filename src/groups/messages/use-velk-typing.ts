@@ -19,18 +19,18 @@ import { useRoomEvents } from './use-room-events.ts';
 
 interface VelkTyping {
   readonly typers: readonly string[];
-  /** To be called while the person types; it signals only as often as it has to. */
+  /** Call it while the user types; it limits how often a signal is sent. */
   readonly publishTyping: () => void;
 }
 
 const NOBODY: readonly TypingSignal[] = [];
-/** How long a signal of this kind lasts, and how often one is sent. */
+/** How long a signal lasts, and the minimal interval between two signals. */
 const WINDOW_MS = 8_000;
 const PAUSE_MS = 4_000;
 const LOOK_BACK_SECS = 300;
 const MESSAGE_KINDS: readonly number[] = [...velkRoom({}).messages, ...velkRoom({ forum: true }).messages];
 
-/** Who writes in a channel of a workspace. */
+/** Who is typing in a channel of a workspace. */
 export function useVelkTyping(relayUrl: RelayUrl, channelId: string): VelkTyping {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();

@@ -14,8 +14,8 @@ import { zapServiceKey } from './message-keys.ts';
 const FRESH_MS = 3_600_000;
 
 /**
- * By person, with which key the service signs through which they are paid. That service learns from the question who reads
- * here, so nobody's is asked whose pictures and links wait as well.
+ * By user, the key with which their payment service signs receipts. The request tells that service who reads here, so
+ * it isn't sent for users whose media doesn't load automatically.
  */
 export function useZapServices(people: readonly string[]): ReadonlyMap<string, string> {
   const queryClient = useQueryClient();

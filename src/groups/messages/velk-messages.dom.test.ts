@@ -40,7 +40,7 @@ test('members of a workspace see each other come, type and write, and change onl
 
   const [message] = hers.screen.timeline;
   await expect(hers.screen.edit(message!, 'The hull is gone')).rejects.toThrow('somebody else');
-  // A server that lets it through changes nothing.
+  // An event that the server accepts by mistake has no effect.
   const tags = [
     ['h', CHANNEL],
     ['e', message!.id],

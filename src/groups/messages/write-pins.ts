@@ -7,12 +7,12 @@ import { changePins, type PinChange, pinChanges } from './plan-pins.ts';
 
 export interface PinsOnRelay {
   readonly refs: readonly string[];
-  /** The last lists that admins have asked for, in the order in which they did. */
+  /** The last lists that admins have requested, in the order of the requests. */
   readonly requests: readonly NostrEvent[];
 }
 
 export interface PinAccess {
-  /** Fails when the relay does not answer. */
+  /** Rejects when the relay doesn't answer. */
   readonly read: () => Promise<PinsOnRelay>;
   readonly write: (refs: readonly string[]) => Promise<NostrEvent>;
 }
@@ -23,7 +23,10 @@ const NOT_KEPT = messageDescriptor({
 });
 
 const MAX_TRIES = 5;
-/** Relays need a moment to sign the new list, and two admins must not go on in step. */
+/**
+ * Relays need a moment to sign the new list. The pause is randomised, so that two admins don't keep overwriting each
+ * other.
+ */
 const PAUSE_MS = 300;
 
 /** Makes a change to the relay's present list and merges concurrent changes of others. Throws when it can't be kept. */

@@ -11,8 +11,8 @@ interface GroupEvent {
 }
 
 /**
- * Tells what was deleted. An author can take back what is theirs (NIP-09), and nobody else's. A moderator's deletion
- * (NIP-29) counts in its own group whoever has signed it, since the group's relay takes none from others.
+ * Finds out which events were deleted. Authors can delete their own events (NIP-09). A moderator's deletion (NIP-29)
+ * counts within its group whoever has signed it, because the group's relay only accepts it from moderators.
  */
 export function findDeletions(
   events: readonly GroupEvent[],

@@ -8,9 +8,9 @@ import { compareByTime } from './compare-by-time.ts';
 import { findDeletions } from './deleted-events.ts';
 
 export interface GroupTimelineFold {
-  /** What the channel shows, oldest first. */
+  /** The messages that the channel shows, oldest first. */
   readonly timeline: readonly TimelineMessage[];
-  /** Oldest first; a reply that the channel shows too is in both. */
+  /** Oldest first. A reply that is also shown in the channel is in both. */
   readonly repliesByRoot: ReadonlyMap<string, readonly TimelineMessage[]>;
   readonly deletedIds: ReadonlySet<string>;
 }
@@ -38,7 +38,7 @@ export function foldGroupTimeline(
   return { timeline, repliesByRoot, deletedIds };
 }
 
-/** By message; only its author can edit it. */
+/** By message id. Only the author of a message can edit it. */
 function newestEdits(
   events: readonly TimelineMessage[],
   messages: ReadonlyMap<string, TimelineMessage>,
@@ -65,6 +65,6 @@ const editedMessage = lastPairMemo((message: TimelineMessage, edit: TimelineMess
 
 type Dated = Pick<TimelineMessage, 'id' | 'created_at'>;
 
-/** Of two events in one second the one with the lower id counts, so that every device picks the same. */
+/** Of two events with the same date the one with the lower id wins, so that every device picks the same one. */
 export const isNewer = (a: Dated, b: Dated): boolean =>
   a.created_at > b.created_at || (a.created_at === b.created_at && a.id < b.id);

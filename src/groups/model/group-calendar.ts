@@ -1,4 +1,4 @@
-// The calendar of a group: events (NIP-52), and who comes.
+// The calendar of a group: events (NIP-52) and their RSVPs.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_RSVP_KIND } from '#src/core/nostr/kinds.ts';
@@ -8,17 +8,17 @@ import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-event
 import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';
 import type { CalendarEntry, CalendarEventInput, RsvpEntry, RsvpStatus } from '#src/chat/timeline/fold/types.ts';
 
-/** What announces an event in a group. */
+/** The tags of a group's calendar event. */
 export function groupCalendarEventTags(groupId: string, input: CalendarEventInput): string[][] {
   const [identifier = [], ...others] = calendarEventTags(input);
   return [identifier, ['h', groupId], ...others];
 }
 
-/** All editions of an event share it. */
+/** Shared by all versions of an event. */
 export const calendarAddress = ({ event, identifier, kind }: CalendarEntry): string =>
   `${kind}:${event.pubkey}:${identifier}`;
 
-/** One answer of each person to each event: a new one takes the place of the old. */
+/** Each user has one RSVP per event: a new one replaces the old one. */
 export function rsvpTags(groupId: string, entry: CalendarEntry, status: RsvpStatus): string[][] {
   const address = calendarAddress(entry);
   const { id, pubkey } = entry.event;
@@ -32,7 +32,7 @@ export function rsvpTags(groupId: string, entry: CalendarEntry, status: RsvpStat
   ];
 }
 
-/** By the address of the event that they answer. */
+/** By the address of the calendar event. */
 export function rsvpsByEvent(events: readonly Rumor[]): ReadonlyMap<string, readonly RsvpEntry[]> {
   const answers = new Map<string, RsvpEntry[]>();
   for (const { created_at, kind, pubkey, tags } of events) {

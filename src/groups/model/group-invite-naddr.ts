@@ -9,7 +9,7 @@ export interface GroupInvite {
   readonly inviteCode?: string | undefined;
 }
 
-/** An invite that other programs can read too. */
+/** An invite that other apps can read too. */
 export function groupInviteNaddr({ groupId, inviteCode, relay, relayKey }: GroupInvite): string | undefined {
   const address = { kind: GROUP_METADATA_KIND, pubkey: relayKey, identifier: groupId, relays: [relay] };
   const naddr = safeNaddrEncode(address);

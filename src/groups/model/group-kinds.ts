@@ -1,6 +1,6 @@
 // Event kinds of relay groups (NIP-29) and of the members of a whole relay (NIP-43).
 
-/** Adds somebody, or gives them other roles. */
+/** Adds a user, or changes their roles. */
 export const PUT_USER_KIND = 9000;
 export const REMOVE_USER_KIND = 9001;
 export const EDIT_GROUP_KIND = 9002;
@@ -12,14 +12,14 @@ export const PIN_IN_GROUP_KIND = 9010;
 export const JOIN_GROUP_KIND = 9021;
 export const LEAVE_GROUP_KIND = 9022;
 
-/** These the relay signs itself, for each group, named by its "d" tag. */
+/** The relay itself signs the following kinds, for each group. Their `d` tag is the group's id. */
 export const GROUP_ADMINS_KIND = 39001;
 export const GROUP_MEMBERS_KIND = 39002;
 export const GROUP_ROLES_KIND = 39003;
 export const GROUP_PINS_KIND = 39005;
 
-/** Everybody who belongs to the relay, as it says itself. */
+/** All members of the relay, signed by the relay itself. */
 export const RELAY_MEMBERS_KIND = 13534;
 export const JOIN_RELAY_KIND = 28934;
-/** A relay makes one for whoever asks and may invite. */
+/** Relays generate an invite for each request by a user who may invite others. */
 export const RELAY_INVITE_KIND = 28935;

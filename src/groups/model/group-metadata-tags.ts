@@ -1,9 +1,9 @@
-// What a group is called and who can read it, as an admin asks for it.
+// The metadata tags of a group, as sent by an admin.
 import type { Rumor } from '#src/core/contracts/events.ts';
 
 type Tags = readonly (readonly string[])[];
 
-/** What an admin changes; all else stays. */
+/** Only the fields to change. */
 export interface GroupMetadataPatch {
   readonly name?: string | undefined;
   readonly about?: string | undefined;
@@ -39,7 +39,10 @@ const FIELDS = {
   isHidden: flag(['hidden'], [['hidden']], []),
 };
 
-/** The group's tags with the change made. Many relays forget what is not said again. */
+/**
+ * The group's tags with the change applied. Unchanged ones are included, because many relays drop those that are
+ * missing.
+ */
 export function groupMetadataTags(patch: GroupMetadataPatch, current?: Pick<Rumor, 'tags'>): string[][] {
   const changed = fieldsOf(patch);
   const replaced = new Set(['d', ...changed.flatMap((field) => FIELDS[field].names)]);
@@ -48,8 +51,9 @@ export function groupMetadataTags(patch: GroupMetadataPatch, current?: Pick<Rumo
 }
 
 /**
- * Of two admins who change a group at once, the second may write over the first with what stood there before. These are
- * the fields of `patch` which stand `after` it as they did `before`. What somebody has set anew since is theirs.
+ * If two admins change a group at the same time, the second may overwrite the first one's change with the old values.
+ * Returns those fields of `patch` whose value `after` is still the one from `before`. Fields that someone has set to a
+ * new value are left out.
  */
 export function lostChanges(patch: GroupMetadataPatch, before: Tags, after: Tags): GroupMetadataPatch {
   const lost = fieldsOf(patch).filter((field) => {
@@ -65,7 +69,10 @@ const fieldsOf = (patch: GroupMetadataPatch): Field[] =>
 const wantedTags = (patch: GroupMetadataPatch, field: Field): string[][] =>
   (FIELDS[field].tagsOf as (value: unknown) => string[][])(patch[field]);
 
-/** What tags say of a field, to compare. What is public and open needs no tag, and nothing is the same as no text. */
+/**
+ * A field's value in the tags, for comparison. Flags are true if their main tag exists, and a missing text equals an
+ * empty one.
+ */
 function statedTags(tags: Tags, field: Field): string {
   const [main = ''] = FIELDS[field].names;
   const stated = tags.find(([name]) => name === main);

@@ -1,4 +1,4 @@
-// Who belongs to a group and what they are there, as its relay says.
+// A group's members and their roles, as published by its relay.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parsePubkey, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
 import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
@@ -15,7 +15,7 @@ export const GROUP_STATE_KINDS = [
   GROUP_ROLES_KIND,
 ] as const;
 
-/** The newest event of each kind counts. Whoever knows the relay's key leaves out all others first. */
+/** Uses the newest event of each kind. If the relay's key is known, remove events by others first. */
 export function foldGroupState(events: readonly Rumor[], relay: RelayUrl): RelayGroupState {
   const newest = newestBy(events, ({ kind }) => kind);
   const [metadata, admins, members, roles] = GROUP_STATE_KINDS.map((kind) => newest.get(kind));
@@ -31,12 +31,12 @@ export function foldGroupState(events: readonly Rumor[], relay: RelayUrl): Relay
 const parseGroupAdmins = (event: Rumor): GroupAdmin[] =>
   peopleOf(event, GROUP_ADMINS_KIND).map(([pubkey, roles]) => ({ pubkey, roles }));
 
-/** Several parts of a page ask for the members, and there can be very many. */
+/** Memoised by event, because several parts of a page need the members and there can be very many. */
 const parseGroupMembers = perObject((event: Rumor): readonly Pubkey[] =>
   peopleOf(event, GROUP_MEMBERS_KIND).map(([pubkey]) => pubkey),
 );
 
-/** Relays put other things before the role, such as a name. */
+/** The role is the last field: relays put other values before it, such as a name. */
 const parseGroupMemberRoles = perObject(
   (event: Rumor): ReadonlyMap<Pubkey, string> =>
     new Map(
@@ -52,7 +52,7 @@ const parseGroupRoles = ({ kind, tags }: Rumor): GroupRole[] =>
     ? tags.flatMap(([tag, name, description = '']) => (tag === 'role' && name ? [{ name, description }] : []))
     : [];
 
-/** Everybody whom an event of this kind names, with what else it says of them. */
+/** All users in an event of the expected kind, with their other fields. */
 const peopleOf = ({ kind, tags }: Rumor, expected: number): [Pubkey, string[]][] =>
   kind === expected
     ? tags.flatMap(([name, key, ...fields]): [Pubkey, string[]][] => {

@@ -1,6 +1,6 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 
-/** The newest event of each key; of two in one second the first one given. Events without a key are left out. */
+/** The newest event of each key; of several with the same date, the first. Events without a key are left out. */
 export function newestBy<Event extends Pick<Rumor, 'created_at'>, Key>(
   events: readonly Event[],
   keyOf: (event: Event) => Key | undefined,
@@ -15,6 +15,5 @@ export function newestBy<Event extends Pick<Rumor, 'created_at'>, Key>(
   return newest;
 }
 
-/** The newest of all. */
 export const newestOf = <Event extends Pick<Rumor, 'created_at'>>(events: readonly Event[]): Event | undefined =>
   newestBy(events, () => true).get(true);

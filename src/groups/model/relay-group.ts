@@ -1,4 +1,4 @@
-// The groups of a relay, from what it says about each.
+// The groups of a relay, from their metadata events.
 import { serverKey, type GroupRef } from '#src/accounts/lists/groups/group-list.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -9,9 +9,9 @@ import type { RelayGroup } from '../types.ts';
 import { newestBy } from './newest-by.ts';
 import { plainName } from './plain-name.ts';
 
-/** How many of a relay's groups are listed, beside those of the account. */
+/** The maximal number of a relay's groups that are listed, besides the account's own. */
 export const MAX_GROUPS = 500;
-/** Far more than anybody can type here. */
+/** Far more than this app lets users enter. */
 const MAX_ABOUT_CHARS = 2_000;
 
 export function parseGroupMetadata(event: Rumor, relay: RelayUrl): RelayGroup | undefined {
@@ -41,7 +41,7 @@ export function parseGroupMetadata(event: Rumor, relay: RelayUrl): RelayGroup | 
   };
 }
 
-/** The newest description of each group, by name. */
+/** The groups in their newest version, sorted by name. */
 export function relayGroupsFromEvents(events: readonly Rumor[], relay: RelayUrl): RelayGroup[] {
   const { compare } = new Intl.Collator(currentLocale());
   return [...newestBy(events, groupIdOf).values()]
@@ -50,8 +50,8 @@ export function relayGroupsFromEvents(events: readonly Rumor[], relay: RelayUrl)
 }
 
 /**
- * What describes the groups that there are. A relay that shows nothing at all may have asked for a login in vain: its
- * groups stay. So do those that the answer had no room for (`isWhole` is false).
+ * Merges stored metadata events with the relay's answer. If the relay returns no groups at all, the stored ones are
+ * kept, because the login may have failed. They are also kept if the answer is incomplete (`isWhole` is false).
  */
 export function mergeRelayGroups(
   localEvents: readonly Rumor[],
@@ -67,17 +67,17 @@ export function mergeRelayGroups(
   return [...newest.values()];
 }
 
-/** How to ask for them: what the relay has signed last, and those that somebody knows by their ids. */
+/** Filters for the relay's newest groups and for those with known ids. */
 export function groupMetadataFilters(relayKey?: Pubkey, ids: readonly string[] = []): NostrFilter[] {
   const all = { kinds: [GROUP_METADATA_KIND], ...(relayKey && { authors: [relayKey] }) };
   return [...(relayKey ? [{ ...all, limit: MAX_GROUPS }] : []), ...(ids.length > 0 ? [{ ...all, '#d': ids }] : [])];
 }
 
-/** Those of an account's groups that are on this relay. */
+/** The account's groups on this relay. */
 export const groupsOnRelay = (list: readonly GroupRef[], relay: string): GroupRef[] =>
   list.filter((ref) => serverKey(ref.relay) === serverKey(relay));
 
-/** The account's groups there that the relay does not show. */
+/** The account's groups on this relay that it doesn't list. */
 export function unlistedGroupIds(
   list: readonly GroupRef[],
   relay: string,
@@ -88,5 +88,5 @@ export function unlistedGroupIds(
   return [...new Set(ids)].filter((id) => !shown.has(id)).sort();
 }
 
-/** Which group a relay describes with such an event. */
+/** The id of the group that a metadata event describes. */
 export const groupIdOf = ({ tags }: Pick<Rumor, 'tags'>): string | undefined => tagValue(tags, 'd') || undefined;

@@ -10,7 +10,7 @@ const INBOX_KINDS = [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND, VELK_MESSAGE_KI
 
 const MAX_MENTIONS = 200;
 
-/** How to ask for what names somebody. */
+/** A filter for messages that mention the user. */
 export const mentionsFilter = (me: string): NostrFilter => ({ kinds: INBOX_KINDS, '#p': [me], limit: MAX_MENTIONS });
 
 export interface RelayInboxItem {
@@ -25,7 +25,7 @@ export interface RelayInbox {
   readonly unreadCount: number;
 }
 
-/** Without what was deleted, and with an edited message as it reads now. */
+/** Without deleted messages, and with the current version of edited ones. */
 export function foldRelayInbox(events: readonly Rumor[], reader: GroupReader): RelayInbox {
   const { groupIds, me, mutedPubkeys, lastReadSecs } = reader;
   const inGroups = new Set(groupIds);

@@ -3,7 +3,7 @@ import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayMemberRole } from '../types.ts';
 import { RELAY_MEMBERS_KIND } from './group-kinds.ts';
 
-/** Relays write their members in two forms, and keys and roles in any case. */
+/** Relays list their members in two formats, with keys and roles in any case. */
 export function parseRelayMembers({ kind, tags }: Pick<Rumor, 'kind' | 'tags'>): Map<Pubkey, RelayMemberRole> {
   const members = new Map<Pubkey, RelayMemberRole>();
   if (kind !== RELAY_MEMBERS_KIND) return members;

@@ -1,4 +1,4 @@
-// What velk workspace servers say about their channels, and votes on forum posts.
+// Reads what velk workspace servers publish about their channels, and counts votes on forum posts.
 import { VELK_FORUM_VOTE_KIND, VELK_SYSTEM_EVENT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { type Tags, tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -14,7 +14,7 @@ interface ChannelMetadataEvent {
 const CHANNEL_TYPES = ['forum', 'dm', 'workflow', 'stream'] as const;
 export type VelkChannelType = (typeof CHANNEL_TYPES)[number];
 
-/** Something that the server tells the channel: a member joined, the topic changed. */
+/** A notice from the server in a channel, such as a new member or topic. */
 export interface VelkSystemEvent {
   readonly type: string;
   readonly actor?: string;
@@ -58,7 +58,7 @@ export function parseVelkSystemEvent({ kind, content }: TimelineMessage): VelkSy
   };
 }
 
-/** By post; everyone's newest vote counts. Deleted votes must have been taken out. */
+/** By post. The newest vote of each user counts. Remove deleted votes first. */
 export function tallyVelkVotes(events: readonly TimelineMessage[], me?: string): Map<string, VelkVoteTally> {
   const newest = new Map<string, { readonly target: string; readonly vote: TimelineMessage; value: '+' | '-' }>();
   for (const vote of events) {

@@ -12,7 +12,7 @@ const POLICY = { version: '3', terms_markdown: 'Be kind.', age_attestation_requi
 let server: Server;
 let origin: string;
 
-/** A workspace that wants its terms accepted, and checks who claims. */
+/** A workspace that requires accepting its terms and verifies who claims an invite. */
 beforeAll(async () => {
   const respond = async (request: IncomingMessage, response: ServerResponse) => {
     const chunks: Buffer[] = [];

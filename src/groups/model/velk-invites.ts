@@ -1,4 +1,4 @@
-// Workspace servers hand out their memberships over HTTP, on the host of their relay.
+// Workspace servers manage memberships over HTTP, on the same host as their relay.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { bytesToBase64 } from '#src/core/base64.ts';
@@ -32,7 +32,7 @@ const RECEIPT_REPLY = openObject({ receipt: dropped(text) });
 const INVITE_REPLY = openObject({ code: text });
 const REFUSAL = openObject({ error: dropped(text), message: dropped(text) });
 
-/** What a server wants its members to agree to. */
+/** The terms that new members of a server must accept. */
 export interface VelkJoinPolicy {
   readonly version: string;
   readonly termsMarkdown: string | undefined;
@@ -40,7 +40,7 @@ export interface VelkJoinPolicy {
   readonly ageAttestationRequired: boolean;
 }
 
-/** Nothing when the server has none. Fails when it does not answer. */
+/** Undefined when the server has no terms. Rejects when it doesn't answer. */
 export async function fetchVelkJoinPolicy(origin: string): Promise<VelkJoinPolicy | undefined> {
   const response = await fetch(`${origin}/api/join-policy`, { signal: AbortSignal.timeout(POLICY_TIMEOUT_MS) });
   if (!response.ok) return undefined;
@@ -60,7 +60,7 @@ export interface PolicyAnswer {
   readonly ageConfirmed?: boolean;
 }
 
-/** Makes the account a member. Fails with the server's own words when it refuses. */
+/** Makes the account a member. Rejects with the server's own message when it refuses. */
 export async function claimVelkInvite(
   signer: Pick<Signer, 'signEvent'>,
   { code, origin }: Pick<VelkInvite, 'code' | 'origin'>,
@@ -70,7 +70,7 @@ export async function claimVelkInvite(
   await postWithNip98(signer, `${origin}/api/invites/claim`, { code, ...(receipt && { policy_receipt: receipt }) });
 }
 
-/** Its code. Fails with the server's own words when it refuses. */
+/** Resolves to the invite's code. Rejects with the server's own message when it refuses. */
 export async function createVelkInvite(signer: Pick<Signer, 'signEvent'>, relayUrl: string): Promise<string> {
   const reply = await postWithNip98(signer, `${relayToHttpUrl(relayUrl)}/api/invites`, {});
   const code = valueOf(INVITE_REPLY, parseJsonObject(reply))?.code;
@@ -78,7 +78,7 @@ export async function createVelkInvite(signer: Pick<Signer, 'signEvent'>, relayU
   return code;
 }
 
-/** `origin`: where the program can be opened. */
+/** `origin`: the address of this app. */
 export const buildVelkInviteLink = (origin: string, relayUrl: string, code: string): string =>
   `${origin.replace(/\/$/, '')}/invite/${encodeURIComponent(code)}?r=${encodeURIComponent(parseUrl(relayToHttpUrl(relayUrl))?.host ?? '')}`;
 

@@ -15,15 +15,15 @@ const LABELS = messageDescriptorMap({
 });
 
 export interface MemberPowers {
-  /** The signed-in account, when it leads the group. */
+  /** The signed-in account, if it is one of the group's leaders. */
   readonly admin: Pubkey | undefined;
   readonly leaders: GroupLeaders;
-  /** Without roles somebody is a plain member. */
+  /** Without roles, the user becomes a plain member. */
   readonly putUser: (pubkey: Pubkey, roles: readonly string[]) => void;
   readonly removeUser: (pubkey: Pubkey) => void;
 }
 
-/** What an admin of a group can do to somebody in it. */
+/** The moderation actions that an admin of a group can apply to a member. */
 export function actionsFor(member: string, { admin, leaders, ...act }: MemberPowers): readonly ModerationAction[] {
   const pubkey = member as Pubkey;
   const roles = leaders.get(pubkey);

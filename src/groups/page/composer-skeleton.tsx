@@ -1,6 +1,6 @@
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 
-/** In the place of the composer while nobody knows yet whether the reader may write. */
+/** Replaces the composer until it is known whether the reader may write. */
 export const ComposerSkeleton = () => (
   <div aria-hidden className="composer-box flex h-11 items-center gap-3 px-2 touch:h-13">
     <Skeleton className="size-7 rounded-full" />

@@ -30,14 +30,14 @@ export interface GroupFoundMessagesProps {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
   readonly search: GroupSearch;
-  /** As it was typed. */
+  /** As typed. */
   readonly query: string;
-  /** Those that a result may answer. */
+  /** Messages that a result may reply to. */
   readonly known?: readonly TimelineMessage[];
   readonly messageLook?: ConversationProps['messageLook'];
 }
 
-/** The messages of a group in which something was found, oldest first. Each leads to its place. */
+/** The search results of a group, oldest first. Each links to its place in the conversation. */
 export function GroupFoundMessages(props: GroupFoundMessagesProps) {
   const { groupId, known = NONE, messageLook, query, relayUrl, search } = props;
   const { formatMessage } = useAppIntl();

@@ -42,23 +42,23 @@ const NOBODY: readonly never[] = [];
 export interface GroupChatProps {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
-  /** The message and the thread that the address names. */
+  /** The message and the thread in the page's address. */
   readonly focus: GroupFocus;
-  /** Above the messages; a thread stands beside it. */
+  /** Shown above the messages. A thread is shown next to both. */
   readonly header: ReactNode;
-  /** The person is signed in and a member. */
+  /** Whether the user is signed in and a member. */
   readonly canWrite: boolean;
-  /** Nobody knows yet whether that is so. */
+  /** Whether that is still unknown. */
   readonly membershipPending?: boolean;
-  /** The person has asked to be let in, and may still be waiting. */
+  /** Whether the user has requested to join and may still be waiting. */
   readonly isPerhapsWaiting?: boolean;
   readonly canModerate: boolean;
   readonly calendar?: ChannelCalendar | undefined;
-  /** What the page's search has. */
+  /** The text in the page's search field. */
   readonly searchQuery?: string;
 }
 
-/** The conversation of a group that a relay keeps. */
+/** The conversation of a relay group. */
 export function GroupChat(props: GroupChatProps) {
   const { calendar, canModerate, canWrite, focus, groupId, header, relayUrl, searchQuery = '' } = props;
   const { formatMessage } = useAppIntl();
@@ -81,7 +81,7 @@ export function GroupChat(props: GroupChatProps) {
   const newDividerId = useGroupReadMarks(relayUrl, groupId, entries, hasMore);
   const newest = messages.findLast(({ kind }) => kind === CHAT_MESSAGE_KIND);
   const commands = useSlashActions({ relayUrl, groupId, newest });
-  // Whoever reads something there was let in.
+  // Users who can read messages have been admitted.
   const isWaiting = props.isPerhapsWaiting === true && !transport.isLoading && messages.length === 0;
   const isShut = isWaiting || (group?.isPrivate === true && !canWrite && !props.membershipPending);
   const isGone = canWrite && !group && !isStateLoading && !transport.isLoading && !syncFailed;
@@ -98,7 +98,7 @@ export function GroupChat(props: GroupChatProps) {
         newDividerId={newDividerId}
         syncFailed={syncFailed && !isShut}
         header={header}
-        // The list has read how far the group is.
+        // The group's read position also covers its threads.
         threads={{ rootId: focus.threadRoot, onRead: () => {} }}
         emptyState={
           <EmptyState icon={isShut ? <Lock /> : <MessageCircleDashed />}>
@@ -131,7 +131,7 @@ export function GroupChat(props: GroupChatProps) {
   );
 }
 
-/** In place of the composer. */
+/** Replaces the composer and says why the user can't write. */
 function WritingNotice({ obstacle }: { readonly obstacle: 'gone' | 'waiting' | 'joinToSend' }) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
@@ -151,7 +151,10 @@ function WritingNotice({ obstacle }: { readonly obstacle: 'gone' | 'waiting' | '
   );
 }
 
-/** Links name messages as they were. One that was edited since has another id, and with it another address. */
+/**
+ * Links contain the id that a message had when they were created. If it was edited since, this redirects to its current
+ * address.
+ */
 function useCurrentAddress(
   room: Nip29Route,
   { messageId, threadRoot }: GroupFocus,

@@ -26,10 +26,10 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'groupPage.join.failed', defaultMessage: "Couldn't join" },
 });
 
-/** Under these names links bring a code. */
+/** The query parameters that can contain an invite code. */
 const CODE_PARAMS = ['code', 'c', 'invite'];
 
-/** What the link that led here has brought. */
+/** The invite code from the link that led here; empty if there is none. */
 export function useInviteCode(): string {
   const query = new URLSearchParams(useLocation().search);
   return CODE_PARAMS.map((name) => query.get(name)).find((value) => value !== null) ?? '';
@@ -38,11 +38,11 @@ export function useInviteCode(): string {
 export interface GroupJoinBarProps {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
-  /** Only who has a code gets in. */
+  /** Whether users need a code to join. */
   readonly isClosed: boolean;
 }
 
-/** For a reader who could be a member. */
+/** Lets a reader who isn't a member request to join. */
 export function GroupJoinBar({ groupId, isClosed, relayUrl }: GroupJoinBarProps) {
   const { formatMessage } = useAppIntl();
   const invited = useInviteCode();

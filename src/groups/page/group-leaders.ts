@@ -1,8 +1,8 @@
-// Who leads a group: the relay names them for the group, and those who run the whole relay.
+// The leaders of a group: those named by the relay for this group, and the admins of the whole relay.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { GroupAdmin, RelayMemberRole } from '../types.ts';
 
-/** By person, with all their roles in lower case. */
+/** The roles of each leader, in lower case. */
 export type GroupLeaders = ReadonlyMap<Pubkey, ReadonlySet<string>>;
 
 const TIERS = ['owner', 'admin', 'moderator'] as const;
@@ -19,6 +19,6 @@ export function listGroupLeaders(
   return leaders;
 }
 
-/** The role that lists of members show. Relays can have others, which stand there without a sign. */
+/** The role that lists of members show. Relays can define other roles, which are shown without an icon. */
 export const tierOf = (roles: ReadonlySet<string>): string =>
   TIERS.find((tier) => roles.has(tier)) ?? [...roles][0] ?? '';

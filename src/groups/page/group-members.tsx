@@ -23,11 +23,11 @@ const NO_CONVERSATION = messageDescriptor({
 
 export interface GroupMembersProps {
   readonly page: GroupPageState;
-  /** Where the list lies over the conversation. */
+  /** Only needed if the list covers the conversation. */
   readonly onClose?: () => void;
 }
 
-/** Who belongs to a group, as far as its relay tells. */
+/** The members of a group, as far as its relay reveals them. */
 export function GroupMembers({ onClose, page }: GroupMembersProps) {
   const { leaders, me, memberRoles, members, relayUrl, server } = page;
   const { formatMessage } = useAppIntl();
@@ -63,7 +63,7 @@ export function GroupMembers({ onClose, page }: GroupMembersProps) {
   );
 }
 
-/** The same beside the conversation. */
+/** The list of members next to the conversation. */
 export function GroupMemberSide({ page }: Pick<GroupMembersProps, 'page'>) {
   const isVisible = useMembersVisible();
   if (!useIsDesktop() || !isVisible) return null;

@@ -53,12 +53,12 @@ type Overlay = 'members' | 'identity' | 'invite' | 'settings' | 'delete';
 
 export interface GroupMenuProps {
   readonly page: GroupPageState;
-  /** Those for which the header has no room. */
+  /** The controls that don't fit into the header. */
   readonly controls: readonly HeaderControl[];
   readonly onSearch: () => void;
 }
 
-/** All that can be done with a group, behind the last button of its header. */
+/** The menu with all actions for a group, opened by the last button of its header. */
 export function GroupMenu({ controls, onSearch, page }: GroupMenuProps) {
   const { group, groupId, isAdmin, isMember, me, relayUrl } = page;
   const { formatMessage } = useAppIntl();
@@ -162,7 +162,7 @@ export function GroupMenu({ controls, onSearch, page }: GroupMenuProps) {
   );
 }
 
-/** The ways out of a group: for one member, and for all at once. */
+/** Leaving a group, and deleting it for everyone. */
 function useDeparture({ groupId, isPerhapsWaiting, relayUrl }: GroupPageState) {
   const { formatMessage } = useAppIntl();
   const leaveGroup = useLeaveNip29Group(relayUrl, groupId);
@@ -176,7 +176,7 @@ function useDeparture({ groupId, isPerhapsWaiting, relayUrl }: GroupPageState) {
     networkMode: 'always',
     mutationFn: () =>
       leaveGroup().catch((error: unknown) => {
-        // Relays let nobody out who was never let in.
+        // Relays reject this for users who were never admitted.
         if (!isPerhapsWaiting) throw error;
       }),
     onSuccess: () => end('left'),

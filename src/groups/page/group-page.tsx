@@ -36,7 +36,10 @@ export interface GroupPageProps {
   readonly route: Nip29Route & { readonly groupId: string };
 }
 
-/** A group of a relay, or a channel of a workspace, beside the list of all that its server has. One page for each server. */
+/**
+ * The page of a relay group or workspace channel, with the list of its server's groups. All groups of a server share
+ * one instance.
+ */
 export function GroupPage({ route }: GroupPageProps) {
   const { groupId, relayUrl } = route;
   const page = useGroupPage(relayUrl, groupId);
@@ -44,7 +47,7 @@ export function GroupPage({ route }: GroupPageProps) {
   useRememberChannel(relayUrl, groupId);
   useGroupChanges(relayUrl, groupId);
   useLegacyFocusParams({ kind: 'nip29', relayUrl, groupId });
-  // Whatever is opened then covers the list again.
+  // The list is only uncovered for the current history entry, so opening anything covers it again.
   const visit = useLocation().key;
   const [listVisit, setListVisit] = useState<string>();
   const close = () => setListVisit(undefined);
@@ -52,7 +55,7 @@ export function GroupPage({ route }: GroupPageProps) {
   return (
     <ServerScopeProvider relayUrl={relayUrl}>
       <ProfileRelayHints relays={[relayUrl]} />
-      {/* The account's own service starts only when the page has everything. */}
+      {/* The account's own service only starts when the page is complete. */}
       <WorkspaceMedia />
       <GroupContexts page={page}>
         <RoomMain
@@ -82,7 +85,7 @@ interface GroupContextsProps {
   readonly children: ReactNode;
 }
 
-/** Tells everything inside what can be done to people here, and where the names of channels lead. */
+/** Provides the moderation actions for users in this group, and the links for channel names. */
 function GroupContexts({ children, page }: GroupContextsProps) {
   const { groupId, isAdmin, leaders, me, relayUrl } = page;
   const { formatMessage } = useAppIntl();

@@ -41,7 +41,7 @@ export interface GroupRoomProps {
   readonly onBack: () => void;
 }
 
-/** The open group. Each has an instance of its own. */
+/** The open group. Use its id as the `key`. */
 export function GroupRoom(props: GroupRoomProps) {
   const { formatMessage } = useAppIntl();
   const search = useRoomSearch();

@@ -1,9 +1,9 @@
-/** A button of a header, with room to spare. */
+/** The width of a header button, with a margin. */
 const BUTTON_PX = 52;
 
 /**
- * How many of up to `max` buttons have to go elsewhere, so that the title beside them has room. `freePx` is what it has too
- * much, or below zero too little, now that `count` of them are gone.
+ * How many of up to `max` buttons must move into the menu, so that the title next to them has enough room. `freePx` is
+ * the title's spare width while `count` buttons are in the menu; negative if it has too little.
  */
 export function overflowCount(count: number, max: number, freePx: number): number {
   if (freePx < 0) return Math.min(max, count + Math.ceil(-freePx / BUTTON_PX));

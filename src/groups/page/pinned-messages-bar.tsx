@@ -43,15 +43,15 @@ const KIND_NAMES = new Map<number, keyof typeof KINDS>([
 export interface PinnedMessagesBarProps {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
-  /** Ids of messages, and addresses of what has several editions. */
+  /** Ids of messages, and addresses of replaceable events. */
   readonly pinnedRefs: readonly string[];
   readonly onJump: (messageId: string) => void;
-  /** Missing for those who may not. */
+  /** Undefined if the user may not unpin. */
   readonly onUnpin: ((ref: string) => void) | undefined;
   readonly onClose: () => void;
 }
 
-/** What a group has pinned, above its messages. */
+/** The pinned messages of a group, above its conversation. */
 export function PinnedMessagesBar({ groupId, onClose, onJump, onUnpin, pinnedRefs, relayUrl }: PinnedMessagesBarProps) {
   const { formatMessage } = useAppIntl();
   const { isHidden, messageOf } = usePinnedMessages(relayUrl, groupId, pinnedRefs);
@@ -86,7 +86,7 @@ export function PinnedMessagesBar({ groupId, onClose, onJump, onUnpin, pinnedRef
 }
 
 interface PinnedMessageItemProps {
-  /** Missing while it isn't loaded. */
+  /** Undefined until it is loaded. */
   readonly message: TimelineMessage | undefined;
   readonly onJump: () => void;
   readonly onUnpin: (() => void) | undefined;
@@ -128,7 +128,7 @@ function PinnedEventItem({ address, onUnpin, relayUrl }: PinnedEventItemProps) {
 
 interface ItemProps {
   readonly unpinLabel: string;
-  /** Missing for what stands elsewhere. */
+  /** Undefined for events outside of the conversation. */
   readonly onJump?: () => void;
   readonly onUnpin: (() => void) | undefined;
   readonly children: ReactNode;
@@ -147,7 +147,7 @@ function Item({ children, onJump, onUnpin, unpinLabel }: ItemProps) {
           size="small"
           data-tip={formatMessage(MESSAGES.jumpTip)}
           onClick={onJump}
-          // The text beside it does the same, and fingers have no room to spare.
+          // The text next to it does the same, and touch screens have no room to spare.
           className={cn(ACTION, 'touch:hidden')}
         >
           {formatMessage(MESSAGES.jump)}

@@ -41,15 +41,15 @@ export interface RoomHeaderProps {
   readonly search: RoomSearch;
   /** Uncovers the list of channels on phones. */
   readonly onBack: () => void;
-  /** The last of them are the first to go into the menu. */
+  /** The last ones are the first to move into the menu. */
   readonly controls?: readonly HeaderControl[];
-  /** They have their place in any case. */
+  /** Never moved into the menu. */
   readonly buttons?: ReactNode;
-  /** The bars that are open. */
+  /** The open bars. */
   readonly children?: ReactNode;
 }
 
-/** Everything above the messages of a group. */
+/** The header of a group with its open bars. */
 export function RoomHeader({ buttons, children, controls = NO_CONTROLS, onBack, page, search }: RoomHeaderProps) {
   const { group, groupId, relayUrl, server } = page;
   const inviteCode = useInviteCode();
@@ -126,7 +126,7 @@ function RoomTitle({ page, ref }: RoomTitleProps) {
   const { channelType, group, groupId, isLoading, me, members, relayUrl, topic } = page;
   const isConversation = channelType === 'dm';
   const conversation = useDmConversationName(isConversation ? members.filter((member) => member !== me) : []);
-  // Whoever has deleted it still sees what it was.
+  // Keeps the name visible after the group was deleted.
   const [knownName, setKnownName] = useState(group?.name);
   if (group?.name && group.name !== knownName) setKnownName(group.name);
   const name = group?.name || knownName || (isLoading ? '…' : groupId);

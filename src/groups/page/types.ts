@@ -1,11 +1,11 @@
 import type { LucideIcon } from 'lucide-react';
 
-/** Something in the header of a group that opens and closes a bar below it. Where there is no room it goes into the menu. */
+/** A button in a group's header that toggles a bar below it. It moves into the menu if there is no room. */
 export interface HeaderControl {
   readonly icon: LucideIcon;
-  /** What the bar holds. */
+  /** What the bar contains. */
   readonly name: string;
-  /** What a press does now. */
+  /** What pressing the button does now. */
   readonly label: string;
   readonly isOpen: boolean;
   readonly onToggle: () => void;

@@ -20,13 +20,13 @@ import { pollVotesKey } from './use-group-polls.ts';
 
 type KeyOf = (relay: RelayUrl, groupId: string) => readonly string[];
 
-/** What the relay itself says of the group. */
+/** The queries to refresh after events that the relay itself writes about the group. */
 const STATE = new Map<number, readonly KeyOf[]>([
   ...GROUP_STATE_KINDS.map((kind): [number, KeyOf[]] => [kind, [groupKey, membershipKey]]),
   [GROUP_METADATA_KIND, [groupKey, membershipKey, relayGroupsKey]],
   [GROUP_PINS_KIND, [pinsKey]],
 ]);
-/** What its members write there beside messages. */
+/** The queries to refresh after events of members other than messages. */
 const CONTENT = new Map<number, readonly KeyOf[]>([
   [CALENDAR_DATE_KIND, [calendarKey]],
   [CALENDAR_TIME_KIND, [calendarKey]],
@@ -36,10 +36,10 @@ const CONTENT = new Map<number, readonly KeyOf[]>([
   [DELETE_GROUP_EVENT_KIND, [calendarKey]],
 ]);
 
-/** Several changes at once are read at once. */
+/** Changes that arrive together cause a single refresh. */
 const GATHER_MS = 200;
 
-/** Reads again what others change of the open group, as soon as they do. */
+/** Refreshes the open group as soon as others change something in it. */
 export function useGroupChanges(relayUrl: RelayUrl, groupId: string): void {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();

@@ -12,18 +12,18 @@ import { type VelkChannelType, velkChannelTopic, velkChannelType } from '../mode
 import type { RelayGroup } from '../types.ts';
 import { type GroupLeaders, listGroupLeaders } from './group-leaders.ts';
 
-/** What the parts of a group's page share. */
+/** The state that all parts of a group's page share. */
 export interface GroupPageState {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
   readonly me: Pubkey | undefined;
-  /** Missing until the relay has described it. */
+  /** Undefined until the relay has described it. */
   readonly group: RelayGroup | undefined;
-  /** The relay may still do so. */
+  /** Whether that is still being loaded. */
   readonly isLoading: boolean;
-  /** What keeps the group; nothing while the relay hasn't said so. */
+  /** The kind of server that hosts the group; undefined until the relay has said so. */
   readonly server: 'relay' | 'workspace' | undefined;
-  /** In a workspace alone. */
+  /** Only for workspaces. */
   readonly channelType: VelkChannelType | undefined;
   readonly topic: string | undefined;
   readonly leaders: GroupLeaders;
@@ -31,13 +31,16 @@ export interface GroupPageState {
   readonly memberRoles: ReadonlyMap<Pubkey, string>;
   readonly isAdmin: boolean;
   readonly isMember: boolean;
-  /** Only the reader's own list says so, and the relay tells nobody but members more. */
+  /**
+   * Only the account's own list says that the user is a member of this private group, and the relay reveals more to
+   * members only. So the user may still be waiting to be admitted.
+   */
   readonly isPerhapsWaiting: boolean;
-  /** Nobody knows yet whether the reader is one. */
+  /** Whether it is still unknown if the user is a member. */
   readonly isMembershipPending: boolean;
 }
 
-/** Whoever waits for an admin can still come in with an invite. */
+/** Users who are waiting for an admin can still join with an invite. */
 export const mayAskToJoin = (
   page: Pick<GroupPageState, 'isLoading' | 'isMember' | 'isMembershipPending' | 'isPerhapsWaiting' | 'me'>,
   inviteCode: string,
@@ -47,7 +50,7 @@ export const mayAskToJoin = (
   !page.isMembershipPending &&
   (!page.isMember || (page.isPerhapsWaiting && inviteCode !== ''));
 
-/** Most servers say at once what they are. What the device has is shown in the end even so. */
+/** Most servers quickly report what they are. After this time, the group is shown without knowing that. */
 const SERVER_WAIT_MS = 2_000;
 const NOBODY: readonly Pubkey[] = [];
 const NO_ROLES: ReadonlyMap<Pubkey, string> = new Map();
@@ -65,7 +68,8 @@ export function useGroupPage(relayUrl: RelayUrl, groupId: string): GroupPageStat
   const leaders = listGroupLeaders(state?.admins ?? [], relayMembers);
   const isAdmin = me !== undefined && leaders.has(me);
   const isListed = list?.groups.some(({ id, relay }) => id === groupId && serverKey(relay) === relayUrl) === true;
-  // The account's own list also has groups that it waits for, or was removed from. It counts where the relay is silent.
+  // The account's own list also contains groups that it is waiting for or was removed from. So the list only counts if
+  // the relay reveals nothing.
   const isDenied = membership.wasRemoved || members.length > 0;
   const isProven = me !== undefined && (isAdmin || members.includes(me) || membership.isMember);
   const isMember = isProven || (me !== undefined && isListed && !isDenied);

@@ -11,7 +11,7 @@ import type { MessagePoll, PollVote, TimelineMessage } from '#src/chat/timeline/
 import { useGroupWrite } from '../data/use-group-write.ts';
 import { useRelayEvents } from '../data/use-relay-events.ts';
 
-/** The votes that are known of a group's polls. */
+/** The known votes on a group's polls. */
 export const pollVotesKey = (relay: RelayUrl, groupId: string) => ['nip29', 'poll-votes', relay, groupId] as const;
 
 const FRESH_MS = 15_000;
@@ -24,7 +24,7 @@ interface PollSource {
   readonly viewer: string | undefined;
 }
 
-/** The polls among these messages of a group. Votes are events of their own on its relay. */
+/** The polls among these messages of a group. Votes are separate events on its relay. */
 export function useGroupPolls(
   relayUrl: RelayUrl,
   groupId: string,
@@ -46,7 +46,7 @@ export function useGroupPolls(
     freshMs: FRESH_MS,
     refetchMs: READ_AGAIN_MS,
   });
-  // Older messages bring other polls to ask for. What is known of the first ones holds meanwhile.
+  // Older messages add polls, which starts a new query. The known votes are kept until it has finished.
   const [votes, setVotes] = useState<readonly Rumor[]>([]);
   if (data && data !== votes) setVotes(data);
 

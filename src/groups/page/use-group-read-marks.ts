@@ -11,8 +11,8 @@ import { useShownEntries } from '#src/chat/timeline/list/hidden/use-shown-entrie
 import { useGroupUnread } from '../following/use-group-unread.ts';
 
 /**
- * Marks a group as read while somebody looks at it, and says where the new messages of this visit begin. Whoever has seen
- * the conversation has also seen that threads of it go on.
+ * Marks a group as read while it is visible, and returns the id of the row where this visit's new messages start. The
+ * group's read position also covers its threads.
  */
 export function useGroupReadMarks(
   relayUrl: RelayUrl,
@@ -29,7 +29,7 @@ export function useGroupReadMarks(
   useWhenSeen(`${readKey} ${readSecs}`, () => {
     if (me && readSecs > 0) markRead(readKey, readSecs);
   });
-  // One that isn't shown would take the divider with it.
+  // Only rows that are shown: the divider would disappear with a hidden one.
   const rows = useShownEntries(entries).map((entry) => ({
     id: entry.type === 'chat' ? entry.message.id : entry.id,
     createdAt: entry.createdAt,

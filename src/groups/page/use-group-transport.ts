@@ -41,22 +41,25 @@ export interface GroupTransportOptions {
   readonly canWrite: boolean;
   readonly canModerate: boolean;
   readonly calendar: ChannelCalendar | undefined;
-  /** What the address names. */
+  /** The messages in the page's address. */
   readonly focus: GroupFocus;
-  /** Messages that a search has found: they show all that others do. */
+  /** Search results. They are shown with reactions, replies and so on, like other messages. */
   readonly found: readonly TimelineMessage[];
 }
 
 export interface GroupTransport {
   readonly transport: TimelineTransport;
-  /** With replies in threads, with what is answered, and with the former ids of messages that are answered by them. */
+  /**
+   * Includes replies in threads, and messages that others reply to. Edited messages are also included under the old ids
+   * to which replies refer.
+   */
   readonly allMessages: readonly TimelineMessage[];
   readonly currentIdOf: (id: string) => string;
   readonly syncFailed: boolean;
   readonly send: (message: GroupMessage) => Promise<void>;
 }
 
-/** A group that a relay keeps, for the timeline that all chats share. */
+/** A relay group as the shared timeline needs it. */
 export function useGroupTransport(options: GroupTransportOptions): GroupTransport {
   const { calendar, canModerate, canWrite, focus, found, groupId, relayUrl } = options;
   const self = useCurrentUser().user?.pubkey;
@@ -90,7 +93,7 @@ export function useGroupTransport(options: GroupTransportOptions): GroupTranspor
     try {
       if (entry) await calendar?.remove(entry);
       else await (message.pubkey === self ? deleteOwn(message) : deleteEvent({ eventId: message.id }));
-      // Its pin would show nothing.
+      // The pin of a deleted message would show nothing.
       const ref = pinOf(message.id);
       if (ref && canModerate) await unpin(ref);
     } catch (error) {
@@ -139,7 +142,7 @@ export function useGroupTransport(options: GroupTransportOptions): GroupTranspor
 const NO_MESSAGES: readonly TimelineMessage[] = [];
 const NO_EVENTS: readonly CalendarEntry[] = [];
 
-/** The same list when there are no threads. */
+/** Returns the same array when there are no threads. */
 function withoutThreads(messages: readonly TimelineMessage[]): readonly TimelineMessage[] {
   return messages.some(isThreadOnlyMessage) ? messages.filter((message) => !isThreadOnlyMessage(message)) : messages;
 }
@@ -152,7 +155,7 @@ function withEvents(
   return [...messages, ...events.map(({ event }) => event)].toSorted(compareByTime);
 }
 
-/** An answer names its message as it was then. Once that was edited, it has another id. */
+/** Replies refer to the id that a message had then. If it was edited since, a copy with the old id is added. */
 function withFormerIds(
   messages: readonly TimelineMessage[],
   currentIdOf: (id: string) => string,

@@ -1,16 +1,16 @@
 import { useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import { overflowCount } from './overflow-count.ts';
 
-/** Below this a title says nothing. */
+/** A title that is narrower than this is useless. */
 const TITLE_PX = 144;
 
 interface Overflow {
-  /** For the title, which takes what its buttons leave. */
+  /** For the title, which takes the width that its buttons leave. */
   readonly titleRef: RefObject<HTMLDivElement | null>;
   readonly count: number;
 }
 
-/** How many of up to `max` buttons of a header have no place beside its title. */
+/** How many of up to `max` header buttons don't fit next to the title. */
 export function useOverflowCount(max: number): Overflow {
   const titleRef = useRef<HTMLDivElement>(null);
   const [count, setCount] = useState(0);

@@ -15,13 +15,13 @@ import { useRoomEvents } from '../messages/use-room-events.ts';
 const FRESH_MS = 60_000;
 
 interface PinnedMessages {
-  /** As it reads now; nothing while it isn't loaded. */
+  /** The message in its current version; undefined until it is loaded. */
   readonly messageOf: (ref: string) => TimelineMessage | undefined;
-  /** The reader wants to see nothing of whoever has written it. */
+  /** Whether the reader doesn't want to see messages of its author. */
   readonly isHidden: (ref: string) => boolean;
 }
 
-/** What the ids among these pins of a group stand for. Most pins are older than all that is loaded. */
+/** The messages that are pinned by their id in a group. Most are older than the loaded ones, so they are requested. */
 export function usePinnedMessages(relayUrl: RelayUrl, groupId: string, refs: readonly string[]): PinnedMessages {
   const roomEvents = useRoomEvents(groupMessagesKey(relayUrl, groupId));
   const ids = refs.filter(isHex64).toSorted();
@@ -32,7 +32,7 @@ export function usePinnedMessages(relayUrl: RelayUrl, groupId: string, refs: rea
     freshMs: FRESH_MS,
   });
   const { data: pinned } = useRelayEvents(read('pinned', ids, { ids }));
-  // An edited message has a new id, and its pin still names the old one.
+  // An edited message has a new id, but its pin still refers to the old one.
   const present = new Set([...(pinned ?? []), ...roomEvents].map(({ id }) => id));
   const gone = pinned ? ids.filter((id) => !present.has(id)) : [];
   const { data: deletions = [] } = useRelayEvents(

@@ -35,7 +35,7 @@ export interface SlashActions {
   readonly dialog: ReactNode;
 }
 
-/** Does what commands in a group's composer ask for. */
+/** Executes the commands of a group's composer. */
 export function useSlashActions({ groupId, newest, relayUrl }: SlashActionsOptions): SlashActions {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
@@ -49,11 +49,11 @@ export function useSlashActions({ groupId, newest, relayUrl }: SlashActionsOptio
     }
     const state: ThreadRouteState = { threadAutoFocus: true };
     const open = () => {
-      // A thread takes it from nobody who writes.
+      // The thread doesn't take the focus from another text field.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
       void navigate(buildRoutePath({ kind: 'nip29', relayUrl, groupId, threadRoot: newest.id }), { state });
     };
-    // The composer with the command has the focus again in the next frame.
+    // The composer with the command gets its focus back in the next frame.
     requestAnimationFrame(() => requestAnimationFrame(open));
   };
   const remove = async (pubkey: string, reason?: string) => {

@@ -40,12 +40,15 @@ const MAX_SHOWN_COUNT = 99;
 
 export interface ChannelSidebarProps {
   readonly relayUrl: RelayUrl;
-  /** Something was chosen: where the column covers the page, it makes way. */
+  /** Called when something was chosen, so that a column that covers the page can close. */
   readonly onNavigate?: () => void;
   readonly className?: string;
 }
 
-/** A server with its channels, and the account at the foot. Each begins anew, with no menu or dialog of the last. */
+/**
+ * The column of a server, with its channels and the account at the bottom. The `key` closes the menus and dialogs of
+ * the previous server.
+ */
 export const ChannelSidebar = (props: ChannelSidebarProps) => <ServerColumn key={props.relayUrl} {...props} />;
 
 const stay = () => {};
@@ -116,12 +119,12 @@ function ServerColumn({ className, onNavigate = stay, relayUrl }: ChannelSidebar
 
 interface ServerTitleProps {
   readonly relayUrl: RelayUrl;
-  /** Whether the menu is. */
+  /** Whether the menu is open. */
   readonly isOpen: boolean;
   readonly onToggle: () => void;
 }
 
-/** The name, which opens the server's menu. */
+/** The server's name, which opens its menu. */
 function ServerTitle({ isOpen, onToggle, relayUrl }: ServerTitleProps) {
   const { formatMessage } = useAppIntl();
   return (

@@ -73,7 +73,7 @@ export interface CreateGroupDialogProps {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Makes a channel on a server and opens it. */
+/** Creates a channel on a server and opens it. */
 export function CreateGroupDialog({ onOpenChange, open, relayUrl }: CreateGroupDialogProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
@@ -98,7 +98,7 @@ interface NewGroupFormProps {
   readonly onClose: () => void;
 }
 
-/** Each opening has a form of its own, and so an id of its own, which a second try keeps. */
+/** Mounted again each time the dialog opens, so that each new channel has its own id. Retries keep the id. */
 function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
   const { formatMessage } = useAppIntl();
   const fieldId = useId();
@@ -141,7 +141,7 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!name || isRunning || (await run(make)) !== undefined) return;
-    // The channel is there all the same when the list can't be saved.
+    // The channel exists even if the account's list can't be saved.
     changeList({ type: 'add-group', ref: { id: groupId, relay: relayUrl } });
     toast({ title: formatMessage(MESSAGES.channelCreated), description: name });
     if (!isOpen()) return;
@@ -242,7 +242,7 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
   );
 }
 
-/** How a name reads behind "#". The channel keeps the name as it was typed. */
+/** How a name is shown after "#". The channel keeps the name as typed. */
 const channelSlug = (name: string): string =>
   name
     .toLowerCase()

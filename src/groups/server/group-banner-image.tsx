@@ -8,7 +8,7 @@ export interface GroupBannerImageProps {
   readonly className?: string;
 }
 
-/** What a server or one of its channels shows at its head. Nothing for an address that leads into a private network. */
+/** The banner of a server or one of its channels. Addresses in private networks are ignored. */
 export function GroupBannerImage({ className, src }: GroupBannerImageProps) {
   const url = sanitizeUrl(src);
   const shown = useProxiedMediaUrl(url && !isPrivateHost(url) ? url : undefined);

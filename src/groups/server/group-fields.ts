@@ -1,13 +1,13 @@
 import type { GroupMetadataPatch } from '../model/group-metadata-tags.ts';
 import type { RelayGroup } from '../types.ts';
 
-/** What the settings of a channel change. */
+/** The fields in the settings of a channel. */
 export type GroupFields = Required<Pick<RelayGroup, 'name' | 'isPrivate' | 'isClosed'>> & {
   readonly about: string;
   readonly banner: string;
 };
 
-/** What differs from the group as it is. A channel without a name is called by its id. */
+/** The fields that differ from the group's current state. An empty name is replaced by the group's id. */
 export function changedFields(group: RelayGroup, edits: Partial<GroupFields>): GroupMetadataPatch {
   const present: GroupFields = { ...group, about: group.about ?? '', banner: group.banner ?? '' };
   const wanted: GroupFields = { ...present, ...edits };

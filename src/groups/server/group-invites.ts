@@ -6,6 +6,6 @@ const CODE_BYTES = 6;
 
 export const randomInviteCode = (): string => bytesToHex(randomBytes(CODE_BYTES));
 
-/** Opens the channel, and lets whoever follows it in. */
+/** A link that opens the channel and admits whoever uses it. */
 export const groupInviteLink = ({ id, relay }: Pick<RelayGroup, 'id' | 'relay'>, code: string): string =>
   `${buildShareUrl({ kind: 'nip29', relayUrl: relay, groupId: id })}?code=${encodeURIComponent(code)}`;

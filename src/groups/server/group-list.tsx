@@ -49,7 +49,7 @@ export interface GroupListProps {
   readonly onSelect: () => void;
 }
 
-/** The channels of a server. Those of a workspace stand in sections. */
+/** The channels of a server. Those of a workspace are divided into sections. */
 export function GroupList({ listing, markGroupRead, onSelect, relayUrl, unread }: GroupListProps) {
   const { formatMessage } = useAppIntl();
   const { isError, isFetching, isLoading, refetch } = listing;
@@ -126,7 +126,10 @@ export function GroupList({ listing, markGroupRead, onSelect, relayUrl, unread }
   );
 }
 
-/** The open one is looked after, the whole list seldom: its name must be the same in both places. */
+/**
+ * The open group is refreshed often and the whole list seldom. Uses the newer state, so that the group has the same
+ * name in both places.
+ */
 function useFreshGroups(
   relayUrl: RelayUrl,
   listed: readonly RelayGroup[] = [],
@@ -138,7 +141,7 @@ function useFreshGroups(
   );
 }
 
-/** The account's groups here that the server does not know, once it has answered. */
+/** The account's groups that the server doesn't know, once it has answered. */
 function useMissingGroups(relayUrl: RelayUrl, groups: readonly RelayGroup[], hasAnswered: boolean): readonly string[] {
   const { user } = useCurrentUser();
   const { data: list } = useUserGroupList();

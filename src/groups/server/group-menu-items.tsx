@@ -20,11 +20,11 @@ const MESSAGES = messageDescriptorMap({
 
 export interface GroupMenuItemsProps {
   readonly group: RelayGroup;
-  /** Missing while nothing is unread. */
+  /** Undefined when nothing is unread. */
   readonly onMarkRead: (() => void) | undefined;
 }
 
-/** What a right click on a channel of a server offers. */
+/** The context menu of a server's channel. */
 export function GroupMenuItems({ group: { id, relay }, onMarkRead }: GroupMenuItemsProps) {
   const { formatMessage } = useAppIntl();
   const { channelLevel, setLevel } = useNotificationLevels();

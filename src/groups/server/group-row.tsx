@@ -21,14 +21,14 @@ export interface GroupRowProps {
   readonly group: RelayGroup;
   readonly isCurrent: boolean;
   readonly unread: { readonly mention: boolean } | undefined;
-  /** A direct conversation on a workspace: it is named after the people in it. */
+  /** Whether it is a direct conversation of a workspace, which is named after its members. */
   readonly isConversation?: boolean;
   readonly isArchived?: boolean;
   readonly onSelect: () => void;
   readonly onContextMenu: (event: MouseEvent, group: RelayGroup) => void;
 }
 
-/** A channel of a server, in its column. */
+/** The row of a channel in its server's column. */
 export const GroupRow = memo(function GroupRow(props: GroupRowProps) {
   const { group, isArchived = false, isConversation = false, isCurrent, onContextMenu, onSelect, unread } = props;
   const { formatMessage } = useAppIntl();
@@ -76,7 +76,7 @@ export const GroupRow = memo(function GroupRow(props: GroupRowProps) {
 
 function ConversationName({ group }: { readonly group: RelayGroup }) {
   const named = tagValues(group.event.tags, 'p');
-  // Its description names them, so nobody has to ask for each conversation.
+  // Usually the metadata contains the members, which saves a request for each conversation.
   const { data } = useGroup(named.length > 0 ? undefined : group.relay, group.id);
   return (
     <VelkDmName members={named.length > 0 ? named : (data?.members ?? [])} selfPubkey={useCurrentUser().user?.pubkey} />

@@ -68,7 +68,8 @@ function GroupSettingsForm({ group, onClose, relayUrl }: GroupSettingsFormProps)
   const id = useId();
   const { editMetadata } = useGroupModeration(relayUrl, group.id);
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.editRejected));
-  // Only what somebody has touched. The rest shows what the group is now, whoever changes it meanwhile.
+  // Only the fields that the user has changed. The others show the group's current state, even if someone else changes
+  // it meanwhile.
   const [edits, setEdits] = useState<Partial<GroupFields>>({});
   const { about = '', banner = '', isClosed, isPrivate, name } = { ...group, ...edits };
   const edit = (fields: Partial<GroupFields>) => setEdits((known) => ({ ...known, ...fields }));

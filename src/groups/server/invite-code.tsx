@@ -25,7 +25,7 @@ interface InviteCodeProps {
   readonly group: RelayGroup;
 }
 
-/** Makes a code that lets people into a closed channel, one for each opening of the dialog. */
+/** Creates a code that admits users to a closed channel, once each time the dialog is opened. */
 export function InviteCode({ group, relayUrl }: InviteCodeProps) {
   const { formatMessage } = useAppIntl();
   const { createInvite } = useGroupModeration(relayUrl, group.id);

@@ -46,7 +46,7 @@ export interface InvitePeopleDialogProps {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Makes a link into a channel as soon as it opens, a new one each time. */
+/** Creates a new link to a channel each time it is opened. */
 export function InvitePeopleDialog({ group, onOpenChange, open, relayUrl }: InvitePeopleDialogProps) {
   const { formatMessage } = useAppIntl();
   const { name } = group;
@@ -139,7 +139,7 @@ function NewInvite({ group, relayUrl }: Pick<InvitePeopleDialogProps, 'group' | 
 
 interface NewInviteLink {
   readonly link: string;
-  /** Of the channel. Invites to a whole workspace name none. */
+  /** The channel's code. Invites to a whole workspace have none. */
   readonly code?: string;
 }
 

@@ -20,7 +20,7 @@ export interface MissingGroupRowProps {
   readonly groupId: string;
 }
 
-/** A channel that the account has joined and the server does not know. */
+/** A channel that the account has joined but that the server doesn't know. */
 export function MissingGroupRow({ groupId, relayUrl }: MissingGroupRowProps) {
   const { formatMessage } = useAppIntl();
   const { isPending, mutate } = useUserGroupListMutation();

@@ -1,7 +1,7 @@
 import type { RelayGroup } from '../types.ts';
 import { isVelkChannelArchived, velkChannelType } from '../model/velk-channels.ts';
 
-/** The channels of a workspace as its column lists them. */
+/** The channels of a workspace as listed in its column. */
 export interface WorkspaceSections {
   readonly streams: readonly RelayGroup[];
   readonly forums: readonly RelayGroup[];
@@ -9,7 +9,7 @@ export interface WorkspaceSections {
   readonly archived: readonly RelayGroup[];
 }
 
-/** `hiddenConversations`: what the member has taken off the list. */
+/** `hiddenConversations`: those that the member has removed from the list. */
 export function planSections(
   groups: readonly RelayGroup[],
   hiddenConversations: ReadonlySet<string>,

@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
   remove: { id: 'serverPage.removeServer', defaultMessage: 'Remove server' },
 });
 
-/** On the page of the server. */
+/** The menu on a server's page. */
 export function ServerActionsMenu({ relayUrl }: { readonly relayUrl: RelayUrl }) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();

@@ -5,7 +5,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { serverNameOf } from '../model/plain-name.ts';
 
-/** What a server calls itself, or its address. */
+/** The server's own name, or its address. */
 export const useServerName = (relayUrl: string): string => serverNameOf(useRelayInfo(relayUrl).data, relayUrl);
 
 export interface ServerFaceProps {
@@ -13,7 +13,7 @@ export interface ServerFaceProps {
   readonly className?: string;
 }
 
-/** The picture of a server, or its first letter. */
+/** The image of a server, or its first letter. */
 export function ServerFace({ className, relayUrl }: ServerFaceProps) {
   const [initial = '·'] = Array.from(useServerName(relayUrl).toUpperCase());
   const icon = useProxiedMediaUrl(sanitizeMediaUrl(useRelayInfo(relayUrl).data?.icon));

@@ -1,7 +1,7 @@
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { type ServerIdentityProps, useGroupParts } from '../parts.ts';
 
-/** What the reader is called on a server. */
+/** The dialog for the user's name on a server. */
 export function ServerIdentityDialog(props: ServerIdentityProps) {
   const { ServerIdentity } = useGroupParts();
   return (

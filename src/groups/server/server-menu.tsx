@@ -19,7 +19,7 @@ const MESSAGES = messageDescriptorMap({
 
 export interface ServerMenuProps {
   readonly relayUrl: RelayUrl;
-  /** Missing while nothing is unread. */
+  /** Undefined when nothing is unread. */
   readonly onMarkAllRead: (() => void) | undefined;
   readonly onCreateChannel: () => void;
   readonly onIdentity: () => void;
@@ -27,7 +27,7 @@ export interface ServerMenuProps {
   readonly onClose: () => void;
 }
 
-/** What can be done with the server, below its name. */
+/** The actions for a server, below its name. */
 export function ServerMenu(props: ServerMenuProps) {
   const { onClose, onCreateChannel, onIdentity, onMarkAllRead, onRefresh, relayUrl } = props;
   const { formatMessage } = useAppIntl();
@@ -38,7 +38,7 @@ export function ServerMenu(props: ServerMenuProps) {
     <ColumnMenu menu={menu}>
       {user && (
         <>
-          {/* Also when nothing is unread: the others must not move under the pointer. */}
+          {/* Always rendered, so that the other entries don't move under the pointer. */}
           <ColumnMenuRow
             icon={CheckCheck}
             text={formatMessage(MESSAGES.markAllRead)}

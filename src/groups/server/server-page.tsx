@@ -52,7 +52,7 @@ export interface ServerPageProps {
   readonly relayUrl: RelayUrl;
 }
 
-/** What a server is, and its channels. On phones the list of channels is all of it. */
+/** The description of a server and its channels. On phones, it only shows the list of channels. */
 export function ServerPage({ relayUrl }: ServerPageProps) {
   useEffect(() => markWireFocused(wireKeyForNip29Relay(relayUrl)), [relayUrl]);
   usePageTitle(useServerName(relayUrl));

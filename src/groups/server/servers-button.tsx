@@ -22,7 +22,7 @@ export interface ServersButtonProps {
   readonly onNavigate?: (() => void) | undefined;
 }
 
-/** Leads to the servers that the account has joined. Nothing for whoever has none. */
+/** The menu of servers that the account has joined. Hidden if there are none. */
 export function ServersButton({ className, onNavigate }: ServersButtonProps) {
   const { formatMessage } = useAppIntl();
   const servers = normalizeRelayList(useCachedGroupListServers(useCurrentUser().user?.pubkey));

@@ -12,10 +12,10 @@ import { listenToRelay } from '../messages/listen-to-relay.ts';
 import { PUT_USER_KIND } from '../model/group-kinds.ts';
 import { groupIdOf } from '../model/relay-group.ts';
 
-/** Several changes at once are read at once. */
+/** Changes that arrive together cause a single refresh. */
 const GATHER_MS = 500;
 
-/** Reads the groups of a relay again when one has begun or changed, or somebody has let the account into one. */
+/** Refreshes the groups of a relay when one was created or changed, or the account was added to one. */
 export function useNewGroups(relayUrl: RelayUrl): void {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -30,7 +30,7 @@ export function useNewGroups(relayUrl: RelayUrl): void {
     };
     const stop = listenToRelay(nostr, relayUrl, {
       filters: () => {
-        // The list is kept for a day, and something may have begun since it was read.
+        // The list is cached for a day, so groups may have been created since it was loaded.
         const newestSecs = Math.max(...known().map(({ created_at }) => created_at));
         const since = Number.isFinite(newestSecs) ? Math.min(newestSecs, nowSeconds()) : nowSeconds();
         return [

@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
   removeFailed: { id: 'useServerActions.removeFailed', defaultMessage: "Couldn't remove server everywhere" },
 });
 
-/** What can be done with a server as a whole. */
+/** The actions for a whole server. */
 export function useServerActions(relayUrl: RelayUrl) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();

@@ -11,11 +11,11 @@ const MESSAGES = messageDescriptorMap({
 interface VelkDmNameProps {
   readonly members: readonly string[];
   readonly selfPubkey?: string | undefined;
-  /** How many people are named. */
+  /** The maximal number of names. */
   readonly max?: number;
 }
 
-/** A direct conversation is called after those whom its reader talks to there. */
+/** The name of a direct conversation, made of its other members' names. */
 export function VelkDmName({ members, selfPubkey, max = 3 }: VelkDmNameProps) {
   const { formatMessage } = useAppIntl();
   const others = members.filter((pubkey) => pubkey !== selfPubkey);

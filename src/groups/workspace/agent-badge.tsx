@@ -5,7 +5,7 @@ import { Pill } from '#src/shell/ui/status/pill.tsx';
 
 const AGENT = messageDescriptor({ id: 'velkChat.agent', defaultMessage: 'Agent' });
 
-/** For members that are programs, as the server says. */
+/** For members that the server marks as bots. */
 export function AgentBadge() {
   const { formatMessage } = useAppIntl();
   return (

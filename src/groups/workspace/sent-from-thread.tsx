@@ -13,7 +13,7 @@ const MESSAGES = messageDescriptorMap({
 });
 const MAX_EXCERPT_CHARS = 200;
 
-/** For the heading of a message that was written in a thread and shows in the channel. */
+/** The heading of a message that was written in a thread and is also shown in the channel. */
 export const sentFromThread = rememberPerRow(({ tags }: TimelineMessage) => {
   const source = parseSentFromThread(tags);
   return source && <SentFromThread {...source} />;

@@ -12,7 +12,7 @@ const [ROOT, REPLY, ANA, BEN] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat
 const root: TimelineMessage = { id: ROOT, pubkey: ANA, kind: 9, created_at: 1, content: '', tags: [['h', 'general']] };
 const reply: TimelineMessage = { ...root, id: REPLY, pubkey: BEN, tags: [['e', ROOT, '', 'reply']] };
 
-/** What the composer has for somebody who mentions Ana. */
+/** The tags that the composer creates for a message that mentions Ana. */
 const WRITTEN = [
   ['h', 'general'],
   ['p', ANA],

@@ -1,4 +1,4 @@
-// What is said in threads of workspace channels.
+// Messages in the threads of workspace channels.
 import { VELK_DIFF_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import { lastTargetId, parseNip10Reply, velkThreadReplyTags } from '#src/chat/timeline/fold/thread-tags.ts';
@@ -7,17 +7,17 @@ import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { foldGroupTimeline } from '../model/fold-group-timeline.ts';
 import { isVelkMessageKind } from './rows/row-kinds.ts';
 
-/** `written`: what the composer has for a message of the channel. */
+/** `written`: the tags that the composer creates for a message in the channel. */
 export function threadReplyTags(channelId: string, parent: TimelineMessage, written: string[][]): string[][] {
   const { id, pubkey, tags } = parent;
   const place = velkThreadReplyTags(channelId, pubkey, id, parseNip10Reply(tags).rootId ?? id);
   const isNew = ([name, value]: string[]) =>
     name !== 'h' && name !== 'e' && !(name === 'p' && (value === pubkey || value === undefined));
-  // Nobody knows who has begun a thread whose first message isn't loaded.
+  // The author of a thread is unknown if its first message isn't loaded.
   return [...place.filter(([name]) => name !== 'p' || !isTombstoneRow(parent)), ...written.filter(isNew)];
 }
 
-/** In threads all that was said is a message, also a change of code. What the server has to say stays in the channel. */
+/** In threads, diffs are shown as messages too. Notices from the server are only shown in the channel. */
 const asThreadMessage = rememberPerRow((event: TimelineMessage): TimelineMessage | undefined => {
   if (event.kind === VELK_DIFF_KIND) return { ...event, content: `\`\`\`diff\n${event.content}\n\`\`\`` };
   return isVelkMessageKind(event.kind) ? event : undefined;
@@ -29,7 +29,7 @@ export const asThreadMessages = rememberPerRow((events: readonly TimelineMessage
     : events.flatMap((event) => asThreadMessage(event) ?? []),
 );
 
-/** The first message of a thread as it reads now. */
+/** The first message of a thread, in its current version. */
 export function threadRootIn(events: readonly TimelineMessage[], rootId: string): TimelineMessage | undefined {
   const own = events.filter(({ id, tags }) => id === rootId || lastTargetId(tags) === rootId);
   const kinds = own.flatMap(({ id, kind }) => (id === rootId ? kind : []));

@@ -10,15 +10,18 @@ import { threadRootIn } from './thread-messages.ts';
 const FRESH_MS = 30_000;
 
 export interface NamedThread {
-  /** Nothing while no thread is open. */
+  /** Undefined when no thread is open. */
   readonly rootId: string | undefined;
-  /** It can be older than all that is listed. */
+  /** It can be older than all listed messages. */
   readonly root: TimelineMessage | undefined;
-  /** What the device lacks of it is on its way. */
+  /** Whether missing messages of the thread are being loaded. */
   readonly isLoading: boolean;
 }
 
-/** The thread that the address names. A reply that shows in the channel too leads to the thread in which it stands. */
+/**
+ * The thread in the page's address. If the address has a reply that is also shown in the channel, this redirects to
+ * that reply's thread.
+ */
 export function useNamedThread(
   place: Nip29Route,
   { fetchThread, raw }: Pick<VelkMessages, 'fetchThread' | 'raw'>,

@@ -9,7 +9,10 @@ import { useGatheredScopes } from '../data/use-gathered-scopes.ts';
 const FRESH_MS = 60_000;
 const TIMEOUT_MS = 8_000;
 
-/** The newest edition of a channel's document, or null where there is none. Without the relay the device's copy shows. */
+/**
+ * The newest version of a channel's document; null if there is none. If the relay doesn't answer, the device's copy is
+ * used.
+ */
 export function useVelkCanvas(relayUrl: RelayUrl, channelId: string) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();

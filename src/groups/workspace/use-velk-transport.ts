@@ -28,11 +28,11 @@ export interface VelkTransportOptions {
   readonly room: VelkMessages;
   readonly canWrite: boolean;
   readonly canModerate: boolean;
-  /** The one that is open. */
+  /** The open thread. */
   readonly thread: NamedThread;
 }
 
-/** What there is to read in a workspace channel, and what can be done with it. */
+/** A workspace channel as the shared timeline needs it. */
 export function useVelkTransport(options: VelkTransportOptions): TimelineTransport {
   const { canModerate, canWrite, channelId, isForum, relayUrl, room, thread } = options;
   const me = useContext(CurrentUserContext).user?.pubkey;
@@ -47,7 +47,8 @@ export function useVelkTransport(options: VelkTransportOptions): TimelineTranspo
   const shown = thread.rootId ? [...messages, ...threadRepliesFor(thread.rootId)] : messages;
   const ids = [...new Set(shown.map(({ id }) => id))];
   const messagesKey = velkMessagesKey(relayUrl, channelId);
-  // Of the whole channel only the last edits and votes are read. An old message can have others.
+  // For the channel as a whole only the newest edits and votes are loaded, so those of old messages are requested with
+  // their reactions.
   const otherKinds = velkRoom({ forum: isForum }).changes;
   const { reactionsFor } = useGroupReactions(relayUrl, channelId, ids, { messagesKey, otherKinds });
   const zaps = useScopeZaps(`velk:${relayUrl}:${channelId}`, shown);

@@ -22,7 +22,7 @@ export interface VelkCanvasPanelProps {
   readonly onClose: () => void;
 }
 
-/** The document that a channel keeps for all its members, above its messages. */
+/** The document that all members of a channel share, above its messages. */
 export function VelkCanvasPanel({ channelId, onClose, relayUrl }: VelkCanvasPanelProps) {
   const { formatMessage } = useAppIntl();
   const { data: canvas, isError, isPending } = useVelkCanvas(relayUrl, channelId);

@@ -62,18 +62,18 @@ export interface VelkChannelViewProps {
   readonly relayUrl: RelayUrl;
   readonly channelId: string;
   readonly channelType?: VelkChannelType | undefined;
-  /** The person is signed in and a member. */
+  /** Whether the user is signed in and a member. */
   readonly canWrite: boolean;
-  /** Nobody knows yet whether that is so. */
+  /** Whether that is still unknown. */
   readonly membershipPending?: boolean;
   readonly canModerate: boolean;
-  /** What the page's search has. */
+  /** The text in the page's search field. */
   readonly searchQuery?: string;
-  /** Above the messages; a thread stands beside it. */
+  /** Shown above the messages. A thread is shown next to both. */
   readonly header?: ReactNode;
 }
 
-/** The conversation of a channel that a workspace server keeps. */
+/** The conversation of a workspace channel. */
 export function VelkChannelView(props: VelkChannelViewProps) {
   const { canModerate, channelId, channelType = 'stream', relayUrl, searchQuery = '' } = props;
   const { formatMessage } = useAppIntl();
@@ -117,7 +117,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
   const send = useSendToGroup(relayUrl, channelId, room);
   const posts = useForumVotes(relayUrl, channelId, room);
   const isBlocked = useUserBlockedPredicate();
-  // Each message would have all rows drawn again that know their channel.
+  // Otherwise each message would re-render all rows that use the channel's context.
   const [huddles] = useState(() => new StableResults((_, changes: readonly TimelineMessage[]) => foldHuddles(changes)));
 
   const messageLook = (message: TimelineMessage): MessageLook => ({
@@ -146,7 +146,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
           syncFailed={room.syncFailed}
           header={props.header}
           typing={<TypingIndicator pubkeys={typers} />}
-          // Whoever has seen the channel has also seen that threads of it go on.
+          // The channel's read position also covers its threads.
           threads={{ rootId: thread.rootId, onRead: () => {} }}
           messageLook={messageLook}
           renderMessage={isForum ? drawPost : undefined}
@@ -180,7 +180,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
             relayUrl,
             groupId: channelId,
             canModerate,
-            // Whoever answers a message does so in its thread.
+            // Replies are written in threads.
             canAnswer: false,
             mentionPubkeys: members,
             attachments: { isEncrypted: false, lifetimeSecs: 0 },

@@ -16,7 +16,7 @@ export interface WorkspaceEmojisProps {
   readonly children: ReactNode;
 }
 
-/** Adds the emoji that the members of a workspace share to those of the reader. */
+/** Adds the custom emoji that the members of a workspace share to the reader's own. */
 export function WorkspaceEmojis({ children, relayUrl }: WorkspaceEmojisProps) {
   const { nostr } = useNostr();
   const own = useCustomEmojis();
@@ -31,7 +31,7 @@ export function WorkspaceEmojis({ children, relayUrl }: WorkspaceEmojisProps) {
   return <CustomEmojisContext value={data?.length ? withShared(own, data) : own}>{children}</CustomEmojisContext>;
 }
 
-/** Several people can have made some. Whoever was first has a shortcode. */
+/** If several members use the same shortcode, the emoji from the oldest pack wins. */
 function sharedEmojis(packs: readonly Rumor[]): CustomEmoji[] {
   const emojis = new Map<string, CustomEmoji>();
   for (const pack of packs.toSorted((a, b) => a.created_at - b.created_at)) {
@@ -46,7 +46,7 @@ function sharedEmojis(packs: readonly Rumor[]): CustomEmoji[] {
   return [...emojis.values()];
 }
 
-/** The reader's own win. */
+/** If a shortcode exists in both, the reader's own emoji wins. */
 function withShared({ emojis, isLoading }: ReturnType<typeof useCustomEmojis>, shared: readonly CustomEmoji[]) {
   const taken = new Set(emojis.map(({ shortcode }) => shortcode));
   return { emojis: [...emojis, ...shared.filter(({ shortcode }) => !taken.has(shortcode))], isLoading };

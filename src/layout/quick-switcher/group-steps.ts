@@ -7,7 +7,7 @@ import { planSections } from '#src/groups/server/plan-sections.ts';
 import { useIsVelkServer } from '#src/media/sources/use-is-velk-server.ts';
 import { useChannelSteps } from './use-channel-steps.ts';
 
-/** Alt with an arrow goes to the next channel of a server, in the order of its column. Draws nothing. */
+/** Alt with an arrow key opens the next channel of a server, in the order of its column. */
 export function GroupSteps({ groupId, relayUrl }: Nip29Route): null {
   const navigate = useNavigate();
   const { data: groups = [] } = useRelayGroups(relayUrl);

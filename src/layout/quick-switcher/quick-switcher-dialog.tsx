@@ -88,7 +88,7 @@ const FACE_PX = 28;
 const NOBODY: ReadonlySet<string> = new Set();
 const NO_CHANNELS: readonly CommunityChannel[] = [];
 
-/** Leads anywhere by a few letters: to channels, people, messages and settings. */
+/** Finds channels, people, messages and settings by a few letters. */
 export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
@@ -105,7 +105,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const [tab, setTab] = useState<Tab>('all');
   const list = useRef<HTMLDivElement>(null);
 
-  // The sort is stable: beneath what is pinned the newest stays first.
+  // The sort is stable, so the newest stay first below the pinned ones.
   const conversations = hasMessages ? known.toSorted((a, b) => Number(isPinned(b.key)) - Number(isPinned(a.key))) : [];
   useNamesAhead(conversations.map(({ key }) => key));
   const showsPeople = hasMessages && (tab === 'all' || tab === 'dms');
@@ -128,7 +128,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   return (
     <CommandDialog open onOpenChange={(open) => !open && onClose()} title={formatMessage(MESSAGES.placeholder)}>
       <CommandInput value={text} onValueChange={setText} placeholder={formatMessage(MESSAGES.placeholder)} />
-      {/* A press here leaves the cursor in the text. */}
+      {/* Pressing a button here keeps the focus in the text field. */}
       <div className="flex gap-1 px-2 pt-2" onPointerDown={(event) => event.preventDefault()}>
         {tabs.map((each) => (
           <button
@@ -151,7 +151,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
         {showsPeople && conversations.length > 0 && (
           <CommandGroup heading={formatMessage(HEADINGS.directMessages)}>
             {conversations.map(({ key, peers }, at) => (
-              // What is typed is looked for in all of them.
+              // The entered text must be searched in all rows, so none is deferred then.
               <DeferredRow
                 key={`${key} ${text !== ''}`}
                 active={text === '' && at >= ROWS_AT_ONCE}
@@ -239,7 +239,7 @@ interface Place {
   readonly path: string;
 }
 
-/** The community and the servers of the account, with their channels. */
+/** The account's community and servers, with their channels. */
 function listPlaces(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
@@ -289,7 +289,7 @@ function useMessageSearch(
   const communityId = community?.idHex;
   const channelIds = channels.map(({ idHex }) => idHex);
   const texts = useMessageTexts(text && channels.length > 0 ? communityId : undefined, channelIds);
-  // Lists are new at each render; what they hold seldom is.
+  // A string, because the arrays are new in each render while their content rarely changes.
   const question = text && [text, communityId, ...channelIds, ...conversations, texts?.revision].join();
   useEffect(() => {
     if (!question) return undefined;
@@ -326,7 +326,7 @@ const Waiting = ({ text }: { readonly text: string }) => (
 interface DmItemProps {
   readonly id: string;
   readonly peers: readonly Pubkey[];
-  /** Hundreds may fit the first letter, and few of them are seen. */
+  /** Loads the avatar only when it is visible: the first letter can match hundreds of people. */
   readonly isFaceLate: boolean;
   readonly list: RefObject<HTMLDivElement | null>;
   readonly onSelect: () => void;

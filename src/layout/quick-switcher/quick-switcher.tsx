@@ -13,7 +13,7 @@ const QuickSwitcherDialog = lazyPart(
   async () => (await import('./quick-switcher-dialog.tsx')).QuickSwitcherDialog,
 );
 
-/** Ctrl+K opens the way to everywhere; Alt with an arrow goes to the next channel. */
+/** Ctrl+K opens the search for everything; Alt with an arrow key opens the next channel. */
 export function QuickSwitcher() {
   const { user } = useCurrentUser();
   const navigate = useNavigate();

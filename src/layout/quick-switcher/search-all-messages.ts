@@ -21,7 +21,7 @@ export interface MessageHit {
   readonly author: Pubkey;
   readonly content: string;
   readonly createdAt: number;
-  /** Where it leads. */
+  /** The path of the message. */
   readonly path: string;
   readonly place: { readonly channelId: ChannelId } | { readonly conversation: DmConversationKey };
 }
@@ -30,7 +30,7 @@ export interface SearchedPlaces {
   readonly self: Pubkey | undefined;
   readonly community: Community | undefined;
   readonly channelIds: readonly ChannelId[];
-  /** Only these conversations are looked through. */
+  /** Only these conversations are searched. */
   readonly conversations: ReadonlySet<string>;
 }
 
@@ -40,7 +40,7 @@ export interface FoundMessages {
   readonly fromPeople: readonly MessageHit[];
 }
 
-/** Messages that hold every word, from all that this device has. */
+/** Searches the messages on this device that contain every word. */
 export async function searchAllMessages(
   text: string,
   { channelIds, community, conversations, self }: SearchedPlaces,

@@ -1,6 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** Alt with an arrow goes to the next of these channels, or the one before; from none of them to the first or the last. */
+/**
+ * Alt with an arrow key opens the next or previous of these channels. If none of them is open, it opens the first or
+ * the last one.
+ */
 export function useChannelSteps(ids: readonly string[], current: string | undefined, open: (id: string) => void): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey } = event;

@@ -11,7 +11,7 @@ interface AccountProps {
   readonly account: LoggedInAccount;
 }
 
-/** What the account calls itself, whatever it is called in the community around the menu. */
+/** The name in the account's profile, not the one that it has in the surrounding community. */
 export const AccountName = ({ account: { pubkey, metadata, event } }: AccountProps) => (
   <UserName pubkey={pubkey} name={profileDisplayName(metadata, pubkey)} tags={event?.tags} />
 );

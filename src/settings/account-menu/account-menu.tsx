@@ -64,17 +64,17 @@ const ServerProfileDialog = lazyPart(
   async () => (await import('../profile/own/server-profile-dialog.tsx')).ServerProfileDialog,
 );
 
-/** Something is still to be done here. */
+/** Marks entries that the user still has to take care of. */
 const Dot = () => <span aria-hidden className="ms-auto size-2 rounded-full bg-ring" />;
 
 export interface AccountMenuProps {
-  /** Opens and closes it. The menu covers the same box. */
+  /** The button that toggles the menu. The menu covers the same box. */
   readonly button: RefObject<HTMLElement | null>;
   readonly isOpen: boolean;
   readonly onOpenChange: (isOpen: boolean) => void;
-  /** The profile does. */
+  /** Whether the profile has a name. */
   readonly hasName: boolean;
-  /** Its key was made here and never saved. */
+  /** Whether the account's key was generated on this device and never backed up. */
   readonly isKeyUnsaved: boolean;
   readonly otherUsers: readonly LoggedInAccount[];
   readonly onAddAccountClick: () => void;
@@ -97,7 +97,8 @@ export function AccountMenu(props: AccountMenuProps) {
   const OwnDialog = opened === 'status' || opened === 'share' || opened === 'wallet' ? OwnDialogs[opened] : undefined;
   const close = () => setOpened(undefined);
   const editProfile = () => {
-    // Settings that were opened there, and are now at another pane, have no new address to follow.
+    // If the settings page is already open at another pane, its address doesn't change, so the pane is also opened
+    // directly.
     openPane('profile');
     settings.show('profile');
   };
@@ -112,7 +113,7 @@ export function AccountMenu(props: AccountMenuProps) {
           {opened === 'server' && server && <ServerProfileDialog {...dialog} relayUrl={server} />}
         </AskedPart>
       )}
-      {/* Not modal: the conversation beside it goes on. */}
+      {/* Not modal, so that the conversation next to it stays usable. */}
       <DropdownMenu modal={false} open={isOpen} onOpenChange={onOpenChange}>
         <DropdownMenuTrigger asChild>
           <span aria-hidden className="pointer-events-none absolute inset-0" />
@@ -125,7 +126,7 @@ export function AccountMenu(props: AccountMenuProps) {
           onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            // Whoever went on elsewhere has the focus there.
+            // If the user has moved on to another element, the focus stays there.
             if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
           }}
         >

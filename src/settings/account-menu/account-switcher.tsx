@@ -21,7 +21,7 @@ export interface AccountSwitcherProps {
   readonly onAddAccountClick: () => void;
 }
 
-/** Who is signed in, with the menu of everything that concerns the account as a whole. */
+/** The signed-in account, with the menu for everything that concerns it as a whole. */
 export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
   const { formatMessage } = useAppIntl();
   const { currentUser, otherUsers, isLoading } = useLoggedInAccounts();
@@ -30,7 +30,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [isReached, setIsReached] = useState(false);
-  // The menu is loaded by whoever comes near, so that it is there when the button is pressed.
+  // The menu is loaded when the pointer or focus comes near, so that it is ready when the button is pressed.
   const reach = () => setIsReached(true);
   const giveUp = () => {
     setIsReached(false);

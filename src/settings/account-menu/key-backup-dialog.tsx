@@ -3,11 +3,11 @@ import { useActiveNsec } from '#src/accounts/login/current-user.ts';
 
 export interface KeyBackupDialogProps {
   readonly onClose: () => void;
-  /** The dialog then stands before a logout. */
+  /** If set, the dialog is shown before a logout. */
   readonly onLogout?: (() => void) | undefined;
 }
 
-/** For the key of the active account, which takes a moment to open. */
+/** For the active account's key, which must be decrypted first. */
 export function KeyBackupDialog({ onClose, onLogout }: KeyBackupDialogProps) {
   const opened = useActiveNsec();
   return opened && <BackupKeyDialog open onOpenChange={onClose} {...opened} {...(onLogout && { onLogout })} />;

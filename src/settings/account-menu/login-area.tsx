@@ -21,7 +21,7 @@ const SIGN_UP = { id: 'loginArea.signUp', defaultMessage: 'Sign up' };
 
 const signUp = () => setSignupInProgress(true);
 
-/** The account at the foot of the navigation; signed out, the way to one. */
+/** The account at the bottom of the navigation. When signed out, the buttons to log in and sign up. */
 export function LoginArea({ className }: AccountAreaProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();

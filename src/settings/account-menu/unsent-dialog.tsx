@@ -37,15 +37,15 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface UnsentDialogProps {
-  /** Nothing while it is still being sent. */
+  /** Undefined while it is still being sent. */
   readonly unsent: Unsent | undefined;
-  /** The account stays on the device, and so do its messages. */
+  /** Whether the account stays on the device with its messages. */
   readonly isStaying: boolean;
   readonly onClose: () => void;
   readonly onLeave: () => void;
 }
 
-/** Before an account is left while something that it has written exists only on this device. */
+/** Shown before leaving an account while something that it has written exists only on this device. */
 export function UnsentDialog({ unsent, isStaying, onClose, onLeave }: UnsentDialogProps) {
   const { formatMessage } = useAppIntl();
   const { hasChanges, isPaying, messages: count = 0, owesKeys } = unsent ?? {};

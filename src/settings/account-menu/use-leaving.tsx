@@ -13,24 +13,24 @@ import {
 import { logOut } from '#src/onboarding/logout/log-out.ts';
 import { UnsentDialog } from './unsent-dialog.tsx';
 
-/** Mostly there is nothing to wait for, and no dialog is to flash. */
+/** Usually there is nothing to wait for, and the dialog must not flash up. */
 const PATIENCE_MS = 400;
 
 const NOTHING: Unsent = { messages: 0, hasChanges: false, owesKeys: false, isPaying: false };
 
 interface Question {
-  /** Nothing while it is being sent. */
+  /** Undefined while it is being sent. */
   readonly unsent?: Unsent;
   readonly nextLoginId?: string | undefined;
 }
 
-/** Leaves the account, for another one or for good. What only this device has is sent first, and then asked about. */
+/** Switches to another account or logs out. First sends what exists only on this device, and asks about the rest. */
 export function useLeaving(onLeave: () => void) {
   const { nostr } = useNostr();
   const settings = useAppContext();
   const pubkey = useCurrentUser().user?.pubkey;
   const [question, setQuestion] = useState<Question>();
-  /** Counts up when somebody thinks better of it. */
+  /** Increased when the user cancels. */
   const attempt = useRef(0);
 
   const go = (nextLoginId?: string) => (nextLoginId ? switchToLogin(nextLoginId) : logOut());
@@ -48,7 +48,7 @@ export function useLeaving(onLeave: () => void) {
       : sendLastWords(nostr, pubkey, settings);
     let isSending = true;
     void sleep(PATIENCE_MS).then(() => isSending && isWanted() && setQuestion({ nextLoginId }));
-    // Whatever is wrong with the device, nobody is kept in an account.
+    // Even if the device has problems, the user must be able to leave the account.
     const unsent = await asking.catch(() => NOTHING);
     isSending = false;
     if (!isWanted()) return undefined;

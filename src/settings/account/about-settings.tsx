@@ -34,7 +34,7 @@ export function AboutSettings() {
       )}
       <SettingsSection id="about">
         <SettingsRow label={formatMessage(MESSAGES.version)}>
-          {/* Whole also on phones: people read it out when they ask for help. */}
+          {/* Shown in full on phones too, because users read it out when they ask for help. */}
           <span className="num text-muted-foreground">
             <VersionLabel />
           </span>

@@ -1,4 +1,4 @@
-// There is no account that anybody could ban, so everybody's standing is the best there is.
+// No central service could ban an account, so everyone has the best standing.
 import { Check } from 'lucide-react';
 import { useRef } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

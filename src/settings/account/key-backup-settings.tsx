@@ -74,15 +74,15 @@ const STORAGE = messageDescriptorMap({
 });
 
 const COPIED_MS = 2_000;
-/** As long as a key is in its text form. */
+/** As long as the text form of a key. */
 const MASK = '•'.repeat(63);
 
 export interface KeyBackupSettingsProps {
-  /** With the account's own key on this device. */
+  /** A login whose key is stored on this device. */
   readonly login: Extract<KeyLogin, { readonly type: 'nsec' }>;
 }
 
-/** Rows: the keys of an account, and ways to keep them. The secret one leaves the vault only when it is asked for. */
+/** Rows with an account's keys, and ways to back them up. The secret key is only decrypted on request. */
 export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
   const { formatMessage } = useAppIntl();
   const { pubkey } = login;
@@ -183,7 +183,7 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
   );
 }
 
-/** How well the desktop shell keeps the key. */
+/** How securely the desktop shell stores the key. */
 function SecretStorageStatusRow() {
   const { formatMessage } = useAppIntl();
   const { data: store } = useQuery({

@@ -61,10 +61,10 @@ export interface RequestToVanishDialogProps {
   readonly onClose: () => void;
 }
 
-/** Long enough to read what has happened, which the logout then covers. */
+/** Enough time to read the result before the logout replaces it. */
 const READING_MS = 5_000;
 
-/** Open as long as it is rendered. Somebody confirms one by one what goes. */
+/** Open while it is mounted. The user must confirm each consequence. */
 export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
   const { formatMessage } = useAppIntl();
   const [confirmed, setConfirmed] = useState<readonly string[]>([]);

@@ -9,8 +9,8 @@ const REQUEST_TO_VANISH_KIND = 62;
 const TIMEOUT_MS = 10_000;
 
 /**
- * Asks all relays to delete what the account has written (NIP-62). Fails unless one of those that the account publishes
- * to has taken the request; whether the others do is up to them.
+ * Asks all relays to delete everything that the account has written (NIP-62). Rejects unless a relay that the account
+ * publishes to has accepted the request; whether the others comply is up to them.
  */
 export async function requestToVanish(
   pool: RelayPool,

@@ -2,7 +2,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
 export const VersionLabel = () => versionLabel(useAppIntl().locale);
 
-/** Which release this is, and which build of it: "v0.1.5 (b0eaec04, 11/15/2026)". */
+/** The release and the build: "v0.1.5 (b0eaec04, 11/15/2026)". */
 function versionLabel(locale: string, { version, commit, builtAt } = thisBuild()): string {
   const date = new Date(builtAt);
   const day = Number.isNaN(date.getTime()) ? '' : new Intl.DateTimeFormat(locale).format(date);
@@ -10,7 +10,7 @@ function versionLabel(locale: string, { version, commit, builtAt } = thisBuild()
   return details ? `v${version} (${details})` : `v${version}`;
 }
 
-/** The development server writes no time into the page. */
+/** The development server doesn't add a build time to the page. */
 const thisBuild = () => ({
   version: __VERSION__,
   commit: __BUILD_ID__,

@@ -2,7 +2,7 @@ import type { CustomTheme, ThemeSource } from '#src/core/config/app-config.ts';
 import { themeSignature } from '#src/personal/themes/theme-signature.ts';
 import { THEME_PRESETS } from '#src/shell/theme/presets.ts';
 
-/** The preset that a custom theme is; undefined for one of the person's own. */
+/** The preset with the colours of a custom theme; undefined if there is none. */
 export function presetOf(theme: CustomTheme): string | undefined {
   const signature = themeSignature(theme);
   return Object.keys(THEME_PRESETS).find((key) => {
@@ -11,7 +11,10 @@ export function presetOf(theme: CustomTheme): string | undefined {
   });
 }
 
-/** The theme of the library that is in use. A copy of somebody's theme stays the same one when only its font changes. */
+/**
+ * The theme of the library that is in use. A copy of another user's theme still counts as the same one if only its font
+ * was changed.
+ */
 export function libraryThemeOf<Theme extends CustomTheme>(
   theme: CustomTheme,
   library: readonly Theme[],

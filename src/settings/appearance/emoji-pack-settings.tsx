@@ -59,7 +59,7 @@ const EmojiPackDialog = lazyPart(
   async () => (await import('#src/personal/emoji/packs/emoji-pack-dialog.tsx')).EmojiPackDialog,
 );
 
-/** The emoji packs that the account has made, and those of others that it uses. */
+/** The emoji packs that the account has created, and those of others that it uses. */
 export function EmojiPackSettings() {
   const { formatMessage } = useAppIntl();
   const pubkey = useCurrentUser().user?.pubkey;
@@ -132,9 +132,9 @@ const CountedTitle = ({ title, count }: { readonly title: string; readonly count
 
 interface EmojiPackRowProps {
   readonly pack: EmojiPack;
-  /** It stands in the account's list. */
+  /** Whether it is in the account's list. */
   readonly removable: boolean;
-  /** For the account's own. */
+  /** Only for the account's own packs. */
   readonly onEdit?: () => void;
 }
 

@@ -16,7 +16,8 @@ export function FontScaleSettings() {
   const { formatMessage, formatNumber } = useAppIntl();
   const id = useId();
   const scale = useFontScale();
-  // The slider grows with the text. Under a finger it would run away, so the page follows when the finger lets go.
+  // The slider grows with the text size, so it would move away from the pointer. The page is only updated when the user
+  // releases it.
   const [dragged, setDragged] = useState<number>();
   const shown = dragged ?? scale;
   const percent = formatNumber(shown / 100, { style: 'percent' });

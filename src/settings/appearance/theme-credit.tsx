@@ -14,11 +14,11 @@ const MESSAGES = messageDescriptorMap({
 
 interface ThemeCreditProps {
   readonly source: ThemeSource | undefined;
-  /** The account could keep it in its library. */
+  /** Whether the account could save it in its library. */
   readonly unsaved?: boolean;
 }
 
-/** Who made the theme, and whether it would be lost with the next choice. */
+/** The theme's author, and whether it would be lost when another one is chosen. */
 export function ThemeCredit({ source, unsaved = false }: ThemeCreditProps) {
   const { formatMessage } = useAppIntl();
   const name = useDisplayName(source?.pubkey, useAuthor(source?.pubkey).data?.metadata);

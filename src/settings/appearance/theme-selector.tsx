@@ -38,13 +38,16 @@ const MESSAGES = messageDescriptorMap({
   dark: { id: 'themeSelector.dark', defaultMessage: 'Dark' },
 });
 
-/** What the person makes: a theme from the start, from the one in use, or another edition of their own. */
+/**
+ * What the user is creating: a new theme, a copy of the current one (`initial`), or a new version of their own
+ * (`editing`).
+ */
 interface Making {
   readonly initial?: CustomTheme | undefined;
   readonly editing?: UserTheme;
 }
 
-/** The look of the whole program, changed by a press and the same on every device of the account. */
+/** The theme of the whole app. It changes immediately, and is synchronised between the account's devices. */
 export function ThemeSelector() {
   const { formatMessage } = useAppIntl();
   const { theme, customTheme, setTheme, applyCustomTheme } = useTheme();

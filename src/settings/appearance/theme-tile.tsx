@@ -1,4 +1,4 @@
-// A theme as a small picture of the program in its colours.
+// A theme as a small picture of the app in its colours.
 import { Check, Plus } from 'lucide-react';
 import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
@@ -15,9 +15,9 @@ export interface ThemeTileProps {
   readonly preview: ReactNode;
   readonly active: boolean;
   readonly onClick: () => void;
-  /** In small text below the name. */
+  /** Small text below the name. */
   readonly note?: ReactNode;
-  /** What else can be done with the theme. */
+  /** Another action for the theme. */
   readonly action?: { readonly icon: ReactNode; readonly label: string; readonly onClick: () => void };
 }
 
@@ -104,7 +104,7 @@ export function ThemePreview({ colors, background, font }: Pick<CustomTheme, 'co
   );
 }
 
-/** Light and dark, as the device wishes. */
+/** Both light and dark, because the theme follows the device. */
 export const SystemThemePreview = () => (
   <>
     <ThemePreview colors={BUILTIN_THEME_COLORS.light} />

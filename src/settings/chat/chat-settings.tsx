@@ -108,7 +108,7 @@ function WritingSection() {
         label={formatMessage(MESSAGES.sendWithEnter)}
         description={formatMessage(isTouch ? MESSAGES.sendWithEnterTouch : MESSAGES.sendWithEnterDesktop)}
         checked={sendOnEnterFor(sendOnEnter, isTouch)}
-        // A phone and a computer of the same account have an answer each.
+        // Touch devices and computers have separate values.
         onCheckedChange={(isOn) =>
           updateConfig((current) => ({
             ...current,

@@ -44,7 +44,7 @@ const MESSAGES = messageDescriptorMap({
 const SLOTS = 6;
 type Slot = QuickReactionSlot<QuickReaction>;
 
-/** What is offered first on a message. Whatever is changed pins the reactions that are shown. */
+/** The reactions that are offered first for a message. Changing one pins all that are shown. */
 export function QuickReactionsSettings() {
   const { formatMessage } = useAppIntl();
   const pubkey = useCurrentUser().user?.pubkey;
@@ -56,7 +56,7 @@ export function QuickReactionsSettings() {
   const isDisabled = !isFetched || isPending;
 
   const row = useRef<HTMLDivElement>(null);
-  /** Where the keyboard was when its button gave way to another. */
+  /** The position of the focused button before it was replaced. */
   const leftAt = useRef<number>(undefined);
   useEffect(() => {
     if (leftAt.current === undefined || document.activeElement !== document.body) return;
@@ -144,11 +144,11 @@ export function QuickReactionsSettings() {
 }
 
 interface SlotButtonProps {
-  /** From 1. */
+  /** Starts at 1. */
   readonly position: number;
   readonly slot: Slot;
   readonly isDisabled: boolean;
-  /** It takes no press then, and keeps the focus. */
+  /** The button can't be pressed then, but keeps the focus. */
   readonly isSaving: boolean;
   readonly onPick: (reaction: QuickReaction) => void;
 }

@@ -58,7 +58,7 @@ const MEMORY = messageDescriptorMap({
   restartNow: { id: 'lowMemorySettings.restartNow', defaultMessage: 'Restart' },
 });
 
-/** What the desktop shell keeps for this computer. */
+/** Settings that the desktop shell stores for this computer. */
 export const DesktopSettings = () => (
   <SettingsSection id="desktop">
     <LaunchRows />

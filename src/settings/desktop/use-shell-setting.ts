@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 
 /**
- * A setting that the desktop shell keeps; undefined until it has answered, and where it has no such setting. A change
- * shows at once and gives way to what the shell makes of it.
+ * A setting that the desktop shell stores; undefined until the shell has answered, or if it has no such setting. A
+ * change is shown immediately, and then replaced by the shell's answer.
  */
 export function useShellSetting<State>(read: () => Promise<State | null>) {
   const [state, setState] = useState<State>();

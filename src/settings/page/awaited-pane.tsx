@@ -1,6 +1,6 @@
 import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 
-/** Most panes are there before anybody could see a wait. */
+/** Appears with a delay, because most panes load faster than that. */
 export const AwaitedPane = () => (
   <div className="flex h-40 animate-[ostrel-fade_200ms_200ms_backwards]">
     <AwaitedPage />

@@ -1,4 +1,5 @@
-// The search reads what the panes show, not an index: whatever a pane draws can be found, also what arrives later.
+// The search reads the rendered panes instead of an index. So everything that a pane renders can be found, even if it
+// is loaded later.
 
 const HIDDEN = 'data-search-hidden';
 const GROUP = '[data-settings-group]';
@@ -7,7 +8,7 @@ const BODY = '[data-settings-body]';
 
 export const searchWords = (query: string): string[] => query.toLowerCase().split(/\s+/).filter(Boolean);
 
-/** Hides every row, section and pane without a match, and says how many sections are left. */
+/** Hides all rows, sections and panes without a match. Returns the number of sections left. */
 export function filterSettings(container: Element, query: string): number {
   const words = searchWords(query);
   const matches = (text: string) => words.every((word) => text.includes(word));
@@ -18,7 +19,7 @@ export function filterSettings(container: Element, query: string): number {
   const filterSection = (section: Element): boolean => {
     const title = comparable(section.getAttribute('data-settings-title'));
     const body = section.matches(BODY) ? section : section.querySelector(BODY);
-    // Every row, not only the first that matches.
+    // Must process every row, so it can't stop at the first match.
     const rows = [...(body?.children ?? [])].filter((row) =>
       show(row, matches(`${title} ${comparable(row.textContent)}`)),
     );
@@ -33,7 +34,7 @@ export function filterSettings(container: Element, query: string): number {
   return count;
 }
 
-/** Where the words stand in what a section shows. */
+/** The ranges of the words in a section's visible text. */
 export function settingsSearchRanges(section: Element, words: readonly string[]): Range[] {
   const ranges: Range[] = [];
   const texts = document.createTreeWalker(section, NodeFilter.SHOW_TEXT);
@@ -41,7 +42,7 @@ export function settingsSearchRanges(section: Element, words: readonly string[])
     const text = texts.currentNode as Text;
     if (text.parentElement?.closest(`[${HIDDEN}]`)) continue;
     const content = text.data.toLowerCase();
-    // Some letters have another length in lower case, and then the places would be wrong.
+    // Some letters change their length in lower case, which would shift the positions.
     if (content.length !== text.length) continue;
     for (const word of words) {
       for (let at = content.indexOf(word); at >= 0; at = content.indexOf(word, at + word.length)) {

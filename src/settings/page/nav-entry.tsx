@@ -4,18 +4,18 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { SettingsIcon, type SettingsTone } from '#src/shell/ui/settings/settings-icon.tsx';
 
 export interface NavEntryProps extends Omit<ComponentProps<'button'>, 'title'> {
-  /** Beside a pane. */
+  /** For the list next to a pane. */
   readonly compact: boolean;
   readonly title: ReactNode;
   readonly summary?: ReactNode;
   readonly icon?: ReactNode;
   readonly tone?: SettingsTone;
-  /** In place of the icon. */
+  /** Replaces the icon. */
   readonly face?: ReactNode;
   readonly summaryClass?: string;
 }
 
-/** One line of the list. Without `onClick` it only says something. */
+/** An entry of the list. Without `onClick` it only shows information. */
 export function NavEntry({
   compact,
   title,

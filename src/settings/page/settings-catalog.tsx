@@ -1,5 +1,5 @@
-// Every pane of the settings. Each is loaded when it is opened, or all when somebody searches. Who builds one adds it
-// here, in the order in which the search shows them.
+// All panes of the settings. Each is loaded when it is opened, and all of them for a search. Add new panes here, in the
+// order in which the search should show them.
 import {
   Bell,
   CircleQuestionMark,
@@ -53,7 +53,7 @@ const TITLES = messageDescriptorMap({
   desktop: { id: 'settingsPage.desktop.title', defaultMessage: 'Desktop' },
 });
 
-/** In the list, a line separates the groups. */
+/** The list separates the groups with a line. */
 const GROUPS = ['sovra', 'account', 'use', 'data', 'help'] as const;
 
 export interface SettingsPane {
@@ -61,15 +61,15 @@ export interface SettingsPane {
   readonly title: MessageDescriptor;
   readonly icon: ReactNode;
   readonly tone: SettingsTone;
-  /** What is in it, in a few words. */
+  /** A short description of its content. */
   readonly summary?: ReactNode;
-  /** Where it stands in the list; panes that another one leads to have none. */
+  /** Its group in the list. Undefined for panes that are opened from another one. */
   readonly group?: (typeof GROUPS)[number];
-  /** Not there for somebody without an account. */
+  /** Hidden when signed out. */
   readonly needsAccount?: boolean;
-  /** Not there on devices for which this is false. */
+  /** Hidden on devices for which it returns false. */
   readonly isOffered?: () => boolean;
-  /** Draws `SettingsSection`s. */
+  /** Must render `SettingsSection`s. */
   readonly Content: LazyPart<object>;
 }
 
@@ -289,7 +289,7 @@ function SovraSummary() {
   return formatMessage(useOwnSovra().sovra ? SUMMARIES.sovraActive : SUMMARIES.sovra);
 }
 
-/** The panes that there are for this person on this device. */
+/** The panes available to this user on this device. */
 export function useSettingsCatalog(): SettingsCatalog {
   const isSignedIn = useCurrentUser().user !== undefined;
   const panes = CATALOG.filter(

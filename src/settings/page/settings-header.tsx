@@ -16,16 +16,16 @@ const MESSAGES = messageDescriptorMap({
 const TITLE_CLASS = 'truncate text-base font-semibold';
 
 export interface SettingsHeaderProps {
-  /** The title of the pane that has the screen to itself. */
+  /** The title of the open pane, if it fills the whole screen. */
   readonly pane: string | undefined;
   readonly onBack: () => void;
   readonly canSearch: boolean;
-  /** Undefined: the search is closed. */
+  /** Undefined when the search is closed. */
   readonly query: string | undefined;
   readonly onQueryChange: (query: string | undefined) => void;
-  /** Somebody is about to search. */
+  /** Called when the user is about to open the search. */
   readonly onNearSearch: () => void;
-  /** While searching, there is only room for the field. */
+  /** Whether there is only room for the search field while searching. */
   readonly isNarrow: boolean;
 }
 
@@ -68,7 +68,7 @@ export function SettingsHeader({
           ) : (
             <>
               <SearchField
-                // Somebody has just asked for it.
+                // The user has just opened the search.
                 // oxlint-disable-next-line jsx-a11y/no-autofocus
                 autoFocus
                 value={query}

@@ -25,10 +25,10 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface SettingsNavProps extends Pick<SettingsCatalog, 'groups'> {
-  /** Beside a pane: smaller, and it shows which one is open. */
+  /** For the list next to a pane: smaller, and marks the open pane. */
   readonly compact: boolean;
   readonly active?: SettingsPaneId | undefined;
-  /** Where the person's own card leads. */
+  /** The pane that the profile card opens. */
   readonly home: SettingsPaneId;
   readonly onOpen: (pane: SettingsPaneId) => void;
 }
@@ -72,7 +72,7 @@ export function SettingsNav({ groups, home, compact, active, onOpen }: SettingsN
   );
 }
 
-/** Who is signed in; it leads to their profile. */
+/** The signed-in account, with a link to its profile. */
 function ProfileCard({ home, compact, active, onOpen }: Omit<SettingsNavProps, 'groups'>) {
   const { formatMessage } = useAppIntl();
   const { currentUser, isLoading } = useLoggedInAccounts();

@@ -1,4 +1,4 @@
-// All settings: a list of panes, one pane beside it or in its place, and a search over all of them.
+// All settings: a list of panes, one pane next to it or in its place, and a search in all of them.
 import { ArrowLeft } from 'lucide-react';
 import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -22,21 +22,21 @@ import { SettingsResults } from './settings-results.tsx';
 import { useKeptFocus } from './use-kept-focus.ts';
 import { usePopOnEscape } from './use-pop-on-escape.ts';
 
-/** From here on the list and a pane stand side by side. */
+/** From this width on, the list and a pane are shown side by side. */
 const SETTINGS_WIDE_MIN_PX = 860;
 
-/** An empty stack is the list. */
+/** With an empty stack, the list is shown. */
 interface SettingsPlace extends SettingsTarget {
-  /** Decides from where the page slides in. */
+  /** Determines the direction of the transition. */
   readonly cameBy?: 'push' | 'pop';
 }
 
 const LIST: SettingsPlace = { stack: [] };
 
 export interface SettingsPageProps {
-  /** A pane or a section of one. Without it the fragment of the address counts. */
+  /** A pane, or a section of one. Defaults to the fragment of the address. */
   readonly section?: string;
-  /** Given where the settings lie over another page. */
+  /** Set if the settings are shown on top of another page. */
   readonly onClose?: () => void;
 }
 
@@ -51,7 +51,7 @@ export function SettingsPage({ section, onClose }: SettingsPageProps) {
   const target = section ?? hash.slice(1);
   const [taken, setTaken] = useState(target);
   const [place, setPlace] = useState<SettingsPlace>(() => resolveSettingsTarget(target) ?? LIST);
-  /** Undefined: the search is closed. */
+  /** Undefined when the search is closed. */
   const [query, setQuery] = useState<string>();
   if (taken !== target) {
     setTaken(target);
@@ -81,7 +81,7 @@ export function SettingsPage({ section, onClose }: SettingsPageProps) {
   };
 
   usePopOnEscape(screen, canPop, pop);
-  // Each pane that lies over another is a step of its own.
+  // Each pane on top of another one is a separate step for Back.
   useAndroidBack(pop, pops && stack.length > (isWide ? 2 : 1), 'overlay');
   useAndroidBack(pop, pops, 'overlay');
   useAndroidBack(
@@ -102,7 +102,7 @@ export function SettingsPage({ section, onClose }: SettingsPageProps) {
         <SettingsHeader
           pane={alone && formatMessage(alone.title)}
           onBack={pops ? pop : (onClose ?? leave)}
-          // Who turns the device while searching still needs the field.
+          // If the device is rotated during a search, the field must stay.
           canSearch={isWide || !current || query !== undefined}
           query={query}
           onQueryChange={setQuery}
@@ -154,7 +154,7 @@ interface ColumnProps extends Pick<SettingsPlace, 'cameBy'> {
   readonly children: ReactNode;
 }
 
-/** One column of text width that scrolls. */
+/** A scrolling column of text width. */
 const Column = ({ cameBy, children }: ColumnProps) => (
   <div
     data-settings-column=""
@@ -192,7 +192,7 @@ function PaneHeading({ pane, parent, onBack }: PaneHeadingProps) {
   );
 }
 
-/** Stands beside the pane, so that the section is there. */
+/** Rendered next to the pane, so that the section exists when the effect runs. */
 function ScrollTo({ anchor }: { readonly anchor: string }) {
   useEffect(() => {
     const frame = requestAnimationFrame(() => document.getElementById(`settings-${anchor}`)?.scrollIntoView());

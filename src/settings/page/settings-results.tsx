@@ -21,12 +21,12 @@ export interface SettingsResultsProps extends Pick<SettingsCatalog, 'panes'> {
   readonly onOpen: (pane: SettingsPaneId) => void;
 }
 
-/** All panes below each other, of which the search leaves what matches. Everything can be changed right here. */
+/** All panes below each other. The search hides what doesn't match, and the rest can be changed here. */
 export function SettingsResults({ panes, query, onOpen }: SettingsResultsProps) {
   const { formatMessage } = useAppIntl();
   const container = useRef<HTMLDivElement>(null);
   const count = useSettingsSearch(container, query);
-  // Before all panes are there, or have failed, nobody can say that nothing matches.
+  // Until all panes have loaded or failed, it is unknown whether nothing matches.
   const [settledCount, setSettledCount] = useState(0);
   const isWhole = settledCount >= panes.size;
   const settle = () => setSettledCount((before) => before + 1);
@@ -69,7 +69,7 @@ export function SettingsResults({ panes, query, onOpen }: SettingsResultsProps) 
   );
 }
 
-/** Inside a `Suspense`: says when its contents are there. */
+/** Reports when the contents of the surrounding `Suspense` are rendered. */
 function Drawn({ onDrawn }: { readonly onDrawn: () => void }) {
   const report = useEffectEvent(onDrawn);
   useEffect(() => report(), []);

@@ -8,17 +8,17 @@ interface InstallOffer extends Event {
   readonly userChoice: Promise<{ readonly outcome: 'accepted' | 'dismissed' }>;
 }
 
-/** The boot script `public/boot/standalone.js` keeps the browser's offer here, before it shows one itself. */
+/** The script `public/boot/standalone.js` stores the browser's install prompt here before the browser shows it. */
 const page = globalThis as { installOffer?: InstallOffer | undefined };
 const changes = new Listeners();
 
-/** Whether the program can be installed from here: by the browser, or by hand. */
+/** Whether the app can be installed from here, with the browser's prompt or manually. */
 export function useInstallPrompt() {
   const offer = useSyncExternalStore(subscribe, () => page.installOffer);
   return {
     canInstall: offer !== undefined,
     needsManualInstall: isIosDevice() && !isStandalone(),
-    /** An offer can be used once; undefined when there is none. */
+    /** The prompt can only be used once. Resolves to undefined when there is none. */
     install: async () => {
       if (!offer) return undefined;
       await offer.prompt();

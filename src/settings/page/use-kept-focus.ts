@@ -2,8 +2,8 @@ import { useEffect, useRef, type RefObject } from 'react';
 import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts';
 
 /**
- * Where list and pane take turns, the pressed button goes with its page. The keyboard then goes on in the pane, or on
- * the way back at the entry that led there.
+ * When the list and a pane replace each other, the pressed button disappears. This moves the focus into the pane, or on
+ * the way back to the entry that opened it.
  */
 export function useKeptFocus(screen: RefObject<HTMLElement | null>, pane: SettingsPaneId | undefined): void {
   const last = useRef(pane);

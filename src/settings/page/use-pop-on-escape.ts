@@ -3,7 +3,7 @@ import { isAnythingOpenAbove } from '#src/shell/ui/overlays/open-above.ts';
 
 const TEXT_FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [data-takes-keys]';
 
-/** Escape leads one pane back before it closes the settings. */
+/** Escape closes one pane at a time before it closes the settings. */
 export function usePopOnEscape(screen: RefObject<HTMLElement | null>, canPop: boolean, pop: () => void): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
@@ -15,7 +15,7 @@ export function usePopOnEscape(screen: RefObject<HTMLElement | null>, canPop: bo
   useEffect(() => {
     if (!canPop) return undefined;
     const listener = (event: KeyboardEvent) => onKeyDown(event);
-    // Before the frame around the settings hears of it.
+    // In the capture phase, so that it runs before the listener of the surrounding overlay.
     window.addEventListener('keydown', listener, true);
     return () => window.removeEventListener('keydown', listener, true);
   }, [canPop]);

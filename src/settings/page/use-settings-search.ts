@@ -3,7 +3,10 @@ import { filterSettings, searchWords, SECTION, settingsSearchRanges } from './fi
 
 const HIGHLIGHT = 'settings-search';
 
-/** Keeps what is in the container filtered and marked, also when panes change. Returns the number of sections shown. */
+/**
+ * Keeps the container's content filtered and highlighted, even when panes change. Returns the number of visible
+ * sections.
+ */
 export function useSettingsSearch(container: RefObject<Element | null>, query: string): number {
   const [count, setCount] = useState(0);
   useLayoutEffect(() => {
@@ -32,7 +35,7 @@ export function useSettingsSearch(container: RefObject<Element | null>, query: s
   return count;
 }
 
-/** Older browsers filter without marks. */
+/** Older browsers only filter. */
 function markRanges(ranges: readonly Range[]): void {
   if (typeof Highlight === 'undefined') return;
   if (ranges.length > 0) CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));

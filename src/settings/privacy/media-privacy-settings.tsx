@@ -107,7 +107,7 @@ const LEVEL_DESCRIPTIONS = messageDescriptorMap({
 });
 const LEVEL_ORDER = ['trusted', 'always', 'never'] as const satisfies (typeof MEDIA_AUTOLOADS)[number][];
 
-/** Rows that belong to one setting stand close together. */
+/** Rows of the same setting are closer together. */
 const GROUP = '[&>*]:min-h-0 [&>*]:ps-8 [&>:not(:first-child)]:pt-0';
 
 const SITE_EXAMPLE = 'pictures.example';
@@ -116,7 +116,7 @@ const PROXY_EXAMPLE = 'https://proxy.example/?url={href}';
 const HREF = '{href}';
 const PLUS_HREF = '{+href}';
 
-/** Rows: whose pictures load by themselves, and through what. */
+/** Rows: whose images load automatically, and through which proxy. */
 export function MediaPrivacySettings() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();

@@ -52,7 +52,7 @@ export function MutedWordsSettings() {
   );
 }
 
-/** The same list when it has the word already, in whatever case. */
+/** Returns the same list if it already contains the word, ignoring case. */
 function withMutedWord(words: readonly string[], text: string): readonly string[] {
   const word = normalizeMutedWord(text);
   const isKnown = words.some((each) => each.toLowerCase() === word.toLowerCase());

@@ -6,14 +6,14 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 
 export interface ProfileBannerProps {
-  /** Whose it is, where nobody has asked to see it. */
+  /** The profile's owner. Set it where the banner is shown without the reader's request. */
   readonly pubkey?: string;
   readonly src: string | undefined;
   readonly imeta: ImetaInfo | undefined;
   readonly className?: string;
 }
 
-/** An empty band where there is no picture. */
+/** Shows an empty band if there is no image. */
 export function ProfileBanner({ pubkey, src, imeta, className }: ProfileBannerProps) {
   const isShown = useContext(ShowFacesContext);
   return (

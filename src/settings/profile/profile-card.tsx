@@ -63,7 +63,7 @@ const AreasOfPerson = lazyPart(
 
 const loadProfileDialog = lazyModule('elsewhere', () => import('./view/profile-dialog.tsx'));
 
-/** Who somebody is, at a glance. */
+/** A short overview of a user. */
 export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const { data = {} } = useAuthor(pubkey);
   const { event, imeta, metadata } = data;
@@ -76,7 +76,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const { data: { theme } = {} } = useProfileTheme(pubkey);
   const [hasActed, setActed] = useState(false);
   const leave = useEffectEvent(onClose);
-  // What an action asks stands in the card's place, and the card has done its work when that is answered.
+  // The dialog of an action replaces the card. Once it is answered, the card isn't needed any more.
   const isOver = hasActed && !dialogs;
   useEffect(() => {
     if (isOver) leave();
@@ -125,7 +125,7 @@ interface WaysProps extends ProfileCardBodyProps {
   readonly isMe: boolean;
 }
 
-/** To the person, and to all that there is to know about them. */
+/** Buttons to contact the user and to open their full profile. */
 function Ways({ pubkey, name, isMe, onClose }: WaysProps) {
   const { formatMessage } = useAppIntl();
   const openProfile = useOpenProfile();
@@ -148,7 +148,7 @@ function Ways({ pubkey, name, isMe, onClose }: WaysProps) {
         icon={<UserRound />}
         label={formatMessage(MESSAGES.viewProfile)}
         onNear={() => {
-          void loadProfileDialog.ahead().catch(() => {}); // The press asks for it again.
+          void loadProfileDialog.ahead().catch(() => {}); // Pressing the button loads it again.
           prefetchStats(pubkey);
         }}
         onClick={leave(() => openProfile(pubkey))}
@@ -161,7 +161,7 @@ function Ways({ pubkey, name, isMe, onClose }: WaysProps) {
 interface WayButtonProps {
   readonly icon: ReactNode;
   readonly label: string;
-  /** A press may follow. */
+  /** Called when the button is likely to be pressed. */
   readonly onNear?: () => void;
   readonly onClick: () => void;
 }
@@ -178,7 +178,7 @@ interface MoreActionsProps extends Pick<UserModeration, 'actions' | 'rolePicker'
   readonly onAct: () => void;
 }
 
-/** What can be done to the person. */
+/** The moderation actions for the user. */
 function MoreActions({ pubkey, actions, onAct, rolePicker }: MoreActionsProps) {
   const { formatMessage } = useAppIntl();
   const { canToggle, isFollowing, isPending, toggle } = useFollowToggle(pubkey);
@@ -208,7 +208,7 @@ function MoreActions({ pubkey, actions, onAct, rolePicker }: MoreActionsProps) {
   );
 }
 
-/** In the community around the card. */
+/** The user's roles in the surrounding community. */
 function Roles({ pubkey }: { readonly pubkey: Pubkey }) {
   const roster = useContext(CommunityPageContext)?.control?.roster;
   const roles = roster ? memberRoles(roster, pubkey).toSorted(compareRoles) : [];

@@ -14,13 +14,13 @@ const VIEW_PICTURE = { id: 'profileDialog.viewPicture', defaultMessage: 'View pr
 interface ProfilePictureProps {
   readonly pubkey: string;
   readonly name: string;
-  /** Its size, and the ring between it and the banner. */
+  /** Must set the size, and the ring that separates it from the banner. */
   readonly className: string;
-  /** The person has seen the picture in full. */
+  /** Called when the user has closed the full view. */
   readonly onViewed?: () => void;
 }
 
-/** A person's face over the lower edge of their banner. A press shows it in full. */
+/** A user's avatar over the lower edge of their banner. Pressing it shows the full image. */
 export function ProfilePicture({ pubkey, name, className, onViewed }: ProfilePictureProps) {
   const { formatMessage } = useAppIntl();
   const { imeta, metadata } = useAuthor(pubkey).data ?? {};

@@ -17,7 +17,7 @@ interface SiteLinkProps {
   readonly onClick?: () => void;
 }
 
-/** To the web site that somebody has published under their key. */
+/** A link to the website that a user has published with their key. */
 export function SiteLink({ pubkey, name, className, onClick }: SiteLinkProps) {
   const { formatMessage } = useAppIntl();
   const { data: site } = useNsiteLink(pubkey);

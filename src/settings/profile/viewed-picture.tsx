@@ -6,12 +6,12 @@ const Lightbox = lazyPart('elsewhere', async () => (await import('#src/media/lig
 
 interface ViewedPictureProps {
   readonly picture: ImetaInfo;
-  /** Whose picture it is. */
+  /** The name of the profile's owner. */
   readonly name: string;
   readonly onClose: () => void;
 }
 
-/** A picture or banner of a profile over the whole page, for as long as it is rendered. */
+/** Shows a profile's avatar or banner on the whole page while it is mounted. */
 export const ViewedPicture = ({ picture, name, onClose }: ViewedPictureProps) => (
   <AskedPart onFailure={onClose}>
     <Lightbox

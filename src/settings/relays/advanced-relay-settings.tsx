@@ -45,7 +45,7 @@ const POW = messageDescriptorMap({
 const DEFAULT_POW = 'default';
 const POW_CHOICES = [0, 4, 8, 12, 16, 20];
 
-/** Which relays the account uses, and what its events cost. */
+/** The relays that the account uses, and the proof of work for its events. */
 export function AdvancedRelaySettings() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();

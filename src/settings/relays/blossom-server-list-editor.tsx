@@ -28,16 +28,16 @@ const EXAMPLE = 'https://media.example/';
 
 export interface BlossomServerListEditorProps {
   readonly servers: readonly string[];
-  /** Gets the whole new list. */
+  /** Called with the complete new list. */
   readonly onChange: (servers: readonly string[]) => void;
   readonly onReset: () => void;
-  /** Links to uploads point at this one. */
+  /** The server to which links to uploads point. */
   readonly primary: string | undefined;
-  /** The list is the program's own, not the account's. */
+  /** Whether these are the app's defaults instead of the account's own list. */
   readonly areDefaults: boolean;
 }
 
-/** An ordered list of media servers as rows of a panel. */
+/** An ordered list of media servers, as rows of a panel. */
 export function BlossomServerListEditor({
   servers,
   onChange,

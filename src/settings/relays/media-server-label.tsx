@@ -5,7 +5,7 @@ import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 export interface MediaServerLabelProps {
   readonly url: string;
-  /** Stand before and after the address: whether the server answers, and how fast. */
+  /** Shown before and after the address: whether the server answers, and how fast. */
   readonly light?: ReactNode;
   readonly latency?: ReactNode;
 }
@@ -28,7 +28,7 @@ export function MediaServerLabel({ url, light, latency }: MediaServerLabelProps)
 const serverDisplayHost = (url: string): string =>
   parseUrl(url)?.host || url.replace(/^https?:\/\//i, '').replace(/\/+$/, '');
 
-/** A server under a site's name often has the icon of that site only. */
+/** A server on a subdomain often only has the icon of the main site. */
 export function faviconCandidates(url: string): string[] {
   const { hostname, origin } = parseUrl(url) ?? {};
   if (!hostname) return [];

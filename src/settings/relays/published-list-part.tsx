@@ -23,7 +23,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Rows for the list by which other programs find the account. */
+/** Rows for the published relay list, with which other apps find the account. */
 export function PublishedListPart() {
   const { formatMessage } = useAppIntl();
   const home = useSetting('appRelays');

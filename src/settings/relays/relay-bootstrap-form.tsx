@@ -77,7 +77,7 @@ const OUTCOMES = messageDescriptorMap({
 const EXAMPLE = 'wss://relay.example';
 const loadRelayList = lazyModule('elsewhere', () => import('../sync/relay-list.ts'));
 
-/** Changes the relay list that the account has published, or finds out whether there is one before it saves the first. */
+/** Edits the account's published relay list. If none is known, first looks for one before it saves a new list. */
 export function RelayBootstrapForm() {
   return usePublishedEntries().length > 0 ? <PublishedListEditor /> : <FirstListForm />;
 }
@@ -87,7 +87,7 @@ function PublishedListEditor() {
   const entries = usePublishedEntries();
   const [edited, setEdited] = useState<{ readonly of: typeof entries; readonly urls: readonly string[] }>();
   const { error, isBusy, run, save, setError } = useRelayListSteps();
-  // A list that has come from another device takes the place of what was edited here. The same one, read again, does not.
+  // A different list from another device replaces what was edited here. Loading the same list again doesn't.
   const isCurrent = edited && JSON.stringify(edited.of) === JSON.stringify(entries);
   const urls = isCurrent ? edited.urls : entries.map(({ url }) => url);
   const saveEdited = () =>
@@ -122,7 +122,7 @@ function FirstListForm() {
   const { formatMessage } = useAppIntl();
   const appRelays = useSetting('appRelays');
   const [address, setAddress] = useState('');
-  /** A relay without a setup, as the new home. */
+  /** A relay that has no setup of the account, and could become its new home. */
   const [candidate, setCandidate] = useState<RelayUrl>();
   const { error, isBusy, lookUp, run, saveFirst, setError } = useRelayListSteps();
 
@@ -216,7 +216,7 @@ const Failure = ({ children }: { readonly children: ReactNode }) =>
 
 const NOT_LOGGED_IN = { id: 'useNip65RelaySetup.notLoggedIn', defaultMessage: 'User is not logged in' };
 
-/** What the forms do with the network, and how it went. A step resolves with what went wrong, if anything did. */
+/** The network requests of the forms, with their status. Each step resolves to an error message, or undefined. */
 function useRelayListSteps() {
   const { formatMessage } = useAppIntl();
   const act = useSetupAction(NOT_LOGGED_IN);
@@ -266,7 +266,7 @@ function useRelayListSteps() {
     setError,
     run,
     save,
-    /** Takes over a list that has turned up meanwhile. */
+    /** If a list has appeared meanwhile, it is used instead. */
     saveFirst: async (urls: readonly string[]) => {
       const { ExistingRelayListError } = await loadRelayList();
       try {
@@ -277,7 +277,7 @@ function useRelayListSteps() {
         return undefined;
       }
     },
-    /** Takes over the account's list when there is one; these relays have to answer before there is none. */
+    /** Adopts the account's list if there is one. To conclude that there is none, these relays must have answered. */
     lookUp: (relays: readonly string[]): Promise<'found' | 'none' | 'unconfirmed'> =>
       act(async (access) => {
         const { confirmsAbsence, findRelayListOn } = await loadRelayList();

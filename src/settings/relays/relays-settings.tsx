@@ -119,7 +119,7 @@ const LEGEND = messageDescriptorMap({
   },
 });
 
-/** Where an account and its uploads live. */
+/** The account's relays and media servers. */
 export function RelaysSettings() {
   return (
     <>
@@ -164,9 +164,9 @@ function RelayLists() {
 
   const isSearch = useContext(SettingsSearchContext);
   const { isMissing: isInboxMissing } = useDmInboxSetup();
-  /** Null when the person has closed it. */
+  /** Null when the user has closed it. */
   const [openList, setOpenList] = useState<ListName | null>();
-  // It stays open afterwards, or nobody would read what publishing it has changed.
+  // It stays open after publishing, so that the user can read what has changed.
   if (isInboxMissing && openList === undefined) setOpenList('dm');
   const rowOf = (name: ListName, urls: readonly string[]) => ({
     label: formatMessage(LISTS[name]),
@@ -252,7 +252,8 @@ function MediaServers({ rowOf }: MediaServersProps) {
   const [own, change] = usePublishedList(
     useSetting('blossomServerMetadata').servers,
     (servers, isPublished) => {
-      // The next edition replaces a published one, however it is dated: while a relay is silent that is long ago.
+      // A published list must be replaceable by the next version from a relay, whatever its date, which can be old if a
+      // relay didn't answer.
       const updatedAt = isPublished ? 0 : nowSeconds();
       updateConfig((current) => ({ ...current, blossomServerMetadata: { servers, updatedAt } }));
     },

@@ -11,15 +11,15 @@ const MESSAGES = messageDescriptorMap({
   none: { id: 'setupListRow.none', defaultMessage: 'None' },
 });
 
-/** Of an address, what tells it from others. */
+/** Removes the parts of an address that are the same for most relays. */
 export const stripRelayScheme = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\//i, '').replace(/\/+$/, '');
 
-/** Rows within a row stand closer together. */
+/** Rows within a row are closer together. */
 export const INNER_ROWS = '[&>.settings-row]:min-h-12 [&>.settings-row]:py-1.5';
 
 export interface SetupListRowProps {
   readonly label: string;
-  /** What the list is for. */
+  /** The purpose of the list. */
   readonly detail: ReactNode;
   readonly urls: readonly string[];
   readonly kind?: 'relays' | 'media-servers';
@@ -30,7 +30,7 @@ export interface SetupListRowProps {
   readonly children: ReactNode;
 }
 
-/** One row for a whole list, which opens to what can be changed in it. */
+/** A single row for a whole list, which expands to edit it. */
 export function SetupListRow({
   label,
   detail,

@@ -7,7 +7,7 @@ const mediaServerReachableKey = (server: string) => ['blossom-reachable', server
 
 const TIMEOUT_MS = 8_000;
 const LIVE_MS = 60_000;
-/** No server has it, and each says so. */
+/** No server has this file, and each one answers accordingly. */
 const NO_FILE = '0'.repeat(64);
 
 /** Whether a media server has answered within the last minute. */

@@ -5,7 +5,7 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 type Entries = AppConfig['relayMetadata']['relays'];
 const NONE: Entries = [];
 
-/** The relay list that the signed-in account has published, as far as this device knows. */
+/** The signed-in account's published relay list, as known on this device. */
 export function usePublishedEntries(): Entries {
   const { pubkey, relays } = useSetting('relayMetadata');
   const account = useCurrentUser().user?.pubkey;

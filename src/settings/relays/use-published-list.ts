@@ -10,8 +10,8 @@ const MESSAGES = messageDescriptorMap({
 type Urls = readonly string[];
 
 /**
- * A list of the settings that the account also publishes for its other programs. What is shown is what was chosen last,
- * also while the editions before it are still on their way.
+ * A list in the settings that the account also publishes for other apps. Shows the latest choice, even while earlier
+ * versions are still being published.
  */
 export function usePublishedList(
   stored: Urls,
@@ -21,7 +21,9 @@ export function usePublishedList(
   const { formatMessage } = useAppIntl();
   const [chosen, setChosen] = useState<Urls>();
   const latest = useRef<Urls>(undefined);
-  /** Also what an edition has removed that could not be published. */
+  /**
+   * Everything that the user has seen in the list, including entries removed by a version that could not be published.
+   */
   const seen = useRef<Urls>([]);
   const shown = chosen ?? stored;
   const change = async (urls: Urls) => {
@@ -41,7 +43,7 @@ export function usePublishedList(
       });
     }
     if (latest.current !== urls) return;
-    // An edition from before may have come into the settings meanwhile.
+    // An older version may have been written to the settings meanwhile.
     save(published ?? urls, published !== undefined);
     setChosen(undefined);
   };

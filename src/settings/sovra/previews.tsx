@@ -1,4 +1,4 @@
-// How somebody would look as a member, beside what they choose from.
+// Previews of the user as a member, next to the available choices.
 import type { ReactNode } from 'react';
 import type { ThemeColors } from '#src/core/config/app-config.ts';
 import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
@@ -19,7 +19,7 @@ export const SOVRA_GREETING = messageDescriptor({
   defaultMessage: "gm everyone, I'm Sovra now \u2728",
 });
 
-/** Whom the previews show. */
+/** The user shown in the previews. */
 export interface SovraSelf extends Pick<AuthorProfile, 'imeta' | 'metadata'> {
   readonly name: string;
   readonly pubkey: string | undefined;
@@ -29,7 +29,7 @@ interface OfSelf {
   readonly self: SovraSelf;
 }
 
-/** The name of a style is its key. */
+/** The label of a style is its capitalised key. */
 export const styleLabel = (key: string): string => key.charAt(0).toUpperCase() + key.slice(1);
 
 export const SovraHero = ({ children }: { readonly children: ReactNode }) => (
@@ -53,7 +53,7 @@ export const SovraStyledName = ({ name, style, className }: SovraStyledNameProps
 
 interface SovraAvatarProps extends OfSelf {
   readonly frame?: SovraLook['frame'];
-  /** In place of the profile's picture. */
+  /** Replaces the profile's avatar. */
   readonly photoUrl?: string | undefined;
   readonly className?: string;
 }
@@ -115,7 +115,7 @@ interface ThemeSwatchProps {
   readonly className?: string;
 }
 
-/** A theme as a very small picture of the program. */
+/** A theme as a tiny picture of the app. */
 export function ThemeSwatch({ colors: { background, primary, text }, className }: ThemeSwatchProps) {
   return (
     <span
@@ -139,7 +139,7 @@ export interface SovraChoiceTileProps {
   readonly active: boolean;
   readonly label: string;
   readonly onClick: () => void;
-  /** Shows the choice. */
+  /** A preview of the choice. */
   readonly children: ReactNode;
 }
 

@@ -65,7 +65,7 @@ const EMPTY_SET = '\u2205';
 export interface SovraActiveViewProps {
   readonly self: SovraSelf;
   readonly sovra: SovraMembership;
-  /** The membership is some moments old. */
+  /** Whether the membership has just begun. */
   readonly celebrating: boolean;
   readonly onSave: (membership: SovraMembership) => Promise<void>;
   readonly onBadgeChange: (isVisible: boolean) => Promise<void>;
@@ -73,7 +73,7 @@ export interface SovraActiveViewProps {
   readonly onError: (error: unknown) => void;
 }
 
-/** Where members choose their look. It is saved as a whole; the badge comes and goes at once. */
+/** Lets members choose their style. The style is saved as a whole, the badge is switched immediately. */
 export function SovraActiveView({ self, sovra, celebrating, ...on }: SovraActiveViewProps) {
   const { formatMessage } = useAppIntl();
   const isSearch = useContext(SettingsSearchContext);
@@ -198,7 +198,7 @@ interface ChoicesProps<Key extends string> {
   readonly className?: string;
 }
 
-/** All of one kind, and none. */
+/** All choices of one kind, and "none". */
 function Choices<Key extends string>({ keys, value, onChange, draw, className }: ChoicesProps<Key>) {
   const none = useAppIntl().formatMessage(MESSAGES.none);
   return (

@@ -22,13 +22,13 @@ interface DonationTarget {
   readonly address: string;
 }
 
-/** Only what the deployment names: an address that nobody owns would swallow the money. */
+/** Only addresses configured by the deployment, because money sent to an unowned address would be lost. */
 function donationTargets(): DonationTarget[] {
   const addresses = { bitcoin: getBuildConfig('DONATION_BITCOIN'), monero: getBuildConfig('DONATION_MONERO') };
   return (['bitcoin', 'monero'] as const).flatMap((type) => {
     const method = PAYMENT_TARGET_TYPES.find((each) => each.type === type);
     const address = addresses[type];
-    // Elsewhere the program pays Bitcoin itself, and needs no link.
+    // The method has no payment link for Bitcoin, because the app pays it itself in other places.
     return method && address ? [{ method: { uri: (to: string) => `${type}:${to}`, ...method }, address }] : [];
   });
 }

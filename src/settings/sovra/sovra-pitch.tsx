@@ -174,7 +174,7 @@ interface SovraFeatureCardProps {
   readonly art: ReactNode;
   readonly title: string;
   readonly body: string;
-  /** As wide as two. */
+  /** Whether it is two columns wide. */
   readonly wide?: boolean;
 }
 

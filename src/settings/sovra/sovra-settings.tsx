@@ -23,7 +23,7 @@ const MESSAGES = messageDescriptorMap({
   refund: { id: 'sovraSettings.cancelledDescription', defaultMessage: 'A refund of {amount} is on its way.' },
 });
 
-/** A payment that takes no time would be none. */
+/** Shown at least this long, because an instant payment wouldn't look real. */
 const SOVRA_CHECKOUT_MIN_MS = 1_600;
 
 export function SovraSettings() {

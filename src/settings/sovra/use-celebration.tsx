@@ -2,14 +2,14 @@ import { useState, type ReactNode } from 'react';
 import { Confetti } from '#src/personal/sovra/celebration/confetti.tsx';
 
 export interface Celebration {
-  /** Has there been one since the page opened? */
+  /** Whether there has been one since the page was opened. */
   readonly hasBegun: boolean;
-  /** To be drawn anywhere on the page. */
+  /** Must be rendered anywhere on the page. */
   readonly confetti: ReactNode;
   readonly celebrate: () => void;
 }
 
-/** Each celebration throws confetti anew. */
+/** Each celebration renders new confetti. */
 export function useCelebration(): Celebration {
   const [count, setCount] = useState(0);
   return {

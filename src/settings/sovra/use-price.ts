@@ -1,4 +1,4 @@
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
-/** Of everything. */
+/** The price of everything. */
 export const usePrice = (): string => useAppIntl().formatNumber(0, { style: 'currency', currency: 'USD' });

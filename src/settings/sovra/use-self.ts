@@ -4,7 +4,7 @@ import { useOwnSovra } from '#src/personal/sovra/use-own-sovra.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import type { SovraSelf } from './previews.tsx';
 
-/** The signed-in account for previews, and its membership. `you` stands for a name that nobody knows yet. */
+/** The signed-in account for previews, and its membership. `you` is used while its name is unknown. */
 export function useSelf(you: MessageDescriptor) {
   const { formatMessage } = useAppIntl();
   const { imeta, isLoading, metadata, pubkey, sovra } = useOwnSovra();

@@ -1,22 +1,22 @@
-// Folders of the browser's private file system.
+// Folders in the browser's private file system.
 
 interface FolderUsage {
   readonly entries: number;
   readonly bytes: number;
 }
 
-/** Undefined when there is no such folder. */
+/** Undefined if the folder doesn't exist. */
 export async function privateFolderUsage(name: string): Promise<FolderUsage | undefined> {
   const folder = await openFolder(name);
   if (!folder) return undefined;
   try {
     return await usageOf(folder);
   } catch {
-    return undefined; // It is being removed.
+    return undefined; // The folder is being removed.
   }
 }
 
-/** The folder itself stays, and so does what can't be removed. */
+/** The folder itself is kept, and so are entries that can't be removed. */
 export async function emptyPrivateFolder(name: string): Promise<void> {
   const folder = await openFolder(name);
   if (!folder) return;
@@ -29,7 +29,7 @@ async function openFolder(name: string): Promise<FileSystemDirectoryHandle | und
   try {
     return await (await navigator.storage.getDirectory()).getDirectoryHandle(name);
   } catch {
-    return undefined; // There is none, or no such file system.
+    return undefined; // The folder or the file system doesn't exist.
   }
 }
 

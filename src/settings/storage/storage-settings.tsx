@@ -37,7 +37,7 @@ import {
   type StorageUsage,
 } from './storage-usage.ts';
 
-/** How much the program keeps on this device. */
+/** The storage that the app uses on this device. */
 const STORAGE_USAGE_KEY = ['storage-usage'] as const;
 
 const MESSAGES = messageDescriptorMap({
@@ -156,7 +156,7 @@ const UNMEASURED: StorageUsage = {
 export function StorageSettings() {
   const { formatMessage } = useAppIntl();
   const formatBytes = useFormatBytes();
-  // Measuring takes a while, and the search only wants the names.
+  // Measuring takes a while, and the search only needs the labels.
   const isSearch = useContext(SettingsSearchContext);
   const { data: measured } = useQuery({
     queryKey: STORAGE_USAGE_KEY,

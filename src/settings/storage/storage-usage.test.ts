@@ -17,7 +17,7 @@ test('what the device holds is told by what people know of it', () => {
   );
   expect(rows).toEqual([
     { id: 'dms', count: 4, bytes: 40 },
-    // One store of it does not tell its size.
+    // One of its stores doesn't report its size.
     { id: 'communities', count: 5, bytes: undefined },
     { id: 'servers', count: 0, bytes: 0 },
     { id: 'profiles', count: 1, bytes: 10 },

@@ -1,4 +1,5 @@
-// What the program keeps on this device, by what people know of it, and how the caches among it are emptied.
+// Measures the storage that the app uses on this device, grouped in terms that users know, and clears the caches among
+// it.
 import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
 import type { DbUsage } from '#src/core/contracts/store.ts';
 import { clearDesktopWebCache, getDesktopWebCacheSize } from '#src/core/desktop/desktop-settings.ts';
@@ -21,14 +22,14 @@ export type DataId = 'dms' | 'communities' | 'servers' | 'profiles' | 'otherData
 
 export interface CacheUsage {
   readonly id: CacheId;
-  /** Unknown when missing, here and below. */
+  /** Undefined if unknown, here and below. */
   readonly bytes?: number | undefined;
   readonly clearable: boolean;
 }
 
 export interface DataUsage {
   readonly id: DataId;
-  /** How many events. */
+  /** The number of events. */
   readonly count?: number;
   readonly bytes?: number | undefined;
   readonly parts?: readonly DataPart[];
@@ -44,7 +45,7 @@ export interface StorageUsage {
   readonly caches: readonly CacheUsage[];
   readonly data: readonly DataUsage[];
   readonly totalBytes?: number | undefined;
-  /** What this browser allows. */
+  /** The maximum that this browser allows. */
   readonly quotaBytes?: number | undefined;
 }
 
@@ -58,7 +59,7 @@ const phoneStorage = nativePlugin<{
   clear(options: { kind: 'avatars' | 'webCache' }): Promise<void>;
 }>('SarvikStorage');
 
-/** What can't be measured is unknown, and everything else is still told. */
+/** Values that can't be measured are undefined; the others are still returned. */
 export async function storageUsage(): Promise<StorageUsage> {
   const [estimate, database, phone, desktopCache, recordings, formerFolder, databases] = await Promise.all([
     orElse<StorageEstimate>(() => navigator.storage.estimate(), {}),
@@ -142,7 +143,7 @@ function tenantStorageGroup(tenantId: string): DataId {
 
 const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'] as const;
 
-/** In steps of 1000, as devices count their storage. */
+/** In steps of 1000, which is how devices state their storage. */
 export function formatStorageBytes(
   formatNumber: (value: number, options: Intl.NumberFormatOptions) => string,
   bytes: number,
@@ -156,13 +157,13 @@ export function formatStorageBytes(
   return formatNumber(value, {
     style: 'unit',
     unit: UNITS[step] ?? 'byte',
-    // In some languages the short form of a byte knows no plural.
+    // In some languages the short form of "byte" has no plural.
     unitDisplay: step > 0 ? 'short' : 'long',
     maximumFractionDigits: step > 0 && value < 10 ? 1 : 0,
   });
 }
 
-/** Texts lie there with two bytes a character. */
+/** Local storage uses two bytes per character. */
 function localStorageBytes(): number {
   try {
     return Object.entries(localStorage).reduce((sum, [key, text]) => sum + 2 * (key.length + String(text).length), 0);
@@ -175,6 +176,6 @@ async function orElse<Value>(measure: () => Promise<Value>, neutral: Value): Pro
   try {
     return await measure();
   } catch {
-    return neutral; // The device can't tell.
+    return neutral; // The device doesn't support it.
   }
 }

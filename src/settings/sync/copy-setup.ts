@@ -1,5 +1,5 @@
-// Carries an account's setup to relays: its profile, its lists and its settings as they are signed, and the list of its
-// communities. An edition that some relay holds is never replaced by an older one.
+// Copies an account's setup to relays: its profile, lists and settings with their signatures, and its list of
+// communities. A newer version on a relay is never replaced by an older one.
 import type { QueryClient } from '@tanstack/react-query';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
@@ -37,7 +37,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** An account with its settings on this device. `relays` are those that hold its own state. */
+/** An account with its settings on this device. `relays` hold its own lists and settings. */
 export interface SetupAccess extends SettingsDocAccess {
   readonly relays: readonly RelayUrl[];
   readonly queryClient: QueryClient;
@@ -45,22 +45,22 @@ export interface SetupAccess extends SettingsDocAccess {
 }
 
 export interface SetupCopy {
-  /** The profile, the lists and the settings, each in the edition that holds. */
+  /** The current versions of the profile, lists and settings. */
   readonly records: readonly NostrEvent[];
-  /** Also counts the parts of the community list. */
+  /** Includes the parts of the community list. */
   readonly count: number;
-  /** What the targets lacked before this copy. */
+  /** The records that the targets lacked before this copy. */
   readonly missing: readonly MissingRecord[];
   readonly communities: CommunityListCopy;
-  /** What they have not taken. It waits in the outbox for them. */
+  /** The records that targets haven't accepted. They stay in the outbox. */
   readonly refused: readonly MissingRecord[];
-  /** The relays that have told what they hold. */
+  /** The relays that have returned their records. */
   readonly answered: readonly RelayUrl[];
 }
 
 /**
- * Reads the setup wherever it may lie, and gives each of the targets what it lacks. `found` are records that the caller has
- * from other relays. Fails with a text for the person when no target takes a record.
+ * Reads the setup from all possible relays, and sends each target the records that it lacks. `found` contains records
+ * that the caller has from other relays. Rejects with a message for the user when no target accepts a record.
  */
 export async function copySetup(
   access: SetupAccess,
@@ -82,8 +82,8 @@ export async function copySetup(
   const missing = planPortableCopy(records, eventsByRelay, targets);
   const sent = await Promise.all(
     missing.map(async ({ event, relays: lacking }) => {
-      await enqueueOutbox(event, undefined, lacking).catch(() => {}); // There is still the try that follows.
-      // Nobody waits for a relay that has just been silent.
+      await enqueueOutbox(event, undefined, lacking).catch(() => {}); // The record is also sent directly.
+      // Doesn't wait for relays that have just failed to answer.
       const present = lacking.filter((url) => answered.includes(url));
       const timeoutMs = publishTimeoutFor(user.method);
       const { accepted } = await deliverEvent(pool, event, { relays: present }, timeoutMs);
@@ -103,15 +103,15 @@ export async function copySetup(
   };
 }
 
-/** Only the list of communities, with what the device has stored of it. */
+/** Copies only the list of communities, including what the device has stored of it. */
 export async function copyCommunities(access: SetupAccess, targets: readonly RelayUrl[]): Promise<CommunityListCopy> {
   const localEvents = await access.store.query([wholeListFilter(access.user.pubkey)]).catch(() => []);
   return copyCommunityList({ ...access, localEvents }, targets);
 }
 
 /**
- * The device keeps no signatures. An edition that only it still has is signed again, dated so that a newer one on a
- * silent relay wins. What older builds have written is not worth asking a signer.
+ * The device stores no signatures. If only the device still has the current version, it is signed again, with a date
+ * that lets a newer version on a silent relay win. Old formats aren't worth a request to the signer.
  */
 async function signedRecord(
   { keys, store, user }: SetupAccess,
@@ -124,7 +124,7 @@ async function signedRecord(
   const { content, kind, pubkey, tags } = event;
   const isOwn = pubkey === user.pubkey;
   if (isOwn && kind === APP_DATA_KIND && !isSettingsRoot(event)) return [];
-  // Signed again it would look like a change that another device has made.
+  // With a new signature, it would look like a change from another device.
   if (kind === RELAY_LIST_KIND) return [];
   const signer = isOwn ? user.signer : settingsKeyForEvent(allKeyrings(keys), event)?.signer;
   if (!signer) return [];

@@ -1,5 +1,5 @@
-// A site that moves to other relays takes its people along: their lists, settings and profiles lie on the relays that it
-// names, and new devices look nowhere else.
+// If a site moves to other relays, its users must move too: their lists, settings and profiles are on the relays that
+// the site configures, and new devices only look there.
 import { useEffect, useEffectEvent } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
@@ -26,14 +26,14 @@ export function FollowSiteRelays(): null {
     if (former) await act((access) => followSiteRelays(access, former));
   });
   useEffect(() => {
-    // The next start tries again.
+    // The next start of the app tries again.
     if (pubkey && isFetched)
       follow(pubkey).catch((error: unknown) => syncLog('relays', `not moved: ${reasonOf(error)}`));
   }, [pubkey, isFetched]);
   return null;
 }
 
-/** The relays that the site has left since this account was here; nothing when they are the same. */
+/** The relays that the site used when this account was last here. Undefined if they haven't changed. */
 export async function formerSiteRelays(
   pubkey: Pubkey,
   present: readonly RelayUrl[] = DEFAULT_APP_RELAYS,
@@ -44,7 +44,7 @@ export async function formerSiteRelays(
   return Array.isArray(known) && !isSameSet(known, present) ? normalizeRelayList(known) : undefined;
 }
 
-/** Fails as long as a former relay still answers and the new ones don't have everything. */
+/** Rejects while a former relay still answers and the new ones don't have everything. */
 export async function followSiteRelays(
   access: SetupAccess,
   former: readonly RelayUrl[],

@@ -1,5 +1,5 @@
-// Opens the private parts of an account's setup. One that does not open can be neither taken over nor joined with
-// others, so whoever restores or copies a setup looks here before anything is written.
+// Decrypts the private parts of an account's setup. A part that can't be decrypted can't be adopted or merged, so
+// restoring and copying a setup call this before they write anything.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -19,7 +19,7 @@ import { readGifDocs } from '#src/personal/gifs/favorite-gifs-docs.ts';
 import type { FavoriteGifEntry } from '#src/personal/gifs/merge-favorite-gifs.ts';
 import type { SetupAccess } from './copy-setup.ts';
 
-/** What whoever copies a setup says, if nothing better. */
+/** The default messages for copying a setup. */
 export const SETUP_UNREADABLE = messageDescriptorMap({
   communities: {
     id: 'usePublishPortableSetup.communityDecryptFailed',
@@ -40,12 +40,12 @@ export const SETUP_UNREADABLE = messageDescriptorMap({
   },
 });
 
-/** What the person is told when a part does not open. Parts without a text are not asked for. */
+/** The messages for the user when a part can't be decrypted. Parts without a message aren't checked. */
 export interface SetupFailures {
   readonly communities: MessageDescriptor;
-  /** With `found` and `declared`. */
+  /** With the values `found` and `declared`. */
   readonly fragments: MessageDescriptor;
-  /** This device knows of a list, and no relay has one any more. */
+  /** This device knows of a list, but no relay has one any more. */
   readonly communitiesAbsent?: MessageDescriptor;
   readonly invites: MessageDescriptor;
   readonly invitesAbsent?: MessageDescriptor;
@@ -56,16 +56,16 @@ export interface SetupFailures {
 }
 
 export interface OpenedSetup {
-  /** By name, the newest edition first. */
+  /** By name, newest version first. */
   readonly docs: ReadonlyMap<SettingsDocName, readonly SettingsDocVersion[]>;
   readonly dmIndex: readonly (readonly DmIndexEntry[])[];
   readonly gifs: readonly FavoriteGifEntry[];
   readonly invites: InviteReading;
-  /** In how many events the list of communities travels. */
+  /** The number of events that contain the list of communities. */
   readonly fragmentCount: number;
 }
 
-/** `events` are those of the account's relays. Fails with the text of the first part that does not open. */
+/** `events` are those of the account's relays. Rejects with the message of the first part that can't be decrypted. */
 export async function openSetup(
   access: SetupAccess,
   events: readonly NostrEvent[],

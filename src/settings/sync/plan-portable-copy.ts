@@ -1,4 +1,4 @@
-// Which part of an account's setup each relay lacks.
+// Determines which parts of an account's setup each relay lacks.
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { newestEditions } from '#src/core/relay/newest-editions.ts';
@@ -6,8 +6,9 @@ import { allKeyrings, type SettingsKeys } from '#src/accounts/settings/keys/sett
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 
 /**
- * Of each list and document the edition that holds; of two copies the first. The fragments of the community list are
- * left out: they only mean something together, and what one of them has replaced may still be missing in the others.
+ * The current version of each list and document; of two copies, the first. Leaves out the fragments of the community
+ * list, because they only make sense together: an entry that a new fragment no longer has may still be missing in the
+ * others.
  */
 export function newestRecords<Event extends Rumor>(
   copies: readonly Event[],
@@ -25,7 +26,7 @@ export interface MissingRecord {
   readonly relays: readonly RelayUrl[];
 }
 
-/** A relay that is not in `held` has not answered, and gets everything. */
+/** A relay that isn't in `held` hasn't answered, and gets everything. */
 export function planPortableCopy(
   records: readonly NostrEvent[],
   held: ReadonlyMap<RelayUrl, readonly Pick<NostrEvent, 'id'>[]>,

@@ -1,4 +1,4 @@
-// An account on several devices and relays, some of which are silent.
+// An account with several devices and relays, some of which don't answer.
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
@@ -76,7 +76,7 @@ const relayListOf = (...urls: RelayUrl[]) =>
   );
 const entriesOf = (...urls: RelayUrl[]) => urls.map((url) => ({ url, read: true, write: true }));
 
-/** The program on a device that has nothing of the account but what its relay list says. */
+/** The app on a device that only knows the account's relay list. */
 async function openDevice(list: NostrEvent | undefined, settings: Partial<AppConfig> = {}): Promise<SetupAccess> {
   await runExitResets();
   clearFoldCache();
@@ -127,7 +127,7 @@ test('"sync now" gives every relay the newest edition of everything, and a silen
     expect(newestOn(url, MUTES)?.tags).toEqual([['p', 'new']]);
     expect(newestOn(url, FOLLOWS)?.tags).toEqual([['p', 'new']]);
     expect(newestOn(url, RELAY_LIST)).toEqual(list);
-    // Nobody knows whether the silent relay has one.
+    // It is unknown whether the silent relay has one.
     expect(newestOn(url, SEARCH_RELAYS)).toBeUndefined();
   }
 

@@ -1,5 +1,5 @@
-// "Pull latest": this device takes over what the account's relays hold. It is read whole first, and when a part of it
-// can't be opened nothing is taken over.
+// "Pull latest": this device adopts what the account's relays have. Everything is read first, and if a part can't be
+// decrypted, nothing is adopted.
 import { accountWriteRelays, publishedWriteRelays } from '#src/core/config/account-relays.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
@@ -80,23 +80,23 @@ const UNREADABLE = messageDescriptorMap({
 });
 
 const TIMEOUT_MS = 8_000;
-/** The list lies on many relays. */
+/** The list is on many relays, so it doesn't wait long for the rest. */
 const LIST_GRACE_MS = 2_000;
-/** Anybody may read these, so they need no key. */
+/** These lists are public, so they need no key. */
 const PUBLIC_KINDS: readonly number[] = [RELAY_LIST_KIND, DM_RELAY_LIST_KIND, MEDIA_SERVER_LIST_KIND];
 
 export interface PullReport {
-  /** How many events the setup consists of. */
+  /** The number of events in the setup. */
   readonly records: number;
-  /** How many relays have told what they hold. */
+  /** The number of relays that have answered. */
   readonly sources: number;
-  /** The settings that have come name the server for calls. */
+  /** Whether the received settings specify a voice server. */
   readonly voiceServer: boolean;
-  /** The signer opens nothing, so only the public lists were taken over. */
+  /** The signer can't decrypt, so only the public lists were adopted. */
   readonly publicOnly: boolean;
 }
 
-/** Fails with a text for the person. */
+/** Rejects with a message for the user. */
 export async function pullLatest(access: SetupAccess): Promise<PullReport> {
   const { pool, settings, store, user } = access;
   const { pubkey, signer } = user;
@@ -112,7 +112,7 @@ export async function pullLatest(access: SetupAccess): Promise<PullReport> {
   const read = (keys: SetupAccess['keys']) =>
     queryRelaySet(pool, sources, selfStateFilters(pubkey, keys), AbortSignal.timeout(TIMEOUT_MS));
   let { answered, events } = await read(access.keys);
-  // The keys of the documents lie in one of them.
+  // One of the events contains the keys of the documents.
   const roots = settingsRootEvents(events, pubkey);
   await Promise.all(roots.map((event) => store.event(event)));
   const keys = signer.nip44 ? await readSettingsRoot(store, signer, pubkey) : access.keys;
@@ -138,7 +138,7 @@ export async function pullLatest(access: SetupAccess): Promise<PullReport> {
   };
 }
 
-/** What is on this device as well is joined with it. */
+/** Merges the received data with what is on this device. */
 async function takeOver(access: SetupAccess, { dmIndex, docs, gifs, invites }: OpenedSetup): Promise<void> {
   const { settings, user } = access;
   for (const name of CONFIG_DOC_NAMES) {

@@ -1,5 +1,5 @@
-// The relay list that an account publishes (NIP-65). Its devices and other programs follow it, so it only ever names
-// relays that hold the account's setup.
+// The relay list that an account publishes (NIP-65). Its devices and other apps follow the list, so it may only contain
+// relays that have the account's setup.
 import { nowSeconds } from '#src/core/clock.ts';
 import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
@@ -141,12 +141,15 @@ const UNREADABLE = messageDescriptorMap({
 });
 
 const TIMEOUT_MS = 8_000;
-/** Each one shows whether the one before has reached the relays, and whether another device has written meanwhile. */
+/**
+ * Each copy shows whether the previous one has reached the relays, and whether another device has written something
+ * meanwhile.
+ */
 const MAX_COPIES = 4;
 
 type Settings = Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
 
-/** The account has a list after all. */
+/** Thrown when the account already has a list. */
 export class ExistingRelayListError extends Error {
   override readonly name = 'ExistingRelayListError';
   readonly discovery: RelayListDiscovery;
@@ -156,14 +159,14 @@ export class ExistingRelayListError extends Error {
   }
 }
 
-/** From now on this device reads and writes where the list says, unless it knows a newer one. */
+/** This device uses the relays in the list from now on, unless it knows a newer list. */
 export const adoptRelayList = ({ updateConfig }: Settings, list: RelayListDiscovery): void =>
   updateConfig((config) => {
     const next = withRelayList(config, list);
     return next === config ? config : { ...next, useUserRelays: true };
   });
 
-/** Looks for the account's list on these relays, on those of the program and on those that know everybody's. */
+/** Looks for the account's list on these relays, the app's default ones, and those that store everyone's lists. */
 export const findRelayListOn = (
   { pool, settings, user }: Pick<SetupAccess, 'pool' | 'settings' | 'user'>,
   relays: readonly string[],
@@ -172,7 +175,7 @@ export const findRelayListOn = (
   return queryRelayListOn(pool, user.pubkey, places, AbortSignal.timeout(TIMEOUT_MS));
 };
 
-/** Whether an account without a list on the relays that have answered has none: all required ones, and most others. */
+/** Whether it is certain that an account has no list. All required relays and most of the others must have answered. */
 export function confirmsAbsence(
   answered: readonly string[],
   required: readonly string[],
@@ -185,7 +188,7 @@ export function confirmsAbsence(
   return rest.length === 0 || rest.filter((url) => heard.has(url)).length * 2 > rest.length;
 }
 
-/** Publishes the account's first list or changes the one that it has. Fails with a text for the person. */
+/** Publishes the account's first list, or changes the existing one. Rejects with a message for the user. */
 export async function publishRelayList(
   access: SetupAccess,
   entries: readonly RelayListEntry[],
@@ -234,7 +237,7 @@ async function requireAbsence(access: SetupAccess, list: readonly RelayListEntry
   }
 }
 
-/** Asked last, right before the new list is signed. */
+/** Call it last, directly before the new list is signed. */
 async function requireUnchanged(
   access: SetupAccess,
   oldWrite: readonly RelayUrl[],
@@ -244,7 +247,7 @@ async function requireUnchanged(
   if (answered.length === 0 || ![...oldWrite, ...newWrite].every((url) => answered.includes(url))) {
     throw new Error(translate(MESSAGES.refreshFailed));
   }
-  // Relays that have all lost the list must not keep the account from publishing one again.
+  // If all relays have lost the list, the account must still be able to publish a new one.
   if (!discovery) return;
   const { created_at, id } = discovery.event;
   const { eventId, updatedAt } = access.settings.getConfig().relayMetadata;
@@ -253,10 +256,10 @@ async function requireUnchanged(
   throw new Error(translate(isNewer ? MESSAGES.changedElsewhere : MESSAGES.versionUnconfirmed));
 }
 
-/** One that is gone for good must not keep the account from leaving it. */
+/** The account must be able to leave a relay that is permanently gone. */
 const withoutLost = (relays: readonly RelayUrl[]): RelayUrl[] => relays.filter((url) => !isRelayCoolingDown(url));
 
-/** Copies the setup until a read shows that the new relays hold all of it. */
+/** Copies the setup until a read confirms that the new relays have all of it. */
 async function moveSetup(
   access: SetupAccess,
   oldWrite: readonly RelayUrl[],
@@ -297,7 +300,7 @@ function requireSources(
   if (!places.some(hasAnswered)) throw new Error(translate(COPYING.bootstrapIncomplete));
 }
 
-/** What a relay has taken with the copy before and does not have. */
+/** A record that a relay accepted in the previous copy, but doesn't have now. */
 function findLost(before: SetupCopy, { communities, missing }: SetupCopy) {
   const sent = new Set(before.records.map(({ id }) => id));
   const lost = missing.find(({ event }) => sent.has(event.id));
@@ -307,7 +310,7 @@ function findLost(before: SetupCopy, { communities, missing }: SetupCopy) {
   return relay && isSame ? { relay, kind: String(COMMUNITY_LIST_FRAGMENT_KIND) } : undefined;
 }
 
-/** The others get the list later, out of the outbox. */
+/** The other relays get the list later, through the outbox. */
 async function publishAndConfirm(
   { pool, user }: SetupAccess,
   event: NostrEvent,

@@ -1,4 +1,4 @@
-// "Sync now": what an account has on this device and on its relays ends up on each of the relays where it writes.
+// "Sync now": copies everything that an account has on this device and its relays to each relay that it publishes to.
 import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
 import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
@@ -58,20 +58,23 @@ const UNREADABLE = messageDescriptorMap({
 });
 
 const READ_TIMEOUT_MS = 8_000;
-/** The list lies on many relays. */
+/** The list is on many relays, so it doesn't wait long for the rest. */
 const LIST_GRACE_MS = 2_000;
-/** They say where others find the account, so an edition that no relay has any more is not brought back unasked. */
+/**
+ * These lists tell others where to find the account. If no relay has one any more, it isn't published again without the
+ * user's request.
+ */
 const ADDRESS_KINDS = [RELAY_LIST_KIND, SEARCH_RELAY_LIST_KIND, DM_RELAY_LIST_KIND, MEDIA_SERVER_LIST_KIND];
 
 export interface SyncReport {
-  /** How many events the setup consists of. */
+  /** The number of events in the setup. */
   readonly records: number;
   readonly destinations: number;
-  /** How often a relay has not taken one of them. They follow by themselves when it is back. */
+  /** How often a relay didn't accept an event. The outbox sends these when the relay is available again. */
   readonly rejectedDeliveries: number;
 }
 
-/** Fails with a text for the person. */
+/** Rejects with a message for the user. */
 export async function syncNow(access: SetupAccess): Promise<SyncReport> {
   const { pool, settings, user } = access;
   const targets = publishedWriteRelays(settings.getConfig(), user.pubkey);
@@ -89,7 +92,7 @@ export async function syncNow(access: SetupAccess): Promise<SyncReport> {
   ]);
 
   const { count, records, refused } = await copySetup(access, targets, found);
-  // Other programs and devices look for the list here, and for nothing else.
+  // Other apps and devices look here for the relay list, and for nothing else.
   const lookup = PROFILE_LOOKUP_RELAYS.filter((url) => !targets.includes(url));
   const deliveries = records
     .filter(({ kind }) => kind === RELAY_LIST_KIND)
@@ -104,8 +107,8 @@ const unlessQueued = (error: unknown): void => {
 };
 
 /**
- * By this list other devices find all the rest, so nothing leaves without it, or when nobody would take it. Resolves with
- * the list if a relay has it.
+ * Other devices need this list to find everything else, so nothing is sent without it, or if no relay would accept it.
+ * Resolves to the list if a relay has it.
  */
 async function requireRelayList(
   { pool, relays, store, user: { pubkey } }: SetupAccess,
@@ -124,7 +127,7 @@ async function requireRelayList(
   return [discovery.event];
 }
 
-/** Nothing leaves either when a part of what is there can't be joined with what this device has. */
+/** Nothing is sent either if part of the existing data can't be merged with what this device has. */
 async function requireWhole(
   access: SetupAccess,
   targets: readonly RelayUrl[],
@@ -147,13 +150,13 @@ async function requireWhole(
   await openSetup(access, events, { ...SETUP_UNREADABLE, ...UNREADABLE, settings: SETTINGS_UNREADABLE });
 }
 
-/** The first copy sends what is lacking, and the second shows whether it has arrived anywhere. */
+/** The first copy sends what is missing, and the second one checks whether it has arrived. */
 async function shareCommunities(access: SetupAccess, targets: readonly RelayUrl[]): Promise<void> {
   if ((await copyCommunities(access, targets)).isHeld || (await copyCommunities(access, targets)).isHeld) return;
   throw new Error(translate(UNREADABLE.communitiesAbsent));
 }
 
-/** The settings of this device, joined with what other devices have written. */
+/** Writes this device's settings, merged with those of other devices. */
 async function writeConfigDocs(access: SetupAccess): Promise<void> {
   const { keys, settings, user } = access;
   const write = async (name: ConfigDocName) => {
@@ -172,8 +175,8 @@ async function writeConfigDocs(access: SetupAccess): Promise<void> {
 }
 
 /**
- * Lists that the account has never published say what this device has set. Only when every relay has answered: a silent
- * one may hold a list that nobody else has.
+ * Publishes lists that the account never had, with the values from this device. Only if every relay has answered,
+ * because a silent one may have a list that no other relay has.
  */
 async function publishMissingLists({ pool, relays, settings, store, user }: SetupAccess): Promise<void> {
   const { blossomServerMetadata, dmRelays, searchRelays } = settings.getConfig();

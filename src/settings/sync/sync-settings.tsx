@@ -106,7 +106,7 @@ const OUTCOMES = messageDescriptorMap({
   pleaseTryAgain: { id: 'syncSettings.pleaseTryAgain', defaultMessage: 'Please try again.' },
 });
 
-/** Whether the account's settings travel, and what somebody can do for it by hand. */
+/** Whether the account's settings are synchronised, and actions to do it manually. */
 export function SyncSettings() {
   const { formatMessage } = useAppIntl();
   const config = useSettings(['relayMetadata']);

@@ -13,8 +13,8 @@ import { translate } from '#src/i18n/translate.ts';
 import type { SetupAccess } from './copy-setup.ts';
 
 /**
- * For what reads or changes the whole setup of the signed-in account. Screens read it again afterwards, also when the
- * action has failed halfway. Without an account it fails with `notLoggedIn`.
+ * For actions that read or change the whole setup of the signed-in account. All affected queries are refreshed
+ * afterwards, even if the action has failed halfway. Without an account it rejects with `notLoggedIn`.
  */
 export function useSetupAction(
   notLoggedIn: MessageDescriptor,
@@ -38,7 +38,7 @@ export function useSetupAction(
 }
 
 async function readAgain(queryClient: QueryClient, pubkey: string): Promise<void> {
-  // All documents are read with the keys that are known by then.
+  // First, because all documents are read with the keys known by then.
   await queryClient.invalidateQueries({ queryKey: SETTINGS_ROOTS_KEY });
   for (const queryKey of [...ALL_SELF_STATE_QUERY_KEYS, authorQueryKey(pubkey)]) {
     void queryClient.invalidateQueries({ queryKey });

@@ -29,7 +29,7 @@ const TROUBLES = messageDescriptorMap({
 });
 type Trouble = keyof typeof TROUBLES;
 
-/** Which microphone, and whether it hears anything. */
+/** Selects the microphone, and tests it. */
 export function MicrophoneRows() {
   const { formatMessage } = useAppIntl();
   const { chosen, choose, options, refresh } = useSoundDevice('microphone');
@@ -79,7 +79,7 @@ const TOO_LOUD_FROM = 13;
 
 interface LevelMeterProps {
   readonly label: string;
-  /** How many of its segments are lit. */
+  /** The number of lit segments. */
   readonly lit: number;
 }
 

@@ -46,7 +46,7 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** The key that is held to speak. */
+/** The key to hold for speaking. */
 export function PushToTalkRows() {
   const { formatMessage } = useAppIntl();
   const switchId = useId();
@@ -58,7 +58,7 @@ export function PushToTalkRows() {
     setIsCapturing(false);
     if (next) savePushToTalkSettings({ enabled, binding: next });
   });
-  // There the desktop keeps the shortcut, and only its own settings change it.
+  // The desktop environment manages the shortcut, which can only be changed in its own settings.
   const isPortal = status?.backend === 'portal';
   const isSetBySystem = isPortal && status.supported;
   const shortcut = isPortal ? (status.bindingLabel ?? formatMessage(TEXTS.setSystemShortcut)) : binding.label;
@@ -110,7 +110,7 @@ function StatusLine({ settings: { enabled, binding }, status }: StatusLineProps)
   return status.reason ? <p className="text-destructive">{status.reason}</p> : <p>{formatMessage(TEXTS.help)}</p>;
 }
 
-/** Registers the shortcut, and follows what the shell says of it. */
+/** Registers the shortcut, and tracks its status in the desktop shell. */
 function useShortcutStatus(settings: PushToTalkSettings) {
   const [answer, setAnswer] = useState<{ readonly to: PushToTalkSettings; readonly status: PushToTalkStatus }>();
   const [isOpening, setIsOpening] = useState(false);

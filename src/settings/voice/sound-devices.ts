@@ -20,7 +20,7 @@ const KINDS = {
   speaker: { kind: 'audiooutput', preferredId: preferredSpeakerId },
 } as const;
 
-/** Which microphone or speaker calls use, and which there are. Nobody is asked for permission to see them. */
+/** The microphone or speaker for calls, and the available ones. Doesn't ask for permission to list them. */
 export function useSoundDevice(name: keyof typeof KINDS) {
   const { formatMessage } = useAppIntl();
   const { kind, preferredId } = KINDS[name];
@@ -32,7 +32,7 @@ export function useSoundDevice(name: keyof typeof KINDS) {
       value: device.deviceId,
       label: deviceLabel(device, formatMessage(TEXTS.fallback, { kind: name, number: index + 1 })),
     }));
-  // While one is unplugged, calls use the system's.
+  // While the chosen device is unplugged, calls use the system's default.
   const isGone = options.length > 0 && !options.some(({ value }) => value === chosen);
   const choose = (id: string) => {
     setPreferredDevice(kind, id);
@@ -42,7 +42,7 @@ export function useSoundDevice(name: keyof typeof KINDS) {
     chosen: isGone ? SYSTEM_DEFAULT : chosen,
     choose,
     options: [{ value: SYSTEM_DEFAULT, label: formatMessage(TEXTS.systemDefault) }, ...options],
-    /** Browsers say what the devices are called once the microphone was allowed. */
+    /** Browsers only reveal the names of devices once the microphone has been allowed. */
     refresh: () => void refetch(),
   };
 }

@@ -12,7 +12,7 @@ const TEXTS = messageDescriptorMap({
   playing: { id: 'voiceDeviceSettings.playing', defaultMessage: 'Playing…' },
 });
 
-/** Where calls are heard. */
+/** The speaker for calls. */
 export function SpeakerRow() {
   const { formatMessage } = useAppIntl();
   const { chosen, choose, options } = useSoundDevice('speaker');

@@ -1,20 +1,20 @@
 import { loudnessOf } from '#src/calls/audio/hear-voices.ts';
 
-/** Speech at an arm's length fills most of the scale. */
+/** Makes speech at arm's length fill most of the scale. */
 const LEVEL_FACTOR = 3;
 const FFT_SIZE = 512;
 
 export interface MicrophoneTest {
-  /** Another one than the system's. */
+  /** Defaults to the system's microphone. */
   readonly deviceId?: string | undefined;
-  /** Ends the test. */
+  /** Aborting ends the test. */
   readonly signal: AbortSignal;
   readonly onOpen: () => void;
-  /** From 0 to 1, in each frame. */
+  /** The level from 0 to 1, in each frame. */
   readonly onLevel: (level: number) => void;
 }
 
-/** Says how loud the microphone is, as it is: nothing evens it out. Fails when it can't be opened. */
+/** Reports the level of the microphone without any processing. Rejects when it can't be opened. */
 export async function testMicrophone({ deviceId, signal, onOpen, onLevel }: MicrophoneTest): Promise<void> {
   const microphone = await navigator.mediaDevices.getUserMedia({
     audio: {

@@ -4,10 +4,10 @@ const PITCH_HZ = 440;
 const LOUDNESS = 0.15;
 const FADE_SECS = 0.05;
 const TONE_SECS = 0.6;
-/** What is still on its way to the speaker is heard too. */
+/** Includes the time until the end of the tone has left the speaker. */
 const RELEASE_MS = 700;
 
-/** Plays a short tone on a speaker; without one, on the system's. */
+/** Plays a short tone on a speaker. Defaults to the system's speaker. */
 export async function testSpeaker(deviceId: string | undefined, signal: AbortSignal): Promise<void> {
   const context = new AudioContext();
   const player = new Audio();
@@ -17,7 +17,7 @@ export async function testSpeaker(deviceId: string | undefined, signal: AbortSig
     const tone = new OscillatorNode(context, { frequency: PITCH_HZ });
     tone.connect(gain).connect(destination);
     player.srcObject = destination.stream;
-    // A speaker that is gone leaves the tone on the system's.
+    // If the speaker is gone, the tone is played on the system's.
     if (deviceId) await player.setSinkId(deviceId).catch(() => {});
     await player.play();
     if (signal.aborted) return;

@@ -2,15 +2,15 @@ import { useEffect, useEffectEvent } from 'react';
 import { bindingFromKeyEvent, isModifierCode } from '#src/calls/controls/push-to-talk.ts';
 import type { PushToTalkBinding } from '#src/core/desktop/types.ts';
 
-/** While it is on, the next key or shortcut is given to `onEnd`; nothing when the person pressed Escape. */
+/** While on, passes the next key or shortcut to `onEnd`; undefined if the user pressed Escape. */
 export function useKeyCapture(isOn: boolean, onEnd: (binding?: PushToTalkBinding) => void): void {
   const end = useEffectEvent(onEnd);
   useEffect(() => {
     if (!isOn) return undefined;
-    /** A modifier is the key itself when nothing else is pressed before it is let go. */
+    /** If a modifier is released before another key is pressed, the modifier itself is the chosen key. */
     let modifier: PushToTalkBinding | undefined;
     const onKeyDown = (event: KeyboardEvent) => {
-      // Whatever it is, the page around has no part in it.
+      // The page must not react to the key.
       event.preventDefault();
       event.stopPropagation();
       if (event.repeat) return;

@@ -39,7 +39,7 @@ const TEXTS = messageDescriptorMap({
 const STATUS_KEY = ['voice-server-status'];
 const STATUS_FRESH_MS = 60_000;
 
-/** Who gives the rooms for calls where no community says so. */
+/** The server that provides rooms for calls, unless a community specifies one. */
 export function VoiceServerRow() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
@@ -47,7 +47,7 @@ export function VoiceServerRow() {
   const preferred = useSetting('preferredVoiceServer');
   const [typed, setTyped] = useState(preferred);
   const [shown, setShown] = useState(preferred);
-  // Another device may have chosen one.
+  // Another device may have changed the setting.
   if (shown !== preferred) {
     setShown(preferred);
     setTyped(preferred);

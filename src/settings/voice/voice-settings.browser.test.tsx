@@ -59,7 +59,7 @@ test('microphones without a name have a number, and the one of the system stands
 });
 
 test('the meter moves with the microphone, which is closed again', async () => {
-  // Browsers keep a page silent until somebody has touched it.
+  // Browsers don't play sound before the user has interacted with the page.
   await userEvent.click(document.body);
   const context = new AudioContext();
   const microphone = context.createMediaStreamDestination();

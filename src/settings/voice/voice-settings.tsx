@@ -54,12 +54,12 @@ const DESCRIPTIONS = messageDescriptorMap<ProcessingName>({
 });
 const ORDER = ['rnnoise', 'noiseSuppression', 'echoCancellation', 'autoGainControl'] as const;
 
-/** How this device hears and is heard in calls. */
+/** Audio settings for calls on this device. */
 export function VoiceSettings() {
   const { formatMessage } = useAppIntl();
   const [processing, setProcessing] = useState(loadVoiceProcessing);
   const change = (name: ProcessingName, isOn: boolean) => {
-    // The menu of a call may have changed another one meanwhile.
+    // The menu of a call may have changed another setting meanwhile.
     const next = { ...loadVoiceProcessing(), [name]: isOn };
     saveVoiceProcessing(next);
     setProcessing(next);

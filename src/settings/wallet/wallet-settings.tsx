@@ -68,7 +68,7 @@ const TEXTS = messageDescriptorMap({
 const SHOWN_KEY_DIGITS = 12;
 const METHODS = PAYMENT_TARGET_TYPES.map(({ label, type }) => ({ value: type, label }));
 
-/** How an account pays, and what its amounts are shown in. */
+/** The account's payment method, and the currency in which amounts are shown. */
 export function WalletSettings() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();

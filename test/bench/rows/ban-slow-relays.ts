@@ -15,7 +15,7 @@ export default [
     name: 'parts of the new keys that an open page loads in three looks, on a line of 4 Mbit/s',
     figures: 'counts',
     peer: 'the relays have',
-    // Where an answer ends, the events of its last second are asked for once more.
+    // At the end of an answer, the app requests the events of its last second again.
     atMost: 1.5,
     ours: () => last.loaded,
     theirs: () => last.announced,

@@ -1,5 +1,5 @@
-// From texts to a page that stands still. The library finds markdown only; the program also finds people, pictures,
-// code, formulas and links that lie.
+// Measured from the texts to the finished layout. The library handles only Markdown. The app also handles mentions,
+// pictures, code, formulas and misleading links.
 import { serveBrowserPage } from '../browser-page.ts';
 
 interface ContentPage {

@@ -11,7 +11,7 @@ const [short, long] = [SHORT, SHORT * GROWTH].map((length) =>
 export default {
   name: 'read texts that are made to stop the page',
   peer: 'as much in texts of an eighth of the length',
-  // A search that starts over at each character of one of them would take seconds.
+  // It would take seconds if the parser searched the rest of the text again at each character.
   atMost: 4,
   ours: () => long?.forEach((read) => read()),
   theirs() {

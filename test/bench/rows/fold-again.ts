@@ -1,4 +1,4 @@
-// While a community is open, its state is folded anew with every edition that arrives.
+// While a community is open, each new edition makes the app fold its state again.
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { clearControlEditionMemos, decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';

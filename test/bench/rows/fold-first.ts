@@ -1,4 +1,4 @@
-// A device that opens a community for the first time folds all that its members have ever decided.
+// A device that opens a community for the first time folds all of its control editions.
 import { getEventHash } from 'nostr-tools/pure';
 import { nowMs } from '#src/core/clock.ts';
 import { clearControlEditionMemos, decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';

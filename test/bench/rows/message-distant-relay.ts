@@ -1,7 +1,7 @@
 import { openBareWay } from '../bare-way.ts';
 import { arrive, crossing, openChat } from '../chat.ts';
 
-/** Of an ordinary relay on the same continent. */
+/** The latency of a typical relay on the same continent. */
 const DISTANCE_MS = 40;
 
 const { network } = await openChat();

@@ -1,6 +1,5 @@
-// What stands between the device's store and the first message on the screen: the wraps of a channel are opened, and
-// what is in them becomes rows. Both sides know the signatures from before, as after a reload; checking them has rows
-// of its own.
+// The work between the device's store and the first message on the screen: opening a channel's wraps and making rows of
+// their contents. As after a reload, both sides have already checked the signatures. Other benchmarks measure that.
 import { decrypt } from 'nostr-tools/nip44';
 import { finalizeEvent, generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
@@ -31,7 +30,7 @@ const channel = { idHex, streams: [{ epoch: 1n, group }] };
 const authors = Array.from({ length: AUTHORS }, () => generateSecretKey());
 const startMs = nowMs() - WRAPS * MINUTE;
 
-/** Every fourth one is a reaction to the message before it. */
+/** Every fourth event is a reaction to the one before it. */
 async function writeChannel(): Promise<Rumor[]> {
   const wraps: Rumor[] = [];
   let lastId = '';

@@ -1,4 +1,4 @@
-// Catching up after a while: the page hands thousands of wraps to its workers.
+// After an absence, the page passes thousands of wraps to its workers.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
@@ -37,7 +37,7 @@ function demand(verdicts: readonly (Verdict | undefined)[]): void {
   if (messages.length !== WRAPS) throw new Error('a sound message was refused');
 }
 
-// The first jobs wait for the workers.
+// The first jobs have to wait until the workers have started.
 await openThere();
 await openHere();
 

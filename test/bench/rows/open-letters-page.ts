@@ -1,4 +1,4 @@
-// The page has to be usable while all private messages of an account are opened and stored.
+// The page must stay usable while the app opens and stores all private messages of an account.
 import { serveBrowserPage } from '../browser-page.ts';
 
 interface LettersPage {
@@ -8,7 +8,7 @@ interface LettersPage {
 
 const open = await serveBrowserPage('test/bench/letters-page.ts');
 
-/** Each time on a device that has nothing yet. */
+/** Opens a new device for each measurement. */
 async function measure(scene: keyof LettersPage): Promise<number> {
   const page = await open('');
   page.setDefaultTimeout(0);

@@ -1,5 +1,5 @@
-// While workers open what has come in an absence, the page is there for whoever reads. All that it does itself is to hand
-// out the wraps and to take the messages.
+// While workers open the wraps that arrived during an absence, the page must react to the user. Its own part is only to
+// pass on the wraps and to receive the messages.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { type CryptoWorker, CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
 import { openTogether } from '#src/community/sync/opening/open-together.ts';
@@ -18,7 +18,7 @@ const wraps = written.map(({ wrap }) => wrap);
 await loadCompiledEngine();
 const opened = new Map(wraps.map((wrap) => [wrap.id, readWrap(wrap, channel)]));
 
-/** Knows the answers, so that nothing is left but the way there and back. */
+/** A worker that already knows the results, so that only the communication is measured. */
 function startKnowing(): CryptoWorker {
   const worker: CryptoWorker = {
     onmessage: null,

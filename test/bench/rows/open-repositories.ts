@@ -38,7 +38,7 @@ async function makeTopic(name: string, attached: typeof repositories) {
 
 const busy = await makeTopic('builders', repositories);
 const quiet = await makeTopic('talkers', []);
-// Of two devices on a busy machine one can be twice as fast as the other.
+// One page for both measurements: on a busy machine, one device can be twice as fast as another.
 const page = await arrive('lin');
 
 async function open({ lastText, url }: typeof busy): Promise<number> {

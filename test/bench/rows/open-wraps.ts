@@ -1,4 +1,4 @@
-// Opening messages is the price of everything encrypted: decrypt, check the signature, decrypt, check the id.
+// Opening a message is the main cost of encryption: decrypt, check the signature, decrypt again, check the id.
 import { decrypt } from 'nostr-tools/nip44';
 import { generateSecretKey, getEventHash, getPublicKey, verifyEvent } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent, Rumor } from '#src/core/contracts/events.ts';
@@ -16,7 +16,7 @@ import { compiledEngine } from '../../compiled-engine.ts';
 
 const MESSAGES = 10_000;
 const AUTHORS = 20;
-/** What the peer opens of them; its time is scaled up, or a run would take minutes. */
+/** The peer opens only this many, because a run would take minutes otherwise. Its time is scaled up. */
 const SAMPLE = 500;
 
 const stream = deriveChannelStreamKey(randomKey32(), randomKey32(), 1);
@@ -41,7 +41,7 @@ async function wrapMessage(index: number): Promise<StreamWrap> {
     return { ...template, pubkey, id, sig: compiledEngine.sign({ hash: id, sk }) ?? '' };
   };
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, { signEvent });
-  // In a channel's stream nobody asks for the signature of the wrap.
+  // In a channel's stream, the app doesn't check the wrap's own signature.
   const wrap = { kind: STREAM_WRAP_KIND, pubkey: stream.pk, tags: [], created_at: 1_700_000_000 };
   return { ...wrap, content: encryptForStream(stream.convKey, JSON.stringify(seal)), id: rumor.id };
 }

@@ -1,5 +1,5 @@
-// Every message passes the tokenizer before it is drawn. It finds mentions, events, invites and payments as well, and
-// tells honest links from others; the library finds markdown.
+// Every message is tokenized before it is rendered. The app also finds mentions, events, invites and payments, and
+// misleading links. The library handles only Markdown.
 import { Lexer } from 'marked';
 import { build } from 'vite';
 
@@ -20,12 +20,15 @@ My proposal: the one who does the work decides, the others may veto once. What d
 ];
 const ROUNDS = 1000;
 
-/** No text follows itself, so none comes from the cache. */
+/** Each text is new, so none comes from the cache. */
 const texts = Array.from({ length: ROUNDS }, (_, round) => MESSAGES.map((text) => `${text} ${round}`)).flat();
 
 const { readMessage } = await importBundled();
 
-/** As the app ships it and as the library comes: in one file. Calls between modules of the runner are slow. */
+/**
+ * Bundles the code into one file, as the app and the library are published. Calls between the runner's modules are
+ * slow.
+ */
 async function importBundled(): Promise<typeof import('../read-message.ts')> {
   const result = await build({
     configFile: false,

@@ -1,7 +1,7 @@
 import { foundTown } from '../town.ts';
 import { Visitor } from '../town-visits.ts';
 
-// Their owners have the most to do with it.
+// Measured on the owners' pages, because they do the most work for each event.
 const [large, small] = [
   await foundTown({ members: 10_000, channels: 30, changes: 3 }, 'lin', 'sven'),
   await foundTown({ members: 100, channels: 30, changes: 3 }, 'ines', 'bob'),

@@ -7,9 +7,9 @@ const towns = {
 };
 const names = { large: 'greta', small: 'bob' };
 const peer = 'in one of 100 members, 30 channels and 3 changes';
-/** More than that is felt. */
+/** Users notice a longer delay. */
 const LONGER_MS = 200;
-/** Many relays take no longer messages. */
+/** Many relays refuse longer messages. */
 const MESSAGE_CHARS = 65_536;
 
 type Size = keyof typeof towns;
@@ -24,7 +24,7 @@ const note = (size: Size, visit: Visit): number => {
   return visit.busyMs;
 };
 
-/** The last visitor stays for the reloads. */
+/** Keeps the last visitor's page open for the reloads. */
 async function come(size: Size): Promise<number> {
   await visitors[size]?.leave();
   const visitor = await Visitor.come(towns[size]);
@@ -90,7 +90,7 @@ export default [
     peer: '64 KiB',
     atMost: 1,
     ours: async () => {
-      // The owner has the keys of all private channels, and asks for new ones.
+      // The owner has the keys of all private channels and requests updates of them.
       const owner = await Visitor.come(towns.large);
       visits.push(await owner.signIn('yuki'));
       await owner.leave();

@@ -1,4 +1,4 @@
-// Checking in bulk must grow with the processors.
+// The time for checking many signatures must fall with the number of processors.
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
 import { bundleWorker, startWorker } from '../worker-threads.ts';
@@ -16,7 +16,7 @@ async function check(pool: CryptoWorkerPool): Promise<void> {
   if (verdicts.length !== EVENTS || verdicts.includes(false)) throw new Error('a valid event was refused');
 }
 
-// The first job waits for the compiled module.
+// The first job has to wait until the compiled module is loaded.
 await Promise.all([check(four), check(one)]);
 
 export default {

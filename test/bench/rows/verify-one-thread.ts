@@ -1,4 +1,4 @@
-// Every event from a relay is checked: is the id its hash, and has its author signed that?
+// The app checks every event from a relay: whether the id is its hash, and whether the signature is the author's.
 import { finalizeEvent, generateSecretKey, verifyEvent } from 'nostr-tools/pure';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { compiledEngine } from '../../compiled-engine.ts';
@@ -7,7 +7,7 @@ const EVENTS = 300;
 const AUTHORS = 30;
 
 const keys = Array.from({ length: AUTHORS }, () => generateSecretKey());
-// Parsed anew, as they come from a socket: the peer marks the events that it has made itself as valid.
+// Parsed again, like events from a socket, because the peer marks events that it has created itself as valid.
 const events = keys.flatMap((key) =>
   Array.from({ length: EVENTS / AUTHORS }, (_, i) => {
     const event = finalizeEvent(

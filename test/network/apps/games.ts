@@ -1,11 +1,11 @@
-// The mini-apps of the local network, packed from their sources beside this file.
+// The local network's mini-apps, packed from their sources in this folder.
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
 import type { MediaServer } from '../media-server.ts';
 
-/** As the program's setting `GAMES` has it. */
+/** An entry of the app's setting `GAMES`. */
 interface Game {
   readonly id: string;
   readonly name: string;
@@ -22,7 +22,7 @@ export async function packApp(name: 'game' | 'hostile' | 'list' | 'log'): Promis
   return zipSync(Object.fromEntries(files.map((file, at) => [file, new Uint8Array(contents[at]!)])));
 }
 
-/** Uploads them, and says where they are. */
+/** Uploads them, and returns their URLs. */
 export const publishGames = (media: MediaServer): Promise<Game[]> =>
   Promise.all(
     Object.entries(GAMES).map(async ([id, name]) => {

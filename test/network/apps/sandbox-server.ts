@@ -1,4 +1,4 @@
-// Serves the folder sandbox/ under each name below a domain, as a deployment does.
+// Serves the folder `sandbox/` on every subdomain of a domain, like a deployment.
 import { createReadStream } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -9,7 +9,7 @@ const FILES: Readonly<Record<string, readonly [file: string, type: string]>> = {
   '/sandbox-worker.js': ['sandbox-worker.js', 'text/javascript; charset=utf-8'],
 };
 
-/** On every answer: an app reaches into all pages of its origin, also those that say that there is nothing. */
+/** Sent with every response, because a mini-app can access all pages of its origin, including error pages. */
 const HEADERS = {
   'Content-Security-Policy': "default-src 'none'; script-src 'self'; worker-src 'self'; form-action 'none'",
   'Origin-Agent-Cluster': '?1',
@@ -18,7 +18,7 @@ const HEADERS = {
 };
 
 export interface SandboxServer {
-  /** With its port. */
+  /** Includes the port. */
   readonly domain: string;
   close(): Promise<void>;
 }

@@ -1,4 +1,4 @@
-// Stands in for the player of the video service. It has no films, only a clock, and understands the same window messages.
+// Stands in for the video service's player. It has a clock instead of videos, and supports the same window messages.
 import { createReadStream } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';

@@ -1,4 +1,4 @@
-// The calls of a relay's groups: it lets members into rooms of a media server, and tells all who is there.
+// Calls in a relay's groups: lets members into the rooms of a media server, and publishes who is there.
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { openProof } from '../../../scripts/voice/voice-broker.ts';
@@ -7,18 +7,18 @@ import type { GroupRules } from './group-rules.ts';
 
 const PLACE = '/.well-known/nip29/livekit';
 const LOOK_MS = 1_000;
-/** Whoever has a token needs a moment to come in. */
+/** How many checks a room may stay empty, because members need a moment to join after getting a token. */
 const PATIENCE_LOOKS = 20;
 
 export interface GroupCalls {
-  /** Answers a web request; false when it is about something else. */
+  /** Answers an HTTP request. Returns false if the path isn't about calls. */
   answer(request: IncomingMessage, response: ServerResponse): boolean;
   close(): void;
 }
 
-/** `url` is the relay's, as one asks it over HTTP. */
+/** `url` is the relay's URL with the scheme `http`. */
 export function startGroupCalls(rules: GroupRules, url: string, voice: VoiceServers): GroupCalls {
-  /** For how many more looks an empty room is watched. */
+  /** How many more checks each room may stay empty. */
   const rooms = new Map<string, number>();
   const roomOf = (id: string) => `${url} ${id}`;
 
@@ -32,7 +32,7 @@ export function startGroupCalls(rules: GroupRules, url: string, voice: VoiceServ
       else rooms.delete(id);
     }
   }
-  // A look that fails is made good by the next.
+  // If a check fails, the next one makes up for it.
   const timer = setInterval(() => void look().catch(() => {}), LOOK_MS);
 
   return {

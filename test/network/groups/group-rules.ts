@@ -1,5 +1,5 @@
-// Groups as a relay keeps them (NIP-29): it signs what they are and who belongs to them, does what their admins ask for,
-// and refuses what somebody may not do.
+// Groups that a relay manages (NIP-29). It signs their metadata and member lists, carries out the admins' requests, and
+// refuses what a user isn't allowed to do.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { getPublicKey } from 'nostr-tools/pure';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
@@ -9,31 +9,31 @@ import type { EventShelf, HouseRules, Logins } from '../house-rules.ts';
 
 export interface Group {
   readonly id: string;
-  /** What its metadata says beside the id. */
+  /** The tags of its metadata, without the id. */
   readonly tags: Tags;
-  /** With what they are there: admin, moderator, bot. */
+  /** Each member's roles, such as admin, moderator or bot. */
   readonly members: ReadonlyMap<string, readonly string[]>;
   readonly codes: ReadonlySet<string>;
   readonly pins: Tags;
-  /** Who is in its call. */
+  /** Who is in the group's call. */
   readonly callers: readonly string[];
 }
 
-/** Of the whole relay (NIP-43). */
+/** A user's role on the whole relay (NIP-43). */
 export type RelayRole = 'owner' | 'admin' | 'member';
 
 export interface GroupRulesOptions {
   readonly secretKey: Uint8Array;
-  /** What the relay's document says of it. */
+  /** Additional fields of the relay's information document (NIP-11). */
   readonly about: Readonly<Record<string, unknown>>;
   readonly people: ReadonlyMap<string, RelayRole>;
-  /** Who may begin a group. Otherwise only who runs the relay. */
+  /** Who may create groups. Default: the relay's owner and admins. */
   readonly mayFound?: (role: RelayRole | undefined) => boolean;
-  /** The metadata of a new group, from the request for it. */
+  /** Returns a new group's metadata for the tags of the request. */
   readonly describe?: (request: Tags) => Tags;
 }
 
-/** What people ask a relay to do with a group. */
+/** The kinds of requests to change a group. */
 export const ASK = {
   put: 9_000,
   remove: 9_001,
@@ -62,7 +62,7 @@ const ROLES = [
 ];
 const isStaffRole = (role: string): role is Role => role in RIGHTS;
 
-/** What the relay says of a group, by kind. */
+/** The events with which the relay describes a group, by kind. */
 const STATE: Readonly<Record<number, (group: Group) => Tags>> = {
   39_000: ({ tags }) => tags,
   39_001: ({ members }) =>
@@ -74,9 +74,9 @@ const STATE: Readonly<Record<number, (group: Group) => Tags>> = {
   39_004: ({ callers }) => callers.map((pubkey) => ['participant', pubkey]),
   39_005: ({ pins }) => pins,
 };
-/** Strangers may read these of a private group. */
+/** Everybody may read these events of a private group. */
 const PUBLIC_STATE: readonly number[] = [39_000, 39_001, 39_003];
-/** People are told what has become of their own membership, wherever that was. */
+/** Users may read these events about their own membership in any group. */
 const MEMBERSHIP: readonly number[] = [ASK.put, ASK.remove];
 
 export const NEW_GROUP: Omit<Group, 'id'> = {
@@ -92,7 +92,7 @@ export class GroupRules implements HouseRules {
   readonly #options: GroupRulesOptions;
   readonly #pubkey: string;
   readonly #groups = new Map<string, Group>();
-  /** Of what the relay has said about each thing last, so that the next is newer. */
+  /** When the relay last described each thing, in seconds, so that the next event about it is newer. */
   readonly #saidSecs = new Map<string, number>();
   #people: ReadonlyMap<string, RelayRole>;
   answerHttp: (request: IncomingMessage, response: ServerResponse) => boolean = () => false;
@@ -126,7 +126,7 @@ export class GroupRules implements HouseRules {
     return signFast({ kind, tags: copy, content, created_at }, this.#options.secretKey, this.#pubkey);
   }
 
-  /** Publishes something of the relay's own. */
+  /** Publishes an event signed by the relay. */
   say(kind: number, tags: Tags, { about, atSecs = nowSecs(), content }: SayOptions = {}): void {
     const thing = about ?? `${kind} ${tagValue(tags, 'd') ?? ''}`;
     const createdSecs = Math.max(atSecs, (this.#saidSecs.get(thing) ?? 0) + 1);
@@ -144,7 +144,7 @@ export class GroupRules implements HouseRules {
     for (const [pubkey, roles] of group.members) this.#sayMembership(ASK.put, group.id, pubkey, roles, atSecs);
   }
 
-  /** Changes a group without being asked. */
+  /** Changes a group without a request. */
   change(id: string, change: Partial<Group>): void {
     const group = this.#groups.get(id);
     if (group) this.#keep({ ...group, ...change });
@@ -185,7 +185,7 @@ export class GroupRules implements HouseRules {
 
   mayRead(event: NostrEvent, logins: Logins): boolean {
     const { kind, pubkey, tags } = event;
-    // Invite codes stand in them.
+    // These events contain invite codes.
     if (kind === RELAY_JOIN_KIND) return false;
     const group = this.#groups.get(tagValue(tags, kind in STATE ? 'd' : 'h') ?? '');
     if (!group) return true;
@@ -233,7 +233,7 @@ export class GroupRules implements HouseRules {
         this.#keep({ ...group, pins: tags.filter(([name]) => name === 'e' || name === 'a') });
         break;
       case ASK.join:
-        // Whoever has no code for a private group waits until an admin has seen the request.
+        // Without an invite code, a request to join a private group waits for an admin.
         if (hasCode(group, event) || !isMarked(group, 'private')) this.letIn(group, pubkey);
         break;
       case ASK.leave:
@@ -244,7 +244,10 @@ export class GroupRules implements HouseRules {
     }
   }
 
-  /** What somebody may do there. Who runs the relay is an admin everywhere but in the conversations of others. */
+  /**
+   * A user's role in the group. The relay's owner and admins are admins of every group, except for other users'
+   * conversations.
+   */
   roleOf(group: Group, pubkey: string): Role | undefined {
     const roles = group.members.get(pubkey) ?? [];
     const relayRole = isConversation(group) ? undefined : this.#people.get(pubkey);
@@ -252,7 +255,10 @@ export class GroupRules implements HouseRules {
     return roles.includes('moderator') ? 'moderator' : undefined;
   }
 
-  /** Who runs the relay is inside everywhere, and not in conversations. */
+  /**
+   * Whether one of the users may read the group. The relay's owner and admins may, except for other users'
+   * conversations.
+   */
   isInside(group: Group, ...pubkeys: readonly string[]): boolean {
     return pubkeys.some((pubkey) => group.members.has(pubkey) || this.roleOf(group, pubkey) !== undefined);
   }
@@ -299,7 +305,7 @@ export class GroupRules implements HouseRules {
     return isOwn ? undefined : 'restricted: this was written by somebody else';
   }
 
-  /** The events that one is about, as far as they are here. */
+  /** The stored events that the event refers to. */
   readonly #targetsOf = ({ tags }: NostrEvent): NostrEvent[] =>
     tagValues(tags, 'e').flatMap((id) => this.#relay.find(id) ?? []);
 
@@ -329,7 +335,10 @@ export class GroupRules implements HouseRules {
     this.say(kind, tags, { atSecs, about: `${pubkey} in ${id}` });
   }
 
-  /** Readers go by the newest word on somebody, so the relay repeats an admin's that is no newer than its own. */
+  /**
+   * Clients use the newest event about a member. If an admin's event isn't newer than the relay's last one, the relay
+   * repeats it.
+   */
   #noteMembership({ created_at, kind, tags }: NostrEvent, named: readonly (readonly [string, readonly string[]])[]) {
     const id = tagValue(tags, 'h') ?? '';
     for (const [pubkey, roles] of named) {
@@ -350,7 +359,7 @@ export class GroupRules implements HouseRules {
 interface SayOptions {
   readonly content?: string;
   readonly atSecs?: number | undefined;
-  /** What else the relay may have said something about, if the event has no address. */
+  /** What the event is about, if it has no address. */
   readonly about?: string;
 }
 

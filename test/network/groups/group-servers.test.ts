@@ -1,4 +1,4 @@
-// Whoever writes a page for groups trusts these servers to refuse what real ones refuse.
+// Tests of groups rely on these servers refusing what real ones refuse.
 import { randomBytes } from '@noble/hashes/utils.js';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';

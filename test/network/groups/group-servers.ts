@@ -1,4 +1,4 @@
-// Places that their relays keep: one with groups that people join, and the workspace of a team. They share a port.
+// Two servers that share a port: a relay with groups that users join, and a team's workspace.
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -15,12 +15,12 @@ import { makeWorkspacePages } from './workspace-pages.ts';
 import { type JoinPolicy, WorkspaceRules } from './workspace-rules.ts';
 
 export interface GroupServersInfo {
-  /** Keeps groups. */
+  /** The relay with the groups. */
   readonly relay: string;
-  /** Lets people into its closed group, "ladder-crew". */
+  /** Needed for joining the closed group "ladder-crew". */
   readonly inviteCode: string;
   readonly workspace: string;
-  /** Leads into the workspace, whose terms come first. */
+  /** The invite link of the workspace. Users have to accept its terms first. */
   readonly workspaceInvite: string;
 }
 
@@ -30,7 +30,7 @@ export interface GroupServers {
   readonly groups: GroupRules;
   readonly workspace: TestRelay;
   readonly workspaceRules: WorkspaceRules;
-  /** By which some accounts find both. */
+  /** The lists by which some accounts find both servers. */
   readonly accountLists: readonly NostrEvent[];
   close(): Promise<void>;
 }
@@ -46,7 +46,7 @@ const POLICY: JoinPolicy = {
   age_attestation_required: true,
 };
 
-/** Alice, Bob and the owner know both places, and others neither. */
+/** Alice, Bob and the owner have both servers in their lists. */
 const LISTED: Readonly<Partial<Record<MemberName, readonly string[]>>> = {
   owner: ['quayside', 'ladder-crew', 'spare-keys', 'night-watch', 'tide-tables', 'cloud-sightings'],
   alice: ['quayside', 'ladder-crew', 'spare-keys', 'night-watch', 'tide-tables', 'cloud-sightings'],
@@ -55,7 +55,7 @@ const LISTED: Readonly<Partial<Record<MemberName, readonly string[]>>> = {
 
 interface Surroundings {
   readonly media: MediaServer;
-  /** Without it, the groups have no calls. */
+  /** If undefined, groups have no calls. */
   readonly voice?: VoiceServers | undefined;
 }
 
@@ -100,7 +100,7 @@ export async function startGroupServers({ media, voice }: Surroundings): Promise
   seedWorkspace({ relay: workspace, rules: workspaceRules, media, putPicture: pages.putPicture });
   workspaceRules.policy = POLICY;
 
-  /** A relay sees its own paths. */
+  /** Finds the relay for a request, and removes the relay's own path from the URL. */
   function placeOf(request: IncomingMessage): MemoryRelay {
     const { url = '/' } = request;
     if (url !== GROUPS_PATH && !url.startsWith(`${GROUPS_PATH}/`)) return workspace;

@@ -1,4 +1,4 @@
-// What goes on in the groups of the relay: six of them, each with something that the others don't have.
+// The contents of the relay's six groups. Each shows something that the others don't have.
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { MediaServer } from '../media-server.ts';
@@ -13,7 +13,7 @@ interface SeedGroup extends Talk {
   readonly about: string;
   readonly marks?: readonly string[];
   readonly members: readonly MemberName[];
-  /** Beside Alice. */
+  /** In addition to Alice. */
   readonly admins?: readonly MemberName[];
   readonly moderators?: readonly MemberName[];
   readonly code?: string;
@@ -23,7 +23,7 @@ interface SeedGroup extends Talk {
 const DAY = 86_400;
 const FOUNDED_SECS = 40 * DAY;
 
-/** Lets people into the closed group. */
+/** Needed for joining the closed group. */
 export const LADDER_CODE = 'second-rung';
 
 const GROUPS: readonly SeedGroup[] = [
@@ -181,7 +181,7 @@ const PLACES = ['over the breakwater', 'behind the church', 'above platform two'
 const REMARKS = ['Gone in ten minutes.', 'It stayed for tea.', 'No rain yet.', 'I waved.', 'Drawn and dated.', ''];
 const ANSWERS = ['Saw it too, from below.', 'That was smoke, I was frying fish.', 'Which way did it drift?'];
 
-/** The same at every start. Under every fortieth people have talked about it. */
+/** The same at every start. Every fortieth message has a thread. */
 function sightings(): Line[] {
   return Array.from({ length: SIGHTINGS }, (_, index): Line[] => {
     const pick = <Value>(values: readonly Value[], step: number) => values[(index * step) % values.length]!;
@@ -245,11 +245,11 @@ export function seedGroups({ media, relay, rules }: Places): void {
   void addSightings(relay, talk);
 }
 
-/** The two that everybody asks for. */
+/** References to the two messages that answer frequent questions. */
 const pinsOf = (events: readonly NostrEvent[]): string[][] =>
   events.filter(({ content }) => /^(\*\*Rule|Lost)/.test(content)).map(({ id }) => ['e', id]);
 
-/** Next Saturday, and who comes. */
+/** An event next Saturday, and the answers of those invited. */
 function cleanUpDay(): NostrEvent[] {
   const created_at = nowSecs() - 2 * DAY;
   const start = new Date();
@@ -286,7 +286,7 @@ function cleanUpDay(): NostrEvent[] {
   ];
 }
 
-/** Nobody waits for them, and meanwhile everything else starts. */
+/** Runs in the background, so that the network starts without waiting. */
 async function addSightings(relay: MemoryRelay, talk: TalkPlace): Promise<void> {
   for (const event of writeTalk({ id: 'cloud-sightings', lines: sightings() }, talk)) {
     relay.add(event);

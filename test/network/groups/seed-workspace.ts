@@ -1,4 +1,4 @@
-// A workspace in use: the people of the boat shed, who build one boat and have opinions on it.
+// The contents of a workspace: a team that builds a boat, with its channels and discussions.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { MediaServer } from '../media-server.ts';
 import type { MemoryRelay } from '../relay.ts';
@@ -242,7 +242,7 @@ const CONVERSATIONS: readonly (readonly Line[])[] = [
     { by: 'owner', at: [3, '20:06'], text: 'That would be new.' },
   ],
 ];
-/** Alice has put this one away. */
+/** Alice has hidden this conversation. */
 const OLD_CONVERSATION: readonly Line[] = [
   { by: 'lin', at: [25, '09:00'], text: 'Do you still need the small clamp?' },
   { by: 'alice', at: [25, '09:30'], text: 'You can keep it.' },
@@ -258,7 +258,7 @@ interface Places {
   readonly relay: MemoryRelay;
   readonly rules: WorkspaceRules;
   readonly media: MediaServer;
-  /** Puts a picture where only members see it. */
+  /** Stores a picture that only members can open, and returns its URL. */
   readonly putPicture: (bytes: Uint8Array) => string;
 }
 

@@ -1,4 +1,4 @@
-// What a workspace answers over HTTP: its terms, its invites, and its pictures, which only members get.
+// What a workspace serves over HTTP: its terms, its invites, and pictures that only members can open.
 import { createHash, randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
@@ -20,7 +20,7 @@ class Refusal extends Error {
 
 interface WorkspacePages {
   readonly answer: (request: IncomingMessage, response: ServerResponse) => boolean;
-  /** Returns its address. */
+  /** Returns the URL. */
   readonly putPicture: (bytes: Uint8Array) => string;
 }
 
@@ -28,7 +28,7 @@ const AUTHORIZATION_KIND = 24_242;
 
 export function makeWorkspacePages(rules: WorkspaceRules, url: string): WorkspacePages {
   const pictures = new Map<string, Uint8Array>();
-  /** With the code for which each was given. */
+  /** Receipts for accepted terms, with the invite code for which each was issued. */
   const receipts = new Map<string, string>();
 
   const pages: Readonly<Record<string, (request: IncomingMessage) => unknown>> = {
@@ -68,7 +68,7 @@ export function makeWorkspacePages(rules: WorkspaceRules, url: string): Workspac
     if (!rules.codes.has(String(code))) throw new Refusal(404, 'This invite no longer works. Ask for a new one.');
   }
 
-  /** Their key, if they have signed this very request. */
+  /** The public key of the user who signed this request. Throws if the signature doesn't match it. */
   function whoAsks({ headers, method, url: path }: IncomingMessage, body: Buffer): string {
     const proof = openProof(headers.authorization, 'Nostr', `${url}${path}`, method);
     const isWhole = proof && tagValue(proof.tags, 'payload') === createHash('sha256').update(body).digest('hex');
@@ -113,7 +113,7 @@ export function makeWorkspacePages(rules: WorkspaceRules, url: string): Workspac
       const hash = /^\/media\/([0-9a-f]{64})\.png$/.exec(path)?.[1];
       const page = hash ? (asking: IncomingMessage) => showPicture(asking, hash) : pages[`${request.method} ${path}`];
       if (!page) return false;
-      // Within a promise, so that a refusal at once is one like those after a while.
+      // In a promise, so that an error thrown at once is handled like a later one.
       void send(
         Promise.resolve(request).then((asking) => page(asking)),
         response,

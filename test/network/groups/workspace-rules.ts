@@ -1,4 +1,4 @@
-// A workspace: a relay for one team, with channels, forums and conversations between its people. Nobody else gets in.
+// A workspace: a relay for one team, with channels, forums and conversations between members. Nobody else has access.
 import { randomUUID } from 'node:crypto';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { type Tags, tagValue, tagValues } from '#src/core/nostr/tags.ts';
@@ -21,7 +21,7 @@ const INVITE_KIND = 28_935;
 const HIDDEN_CONVERSATIONS_KIND = 30_622;
 const NOTICE_KIND = 40_099;
 const OPEN_CONVERSATION_KIND = 41_010;
-/** People send it anew every half minute. */
+/** Clients send their presence every 30 seconds. */
 const PRESENCE_SECS = 90;
 
 export interface JoinPolicy {
@@ -35,9 +35,9 @@ export class WorkspaceRules implements HouseRules {
   readonly groups: GroupRules;
   readonly codes = new Set<string>();
   readonly #presences = new Map<string, NostrEvent>();
-  /** By person, the conversations that they have put away. */
+  /** The conversations that each user has hidden. */
   readonly #hidden = new Map<string, ReadonlySet<string>>();
-  /** What people agree to before they join, if there is anything. */
+  /** The terms that users accept before they join, if there are any. */
   policy: JoinPolicy | undefined;
   answerHttp: HouseRules['answerHttp'];
 
@@ -91,7 +91,7 @@ export class WorkspaceRules implements HouseRules {
     }
   }
 
-  /** Who has been there lately, and an invite for those who may ask people in. */
+  /** Recent presences, and a new invite code for staff who request one. */
   passingEvents(filters: readonly NostrFilter[], logins: Logins): readonly NostrEvent[] {
     const asksForInvite = filters.some(({ kinds }) => kinds?.includes(INVITE_KIND));
     const isStaff = [...logins].some((login) => ['owner', 'admin'].includes(this.groups.people.get(login) ?? ''));
@@ -109,7 +109,7 @@ export class WorkspaceRules implements HouseRules {
     return code;
   }
 
-  /** Whoever comes in finds all open channels. */
+  /** Adds a new member to all open channels. */
   admit(pubkey: string): void {
     this.groups.admit(pubkey);
     for (const group of this.groups.groups.values()) {
@@ -119,7 +119,7 @@ export class WorkspaceRules implements HouseRules {
     }
   }
 
-  /** Two people have one conversation, however often they begin it. */
+  /** Returns the existing conversation if these users already have one. */
   openConversation(pubkeys: readonly string[], atSecs?: number): string {
     const people = [...new Set(pubkeys)];
     const known = [...this.groups.groups.values()].find(
@@ -147,7 +147,7 @@ export class WorkspaceRules implements HouseRules {
     this.groups.say(HIDDEN_CONVERSATIONS_KIND, [['d', pubkey], ['p', pubkey], ...hidden.map((each) => ['h', each])]);
   }
 
-  /** A line of the server's own between the messages. */
+  /** Publishes a notice of the server, which clients show between the messages. */
   tell(id: string, notice: Notice, atSecs?: number): void {
     this.groups.say(NOTICE_KIND, [['h', id]], { atSecs, about: `notices in ${id}`, content: JSON.stringify(notice) });
   }
@@ -165,7 +165,7 @@ interface Notice {
   readonly visibility?: 'private' | 'open';
 }
 
-/** The metadata of a channel, from the request for it. */
+/** A new channel's metadata for the tags of the request. */
 function channelTags(request: Tags): Tags {
   const isPrivate = tagValue(request, 'visibility') === 'private';
   return [

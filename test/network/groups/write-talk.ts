@@ -1,4 +1,4 @@
-// Signs what people have said in a group.
+// Signs the messages of a group.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { groupThreadReplyTags, velkThreadReplyTags } from '#src/chat/timeline/fold/thread-tags.ts';
@@ -10,7 +10,7 @@ import { fixedBytes, memberNamed } from '../seed-members.ts';
 export interface Talk {
   readonly id: string;
   readonly lines: readonly Line[];
-  /** Of what the lines are when they don't say it. */
+  /** The kind of lines that have none of their own. */
   readonly kind?: number;
   readonly commentKind?: number;
 }
@@ -18,19 +18,18 @@ export interface Talk {
 export interface TalkPlace {
   readonly relay: string;
   readonly nowMs: number;
-  /** In a workspace replies and edits look different. */
+  /** Workspaces use other formats for replies and edits. */
   readonly isWorkspace?: boolean;
-  /** Keeps a picture, and returns its address. */
+  /** Stores a picture and returns its URL. */
   readonly putPicture: (bytes: Uint8Array) => string;
 }
 
 const EDIT_KIND = 40_003;
 
-/** The same for a name at every start. */
+/** Draws the same picture for a name at every start. */
 export const drawPictureOf = (name: string, width?: number, height?: number): Uint8Array =>
   drawPortrait(bytesToHex(fixedBytes(name)), width, height);
 
-/** Oldest first. */
 export function* writeTalk(
   { commentKind = 9, id: groupId, kind = 9, lines }: Talk,
   { isWorkspace = false, nowMs, putPicture, relay }: TalkPlace,

@@ -36,12 +36,14 @@ const TYPES: Readonly<Record<string, string>> = {
   toml: 'application/toml',
 };
 
-/** The script through which an app reaches its chat. It stands first in each of its pages. */
+/** The script that connects an app to its chat. It is inserted at the start of each HTML page. */
 const BRIDGE = '/webxdc.js';
 
 const encoder = new TextEncoder();
 
-/** What an app gets at this path of its origin; nothing when it has no such file. Throws when the path is malformed. */
+/**
+ * The response for a path of the app's origin; undefined if there is no such file. Throws when the path is malformed.
+ */
 export function findAppFile(path: string, files: AppFiles | undefined, bridge: string): SandboxFile | undefined {
   if (path === BRIDGE) return { status: 200, contentType: 'application/javascript', body: encoder.encode(bridge) };
   if (!files) return { status: 503, contentType: 'text/plain', body: encoder.encode('Archive not loaded') };
@@ -57,7 +59,10 @@ function typeOf(name: string): string {
   return (name.includes('.') && Object.hasOwn(TYPES, extension) && TYPES[extension]) || 'application/octet-stream';
 }
 
-/** Browsers put a script that stands before everything into the head. Reading the page for that could take long. */
+/**
+ * Browsers move a script that precedes all other content into the head. Parsing the page to insert it there could take
+ * long.
+ */
 function withBridge(page: Uint8Array): Uint8Array {
   const text = new TextDecoder().decode(page);
   const [doctype = ''] = /^\s*<!doctype\s[^>]*>/i.exec(text) ?? [];

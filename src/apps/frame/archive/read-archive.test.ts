@@ -5,7 +5,7 @@ import { readArchive } from './read-archive.ts';
 
 const MEGABYTE = 2 ** 20;
 
-/** Changes what the directory at the end of an archive says of each file: its size, or where it lies. */
+/** Changes a field of every entry in the archive's central directory, such as its size or offset. */
 function forge(archive: Uint8Array, field: number, valueOf: (old: number) => number): Uint8Array {
   const view = new DataView(archive.buffer, archive.byteOffset, archive.length);
   for (let at = 0; at < archive.length - 46; at++) {

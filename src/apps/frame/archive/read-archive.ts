@@ -2,15 +2,16 @@ import { unzipSync } from 'fflate';
 import type { AppFiles } from './unpack-archive.ts';
 
 const MAX_ENTRIES = 20_000;
-/** Of all files together, once they are unpacked. */
+/** The total size of all unpacked files. */
 const MAX_BYTES = 192 * 2 ** 20;
 
-/** Throws when the archive is damaged, or made to fill the memory. */
+/** Throws when the archive is damaged or would fill the memory. */
 export function readArchive(archive: Uint8Array): AppFiles {
   const names: string[] = [];
   let bytes = 0;
   const entries = unzipSync(archive, {
-    // What is packed never gets longer than declared, and what is not packed is as long as it is, whatever it declares.
+    // Compressed entries never unpack to more than their declared size. Uncompressed ones have their actual size,
+    // whatever they declare.
     filter: ({ compression, name, originalSize, size }) => {
       names.push(name);
       bytes += compression === 0 ? Math.max(size, originalSize) : originalSize;
@@ -18,7 +19,7 @@ export function readArchive(archive: Uint8Array): AppFiles {
       return true;
     },
   });
-  // In the order of the archive: of two files with one name the later one counts.
+  // In the order of the archive: of several files with the same name, the last one wins.
   return new Map(
     names
       .filter((name) => !name.endsWith('/'))

@@ -1,10 +1,10 @@
 import { createTimedWorker } from '#src/media/workers/timed-worker.ts';
 
-/** By their names in the archive, without a slash at the beginning. */
+/** By file name, without a leading slash. */
 export type AppFiles = ReadonlyMap<string, Uint8Array>;
 export type UnpackAnswer = { readonly files: AppFiles } | { readonly failure: string };
 
-/** An archive can be made to take for ever. */
+/** An archive can be designed to take forever to unpack. */
 const LIMIT_MS = 60_000;
 
 const askWorker = createTimedWorker<Uint8Array, UnpackAnswer>(

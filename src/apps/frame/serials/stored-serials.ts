@@ -4,15 +4,18 @@ import { list, number, object, text, valueOf } from '#src/core/shapes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { NO_SERIALS, type Serials } from './number-updates.ts';
 
-/** Changes the serials of one app, and resolves to what they are then. */
+/** Changes the serials of one app, and resolves to the result. */
 export type ChangeSerials = (plan: (serials: Serials) => Serials) => Promise<Serials>;
 
 const STORED = object({ highest: number, ids: list(text), serials: list(number) });
 
-/** All tabs share them, as they share what the app has stored. `appId` names its origin, and with it the account. */
+/**
+ * Shared by all tabs, like the app's own storage. `appId` identifies the app's origin, which also depends on the
+ * account.
+ */
 export function storedSerials(appId: string): ChangeSerials {
   const key = appSerialsKey(appId);
-  // Where the device stores nothing, they last as long as the app runs.
+  // If the device can't store them, they last as long as the app runs.
   let latest = NO_SERIALS;
   return (plan) =>
     withTabLock(key, async () => {

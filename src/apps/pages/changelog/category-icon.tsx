@@ -14,7 +14,7 @@ const LABELS = messageDescriptorMap({
 
 type Category = keyof typeof LABELS;
 
-/** The theme settles how light a tint is. */
+/** The theme determines the lightness of a tint. */
 const LOOKS: Readonly<Record<Category, readonly [icon: LucideIcon, tint: string]>> = {
   Added: [Plus, 'hsl(160 84% 39%)'],
   Changed: [RefreshCw, 'hsl(217 91% 60%)'],
@@ -27,9 +27,9 @@ const LOOKS: Readonly<Record<Category, readonly [icon: LucideIcon, tint: string]
 const isCategory = (text: string): text is Category => Object.hasOwn(LABELS, text);
 
 interface CategoryIconProps {
-  /** As the file has it, in English. */
+  /** As written in the file, in English. */
   readonly category: string;
-  /** Of its section: the keyboard comes to one icon of each. */
+  /** Whether it is the first one in its section. Only these can be reached with the keyboard. */
   readonly isFirst: boolean;
 }
 

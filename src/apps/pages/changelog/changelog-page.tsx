@@ -15,13 +15,12 @@ const MESSAGES = messageDescriptorMap({
   past: { id: 'changelogPage.pastReleases', defaultMessage: 'Past releases' },
 });
 
-/** What each release has brought. */
 export function ChangelogPage() {
   const { formatMessage, locale } = useAppIntl();
   const { data: releases, isError } = useQuery({
     queryKey: ['changelog', locale],
     queryFn: ({ signal }) => fetchChangelog(locale, signal),
-    // The program keeps the file, so it can be read without a network.
+    // The app caches the file, so it can be read offline.
     networkMode: 'always',
     retry: false,
   });

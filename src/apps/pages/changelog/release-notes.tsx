@@ -10,10 +10,10 @@ const MESSAGES = messageDescriptorMap({
   readMore: { id: 'changelogPage.readMore', defaultMessage: 'Read more' },
   showLess: { id: 'changelogPage.showLess', defaultMessage: 'Show less' },
 });
-/** Pixels. */
+/** In pixels. */
 const COLLAPSED_HEIGHT = 240;
 
-/** Long ones are folded. */
+/** Long notes are collapsed. */
 export function ReleaseNotes({ release: { sections, summary } }: { readonly release: ChangelogRelease }) {
   const { formatMessage } = useAppIntl();
   const id = useId();
@@ -36,7 +36,7 @@ export function ReleaseNotes({ release: { sections, summary } }: { readonly rele
         id={id}
         className={cn(isFolded && 'overflow-clip mask-[linear-gradient(#000_calc(100%-4rem),transparent)]')}
         style={{ maxHeight: isFolded ? COLLAPSED_HEIGHT : undefined }}
-        // What lies below the fold can have the focus too.
+        // Expands the notes when an element in the hidden part gets the focus.
         onFocus={({ target }) => target.offsetTop + target.offsetHeight > COLLAPSED_HEIGHT && setOpen(true)}
       >
         <ul ref={list} className="relative grid gap-2">

@@ -19,11 +19,11 @@ const COPIED_MS = 2_000;
 
 interface CopyBlockProps {
   readonly lines: readonly string[];
-  /** What its button does. */
+  /** The label of its button. */
   readonly label: string;
-  /** Before each line, and never copied with it. */
+  /** Shown before each line, but never copied. */
   readonly prompt?: string;
-  /** What to do when nothing can be copied. */
+  /** What the user can do if copying fails. */
   readonly hint?: string;
 }
 
@@ -55,7 +55,7 @@ export function CopyBlock({ hint, label, lines, prompt }: CopyBlockProps) {
   );
 }
 
-/** For a terminal. */
+/** Commands for a terminal. */
 export function CommandBlock({ commands }: { readonly commands: readonly string[] }) {
   const { formatMessage } = useAppIntl();
   const [label, hint] = [formatMessage(MESSAGES.copyCommands), formatMessage(MESSAGES.failedCommands)];

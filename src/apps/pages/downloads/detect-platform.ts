@@ -1,6 +1,6 @@
 import type { ReleaseOs } from '#src/shell/updates/app-releases.ts';
 
-/** The first that fits: Android names Linux too. */
+/** The first match wins, because Android's user agents also contain "Linux". */
 const AGENTS: readonly (readonly [RegExp, ReleaseOs])[] = [
   [/android/i, 'android'],
   [/iphone|ipad|ipod/i, 'ios'],
@@ -9,9 +9,9 @@ const AGENTS: readonly (readonly [RegExp, ReleaseOs])[] = [
   [/cros|linux|x11/i, 'linux'],
 ];
 
-/** By what the browser says of itself. */
+/** Based on the browser's user agent. */
 export function detectPlatform(userAgent: string, touchPoints = 0): ReleaseOs | undefined {
   const platform = AGENTS.find(([form]) => form.test(userAgent))?.[1];
-  // iPads call themselves Macintosh, but no Mac has a touch screen.
+  // iPads identify as Macintosh, but no Mac has a touch screen.
   return platform === 'macos' && touchPoints > 1 ? 'ios' : platform;
 }

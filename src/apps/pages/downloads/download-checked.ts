@@ -2,7 +2,7 @@ import { sha256OfBlob } from '#src/core/media/blob-hash.ts';
 import { hear } from '#src/core/media/read-response-capped.ts';
 import type { ReleaseAsset } from '#src/shell/updates/app-releases.ts';
 
-/** The server has another file than the one that was announced. */
+/** The server has sent a different file than the one that was announced. */
 export class HashMismatchError extends Error {
   override readonly name = 'HashMismatchError';
   readonly expected: string;
@@ -15,14 +15,14 @@ export class HashMismatchError extends Error {
   }
 }
 
-/** The file as it was announced. `onProgress` hears how much of it is here, from 0 to 1. */
+/** Rejects unless the file matches its announced hash. `onProgress` receives the downloaded fraction, from 0 to 1. */
 export async function downloadChecked(
   { hash, size, url }: Pick<ReleaseAsset, 'hash' | 'size' | 'url'>,
   onProgress: (fraction: number) => void,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const response = await hear(fetch(url));
   if (!response?.ok || !response.body) throw new Error(`Download failed: HTTP ${response?.status ?? 'silence'}`);
-  // Of a compressed file the server tells the smaller length, so this says only how far it is.
+  // For compressed files the server reports the compressed length, so this is only used to show the progress.
   const total = Number(response.headers.get('content-length')) || size;
   const reader = response.body.getReader();
   const chunks: Uint8Array<ArrayBuffer>[] = [];

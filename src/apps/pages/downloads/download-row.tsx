@@ -15,18 +15,18 @@ const DOWNLOADING = messageDescriptor({
 interface RowLook {
   readonly icon: ReactNode;
   readonly isPrimary?: boolean;
-  /** The one that the page begins with. */
+  /** For the main download of the page. */
   readonly isLarge?: boolean;
 }
 
 interface DownloadRowProps extends RowLook, Omit<ComponentProps<'a'>, 'title'> {
   readonly title: string;
   readonly detail: string;
-  /** Of a download that runs. */
+  /** The progress of a running download. */
   readonly percent?: number | undefined;
 }
 
-/** A link to a file, or with `target` to another place. */
+/** A link to a file or, with `target`, to another page. */
 export function DownloadRow({ detail, icon, isLarge, isPrimary, percent, title, ...link }: DownloadRowProps) {
   const Arrow = link.target ? ArrowUpRight : ArrowDown;
   const nudge = link.target
@@ -73,7 +73,7 @@ interface AssetRowProps extends RowLook {
   readonly detail?: string;
 }
 
-/** A file of a release, which is checked before it is saved. */
+/** A file of a release, which is verified before it is saved. */
 export function AssetRow({ asset, detail = assetDetail(asset), title, ...look }: AssetRowProps) {
   const { formatMessage } = useAppIntl();
   const { onClick, percent, question } = useCheckedDownload(asset);

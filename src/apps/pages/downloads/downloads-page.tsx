@@ -48,7 +48,7 @@ const MESSAGES = messageDescriptorMap({
   returnHome: { id: 'downloadsPage.returnHome', defaultMessage: 'Return home' },
 });
 
-/** The program's own builds for all platforms, as its makers announce them. */
+/** The app's builds for all platforms, as announced by its developers. */
 export function DownloadsPage() {
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();
@@ -62,7 +62,7 @@ export function DownloadsPage() {
   const releases = useAppReleases();
   const latest = latestRelease(releases.data ?? []);
   const files = useReleaseArtifacts(latest);
-  // Whoever tries again keeps what the page has said, and sees that it tries.
+  // During a retry, the page keeps its text and shows that it is trying.
   const isLoading = (releases.isLoading && releases.errorUpdateCount === 0) || files.isLoading;
   const assets = files.data ?? [];
   const build = assets.find((asset) => asset.os === detected);
@@ -143,7 +143,7 @@ interface BuildButtonProps {
   readonly release: AppRelease;
 }
 
-/** What this device most likely needs. */
+/** The build that this device most likely needs. */
 function BuildButton({ asset, release }: BuildButtonProps) {
   const { formatMessage } = useAppIntl();
   const platform = platformOf(asset.os);

@@ -57,10 +57,10 @@ export function EarlierReleases({ releases }: { readonly releases: readonly AppR
 
 function ReleaseRow({ release }: { readonly release: AppRelease }) {
   const { locale } = useAppIntl();
-  // Its files are asked for when somebody wants to see them.
+  // The files are only loaded once the user opens the release.
   const [wasOpened, setOpened] = useState(false);
   const { data: assets = [], isLoading } = useReleaseArtifacts(wasOpened ? release : undefined);
-  // Files for no platform stand at the end.
+  // Files without a platform come last.
   const inOrder = [...PLATFORMS.map(({ os }) => os), undefined].flatMap((os) =>
     assets.filter((asset) => asset.os === os),
   );

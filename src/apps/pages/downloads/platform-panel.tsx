@@ -43,7 +43,7 @@ const REPOSITORY_MARKS: Readonly<Record<string, typeof LinuxMark>> = {
 
 interface PlatformPanelProps {
   readonly os: ReleaseOs;
-  /** Those of this platform. */
+  /** The files for this platform. */
   readonly assets: readonly ReleaseAsset[];
 }
 

@@ -1,7 +1,7 @@
 import type { ReleaseOs } from '#src/shell/updates/app-releases.ts';
 import { AndroidMark, AppleMark, LinuxMark, WindowsMark } from './platform-marks.tsx';
 
-/** In the order of the picker. */
+/** In the order of the platform picker. */
 export const PLATFORMS = [
   { os: 'linux', name: 'Linux', short: 'Linux', Mark: LinuxMark },
   { os: 'windows', name: 'Windows', short: 'Windows', Mark: WindowsMark },

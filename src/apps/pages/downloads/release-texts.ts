@@ -1,4 +1,4 @@
-// What the page says of releases and their files. Names of products stay the same in every language.
+// Texts about releases and their files. Product names are the same in every language.
 import { formatByteSize } from '#src/core/media/file-names.ts';
 import { isStableRelease, type AppRelease, type ReleaseAsset } from '#src/shell/updates/app-releases.ts';
 
@@ -7,7 +7,7 @@ interface AssetTexts {
   readonly detail: string;
 }
 
-/** Beside the name of the platform, which need not be said again: "Linux AppImage (x86_64)" is an "AppImage". */
+/** For use next to the platform's name, which is left out: "Linux AppImage (x86_64)" becomes "AppImage". */
 export function artifactTitle(label: string): AssetTexts {
   const [, named = label, detail = ''] = /^(.*?)\s*\(([^()]+)\)$/.exec(label) ?? [];
   const name = named.replace(/^(Windows|Linux|macOS|Android)(\s+|$)/, '');
@@ -15,7 +15,7 @@ export function artifactTitle(label: string): AssetTexts {
   return { title: name.slice(0, 1).toUpperCase() + name.slice(1), detail };
 }
 
-/** Where files of all platforms stand together. */
+/** For lists that contain files for all platforms. */
 export const fullTitle = (label: string): string => label.replace(/\s*\((x86_64|x64)\)$/, '');
 
 export const assetDetail = ({ label, size }: ReleaseAsset): string =>
@@ -25,13 +25,13 @@ export const joinDetails = (...details: readonly string[]): string => details.fi
 
 export const versionText = (version: string): string => (/^\d/.test(version) ? `v${version}` : version);
 
-/** What sets a release apart from those for everybody: its channel, or that it is still being tried. */
+/** Marks releases that aren't meant for everyone, with their channel or as a prerelease. */
 export const releaseBadge = (release: AppRelease, prerelease: string): string => {
   if (isStableRelease(release)) return '';
   return release.channel === 'main' ? prerelease : release.channel;
 };
 
-/** What makes an AppImage run, for a terminal. */
+/** The terminal command that runs an AppImage. */
 export function appImageCommand(filename: string): string {
   const word = /^\w[\w.+-]*$/.test(filename) ? filename : `'${filename.replaceAll("'", String.raw`'\''`)}'`;
   return `chmod +x ${word} && ./${word}`;

@@ -1,4 +1,4 @@
-// `BrandAnimationStyles` keeps it still for those who want less motion.
+// `BrandAnimationStyles` disables the animation for users who prefer reduced motion.
 const CSS = `
 @keyframes ostrel-bob { 0%, 100% { opacity: 0.55 } 50% { opacity: 1; transform: translateY(0.4rem) } }
 .ostrel-bob { animation: ostrel-bob 2.4s ease-in-out infinite }
@@ -9,7 +9,7 @@ interface ScrollCueProps {
   readonly onPress: () => void;
 }
 
-/** Leads to what lies further down the page. */
+/** Scrolls to the content further down the page. */
 export const ScrollCue = ({ children, onPress }: ScrollCueProps) => (
   <button
     type="button"

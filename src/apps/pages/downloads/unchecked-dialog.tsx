@@ -29,7 +29,7 @@ interface UncheckedDialogProps {
   readonly onClose: () => void;
 }
 
-/** Stays open after the download has begun: the hash is still needed then. */
+/** Stays open after the download has started, because the user still needs the hash. */
 export function UncheckedDialog({ asset: { filename: file, hash, url }, onClose }: UncheckedDialogProps) {
   const { formatMessage } = useAppIntl();
   const title = formatMessage(MESSAGES.title);

@@ -20,18 +20,18 @@ const MESSAGES = messageDescriptorMap({
 
 interface CheckedDownload {
   readonly onClick: (event: MouseEvent) => void;
-  /** Of the file, while it is on its way. */
+  /** The progress while the file is being downloaded. */
   readonly percent: number | undefined;
-  /** Has to be drawn: it asks what to do with a file that nobody could check. */
+  /** Must be rendered: it asks what to do with a file that can't be verified. */
   readonly question: ReactNode;
 }
 
-/** For a link to the file. */
+/** Makes a link to the file download and verify it. */
 export function useCheckedDownload(asset: ReleaseAsset): CheckedDownload {
   const { formatMessage } = useAppIntl();
   const [percent, setPercent] = useState<number>();
   const [isAsking, setAsking] = useState(false);
-  // Two clicks can come before the page draws again.
+  // A second click can come before the page renders again.
   const isRunning = useRef(false);
   const isOpen = useIsMounted();
   const file = asset.filename;
@@ -53,7 +53,7 @@ export function useCheckedDownload(asset: ReleaseAsset): CheckedDownload {
     setPercent(undefined);
   };
   const onClick = (event: MouseEvent) => {
-    // With another button or a key the person asks the browser itself.
+    // With another button or a modifier key, the browser handles the link itself.
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
     event.preventDefault();
     if (!asset.hash) return setAsking(true);

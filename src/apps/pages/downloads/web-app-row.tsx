@@ -9,7 +9,7 @@ const MESSAGES = messageDescriptorMap({
   detail: { id: 'downloadsPage.ios.webDetail', defaultMessage: 'Use OSTREL on iPhone and iPad' },
 });
 
-/** iPhones and iPads run the program as a page. */
+/** On iPhones and iPads, the app runs as a web page. */
 export function WebAppRow({ isLarge = false }: { readonly isLarge?: boolean }) {
   const { formatMessage } = useAppIntl();
   return (

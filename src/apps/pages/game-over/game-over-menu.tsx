@@ -8,10 +8,10 @@ import { GLOVE } from './scene/sprites.ts';
 
 const QUIT = { id: 'gameOver.quit', defaultMessage: 'Quit' };
 
-/** By then the dove has landed. */
+/** The dove has landed by then. */
 const MENU_AFTER_MS = 10_000;
 
-/** The keyboard moves in it as in an old game, wherever on the screen the focus is. */
+/** The keyboard controls it like in an old game, wherever on the screen the focus is. */
 export function GameOverMenu() {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
@@ -53,7 +53,7 @@ export function GameOverMenu() {
     onFocus: () => setHighlighted(at),
     onPointerEnter: ({ currentTarget }: PointerEvent<HTMLElement>) => {
       setHighlighted(at);
-      // Enter presses what has the focus, so that must be what stands out.
+      // Enter activates the focused item, so that must be the highlighted one.
       if (menu.current?.contains(document.activeElement)) currentTarget.focus({ preventScroll: true });
     },
   });
@@ -107,7 +107,10 @@ const Trimmings = ({ isHighlighted }: { readonly isHighlighted: boolean }) => (
 
 const itemsOf = (menu: Element | null): HTMLElement[] => [...(menu?.querySelectorAll<HTMLElement>('a, button') ?? [])];
 
-/** Another button, a text box or a window above may have the focus. What is pressed then is meant for that. */
+/**
+ * Whether key presses may control the menu. If another button, a text field or a dialog has the focus, they are meant
+ * for that.
+ */
 function isFreeFor(menu: Element | null, focused: EventTarget | null): boolean {
   if (!menu || menu.closest('[inert]')) return false;
   return !(focused instanceof Node) || focused.contains(menu) || menu.contains(focused);

@@ -84,7 +84,7 @@ test.each([
 ])('the music %s', async (_, leaves) => {
   const RATE = 44_100;
   const LASTS_SECS = 32;
-  // Its clock stands still, as on a page that nobody has touched, until it is rendered.
+  // Its clock stands still until it is rendered, like on a page that the user hasn't touched yet.
   const output = new OfflineAudioContext(1, LASTS_SECS * RATE, RATE);
   vi.stubGlobal('AudioContext', function AudioContext() {
     return Object.assign(output, { close: async () => {} });

@@ -6,17 +6,17 @@ import { Dove } from './scene/dove.tsx';
 import { PixelTitle } from './scene/pixel-title.tsx';
 import { WreckScene } from './scene/wreck-scene.tsx';
 
-/** The music begins with the title. */
+/** The music starts with the title. */
 const TITLE_AFTER_SECS = 4.9;
 
 const SKY = ['wreck-dusk', 'wreck-glow', 'wreck-whiteout'];
 
 export interface GameOverScreenProps {
-  /** Why there is nothing else, for those who hear the page. */
+  /** Why there is nothing else, for screen readers. */
   readonly title: ReactNode;
 }
 
-/** In the place of what the operator has blocked: the mark goes down, a dove comes, and there are two ways on. */
+/** Replaces content that the operator has blocked: the logo sinks, a dove arrives, and a menu offers two options. */
 export function GameOverScreen({ title }: GameOverScreenProps) {
   useEffect(() => startMusic(TITLE_AFTER_SECS), []);
   return (
@@ -24,7 +24,7 @@ export function GameOverScreen({ title }: GameOverScreenProps) {
       {SKY.map((layer) => (
         <div key={layer} aria-hidden className={`pointer-events-none absolute inset-0 ${layer}`} />
       ))}
-      {/* A phone that lies on its side has too little room for all of it. */}
+      {/* A phone in landscape orientation has too little room for all of it. */}
       <div className="relative h-full overflow-x-hidden overflow-y-auto">
         <div className="grid min-h-full content-center justify-items-center gap-6 py-8">
           <div className="wreck-quake relative w-[min(20rem,80vw)]">

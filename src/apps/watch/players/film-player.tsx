@@ -10,7 +10,6 @@ interface FilmPlayerProps extends WatchedPlayerProps {
   readonly url: string;
 }
 
-/** Plays a video file. */
 export function FilmPlayer({ url, ...watched }: FilmPlayerProps) {
   const { failed, fallbackProps, onError, resolved } = useMediaWithFallback({ url });
   const [film, setFilm] = useState<HTMLVideoElement | null>(null);

@@ -1,4 +1,4 @@
-// The element that plays a video file.
+// Controls the element that plays a video file.
 import { isFarFrom, type PlayerNews, type SteeredPlayer } from './steer-player.ts';
 
 const NEWS: Readonly<Record<string, PlayerNews>> = {
@@ -11,7 +11,7 @@ const NEWS: Readonly<Record<string, PlayerNews>> = {
   ended: 'ended',
 };
 
-/** `onRefused` hears whether the browser lets it play only after a press. */
+/** `onRefused` is called with whether the browser requires a user gesture before it plays. */
 export const steeredFilm = (film: HTMLVideoElement, onRefused: (isRefused: boolean) => void): SteeredPlayer => ({
   read: () =>
     film.seeking || film.readyState < HTMLMediaElement.HAVE_METADATA
@@ -30,7 +30,7 @@ export const steeredFilm = (film: HTMLVideoElement, onRefused: (isRefused: boole
     }
   },
   watch(listener) {
-    // At its end it pauses by itself.
+    // It also pauses at its end, which isn't a user action.
     const hear = ({ type }: Event) => (type === 'pause' && film.ended) || listener(NEWS[type]!);
     for (const type of Object.keys(NEWS)) film.addEventListener(type, hear);
     return () => {

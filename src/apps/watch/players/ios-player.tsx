@@ -22,7 +22,7 @@ interface IosPlayerProps {
   readonly state: WatchState;
 }
 
-/** The page of the iOS shell can't play it, so the shell does. */
+/** The web view of the iOS app can't play it, so the native part does. */
 export function IosPlayer({ ids: { playlistId, videoId }, state }: IosPlayerProps) {
   const { formatMessage } = useAppIntl();
   const [hasFailed, setFailed] = useState(false);

@@ -4,7 +4,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const JOIN = { id: 'watchalong.joinPlayback', defaultMessage: 'Join playback' };
 
-/** For whom the video does not go on by itself. */
+/** Shown when the video doesn't play by itself. */
 export function JoinPlayback({ onJoin }: { readonly onJoin: () => void }) {
   const { formatMessage } = useAppIntl();
   return (

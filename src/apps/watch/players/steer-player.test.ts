@@ -5,7 +5,7 @@ import { type Playback, type PlayerNews, type SteeredPlayer, steerPlayer } from 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] }));
 afterEach(() => vi.useRealTimers());
 
-/** A player that needs so long to go anywhere. */
+/** A player that takes this long to load after seeking. */
 function openPlayer(loadingMs: number) {
   let playback: Playback = { playing: false, time: 0, rate: 1 };
   let sinceMs = Date.now();

@@ -1,4 +1,4 @@
-// Keeps a player where the others are, and tells what a person does with it.
+// Keeps a player in sync with the others, and reports what the user does with it.
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { playableOf } from '../watch-links.ts';
@@ -11,11 +11,11 @@ export interface Playback {
   readonly rate: number;
 }
 
-/** `acted` is a person, or what the player was told to do; `moved` is only time that has passed. */
+/** `acted`: the user or `follow` has changed something. `moved`: only time has passed. */
 export type PlayerNews = 'ready' | 'acted' | 'moved' | 'ended';
 
 export interface SteeredPlayer {
-  /** Nothing while it loads or seeks. */
+  /** Undefined while it loads or seeks. */
   readonly read: () => Playback | undefined;
   /** Changes only what is different. */
   readonly follow: (target: Playback) => void;
@@ -24,12 +24,12 @@ export interface SteeredPlayer {
 
 export interface SteeringListener {
   readonly onReady?: (() => void) | undefined;
-  /** Somebody has played, paused or sought here. */
+  /** The user has played, paused or sought on this device. */
   readonly onPlayback: (playback: Playback) => void;
   readonly onEnded: (time: number) => void;
 }
 
-/** What each player is given. */
+/** The props of every player. */
 export interface WatchedPlayerProps {
   readonly state: WatchState;
   readonly onPlayback: (done: Partial<Playback>) => void;
@@ -41,11 +41,14 @@ export interface Steering {
   readonly end: Release;
 }
 
-/** Smaller differences stay: each correction is a stutter. */
+/** Smaller differences are ignored, because each correction causes a stutter. */
 const TOLERANCE_SECONDS = 1.5;
-/** A player says more than one thing about what happens to it, and many while somebody looks for a place. */
+/**
+ * A player reports several events per action, and many while the user is seeking. They are evaluated once it has been
+ * quiet for this long.
+ */
 const QUIET_MS = 300;
-/** While it loads, the others go on. So it is put right once more, and then left a little behind. */
+/** The others continue while the player loads. So it is corrected a second time, and then left slightly behind. */
 const CORRECTIONS = 2;
 
 export const isFarFrom = (a: number, b: number): boolean => Math.abs(a - b) > TOLERANCE_SECONDS;
@@ -58,11 +61,11 @@ export function playbackAt(state: WatchState, nowMs: number): Playback {
 
 export function steerPlayer(player: SteeredPlayer, { onEnded, onPlayback, onReady }: SteeringListener): Steering {
   let shared: WatchState | undefined;
-  /** Above 0 it is on its way to the others, and what it does is nobody's wish. */
+  /** While above 0, the player is still catching up with the others, so its events aren't user actions. */
   let correctionsLeft = 0;
   let look: ReturnType<typeof setTimeout> | undefined;
 
-  /** The others have still to hear of it. */
+  /** Applies a change from this device, which the others haven't received yet. */
   const shareHere = (playback: Playback) => {
     shared &&= { ...shared, ...playback, at: deviceMs() };
   };
@@ -88,7 +91,7 @@ export function steerPlayer(player: SteeredPlayer, { onEnded, onPlayback, onRead
   };
   const hear = (news: PlayerNews) => {
     const playback = player.read();
-    // It has arrived; from now on whoever does something means it.
+    // The player has caught up. From now on, changes are user actions.
     if (playback && shared && isInStep(shared, playback)) correctionsLeft = 0;
     switch (news) {
       case 'ready':

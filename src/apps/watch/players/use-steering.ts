@@ -7,7 +7,7 @@ interface SteeringOptions<Element> extends SteeringListener {
   readonly steer: (element: Element) => SteeredPlayer;
 }
 
-/** Keeps the player in this element where the others are. Returns what tells it once more to go there. */
+/** Keeps the player in this element in sync with the others. Returns a function that synchronises it again. */
 export function useSteering<Element>(element: Element | null, options: SteeringOptions<Element>): () => void {
   const { state } = options;
   const steering = useRef<Steering>(undefined);

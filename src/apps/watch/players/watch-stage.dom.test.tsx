@@ -14,7 +14,7 @@ const openWindow = vi.fn<(url: string) => null>(() => null);
 
 let page: HTMLElement;
 beforeEach(() => {
-  // Not in the document, or the frame would be loaded.
+  // Not attached to the document, because that would load the frame.
   page = document.createElement('div');
   vi.stubGlobal('open', openWindow);
 });

@@ -16,11 +16,11 @@ const UNSUPPORTED = {
 };
 
 interface WatchStageProps extends WatchedPlayerProps {
-  /** The one that `state` is at. */
+  /** The current item of `state`. */
   readonly item: WatchItem;
 }
 
-/** The current video in whatever plays it here. */
+/** The current video in the player that supports it on this device. */
 export function WatchStage({ item, ...watched }: WatchStageProps) {
   return (
     <div className="relative mx-auto grid aspect-video w-full max-w-[80vh] place-items-center overflow-hidden rounded-lg bg-black text-center text-white">
@@ -36,7 +36,7 @@ function Player({ item, ...watched }: WatchStageProps) {
   const playable = playableOf(item);
   if (!playable) return <p className="p-4">{formatMessage(UNSUPPORTED)}</p>;
   if (playable.kind === 'youtube' && isIos()) return <IosPlayer ids={playable} state={watched.state} />;
-  // Only this device has stopped all that plays.
+  // All media were paused, on this device only.
   if (joinedAt !== pauses) return <JoinPlayback onJoin={() => setJoinedAt(pauses)} />;
   return playable.kind === 'youtube' ? (
     <YouTubePlayer ids={playable} {...watched} />

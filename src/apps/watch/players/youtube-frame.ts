@@ -1,5 +1,5 @@
-// The video service's own player, in a frame. It is driven by window messages: the script that the service offers for this
-// would run in our page, which holds keys.
+// The video service's own player, in a frame. It is controlled with window messages, because the service's script for
+// that would run in our page, which holds keys.
 import { every, steadyMs } from '#src/core/clock.ts';
 import { getBuildConfig } from '#src/core/config/build-config.ts';
 import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
@@ -9,11 +9,11 @@ import { isFarFrom, type Playback, type SteeredPlayer } from './steer-player.ts'
 
 const PLAYER_ORIGIN = getBuildConfig('YOUTUBE_PLAYER') || SERVICES.youtube.frame;
 
-/** What the player says of itself. */
+/** The states that the player reports. */
 const [UNSTARTED, ENDED, PLAYING, PAUSED, BUFFERING, CUED] = [-1, 0, 1, 2, 3, 5];
 const GREETING_MS = 250;
 
-/** Where the player stands that begins like this. */
+/** The address of a player that starts in this state. */
 export function playerAddress({ playlistId, videoId }: YouTubeIds, { playing, time }: Playback): string {
   const query = new URLSearchParams({
     enablejsapi: '1',
@@ -28,7 +28,7 @@ export function playerAddress({ playlistId, videoId }: YouTubeIds, { playing, ti
   return `${PLAYER_ORIGIN}/embed/${videoId ?? 'videoseries'}?${query}`;
 }
 
-/** Its speed is the viewer's own affair. */
+/** The playback rate isn't synchronised. */
 export function steeredFrame(frame: HTMLIFrameElement): SteeredPlayer {
   let state = UNSTARTED;
   let time = Number(new URL(frame.src).searchParams.get('start'));
@@ -46,11 +46,11 @@ export function steeredFrame(frame: HTMLIFrameElement): SteeredPlayer {
       call(playing ? 'playVideo' : 'pauseVideo');
     },
     watch(listener) {
-      /** Whether somebody has done something. */
+      /** Stores what the player has reported, and notifies the listener. */
       const take = (nextState: unknown, nextTime?: unknown): void => {
         const before = state;
         if (typeof nextState === 'number') state = nextState;
-        // Before it has begun it tells no time of its own.
+        // The player reports no valid time before it has started.
         if (typeof nextTime === 'number' && state !== UNSTARTED && state !== CUED) {
           time = nextTime;
           toldAtMs = steadyMs();
@@ -69,7 +69,8 @@ export function steeredFrame(frame: HTMLIFrameElement): SteeredPlayer {
         call('addEventListener', 'onStateChange');
         listener('ready');
       };
-      // It speaks to whoever has greeted it. Until it is loaded, the frame is of no origin.
+      // The player only sends messages to a page that has greeted it. Until it is loaded, the frame has no origin to
+      // address.
       const stopGreeting = every(GREETING_MS, () => post({ event: 'listening' }, '*'));
       window.addEventListener('message', hear);
       return () => {

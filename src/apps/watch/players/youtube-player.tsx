@@ -28,7 +28,7 @@ export function YouTubePlayer(props: YouTubePlayerProps) {
 
 function Frame({ ids, onRetry, ...watched }: YouTubePlayerProps & { readonly onRetry: () => void }) {
   const { formatMessage } = useAppIntl();
-  // Another address would load it anew.
+  // A new address would reload the player.
   const [address] = useState(() => playerAddress(ids, playbackAt(watched.state, deviceMs())));
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const [isReady, setReady] = useState(false);

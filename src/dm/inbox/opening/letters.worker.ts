@@ -1,4 +1,4 @@
-// Opens private messages in bulk, away from the page.
+// Decrypts private messages in bulk, off the main thread.
 import { awaitSignatureEngine } from '#src/core/relay/signature-engine.ts';
 import { type LettersJob, openLetter } from './open-letter.ts';
 

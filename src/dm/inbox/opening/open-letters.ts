@@ -1,4 +1,4 @@
-// Opening many wraps: in workers where this device has the account's key, else by asking its signer for each.
+// Decrypts many wraps: in workers if this device has the account's key, otherwise by asking the signer for each one.
 import { nowSeconds } from '#src/core/clock.ts';
 import { PassingWorkers } from '#src/core/relay/crypto-workers.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
@@ -10,17 +10,17 @@ import type { Dm17Context } from '../../types.ts';
 import { type LettersJob, openLetter } from './open-letter.ts';
 
 interface OpenOptions {
-  /** False for wraps that nobody is going to open again. */
+  /** False for wraps that won't be opened again. */
   readonly cache?: boolean;
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Each takes some milliseconds, nearly all of them for the key that it was encrypted with. */
+/** A worker is started for this many wraps. Each takes a few milliseconds, mostly for its conversation key. */
 const WORTH_STARTING = 50;
-/** Fewer cost less here than the way to a worker and back. */
+/** For fewer wraps, the round trip to a worker costs more than it saves. */
 const MIN_FOR_WORKERS = 4;
 const DEADLINE_MS = 100;
-/** So many questions a signer gets at once. */
+/** The number of concurrent requests to the signer. */
 const ASKED_AT_ONCE = 4;
 
 const openers = new PassingWorkers(
@@ -28,7 +28,7 @@ const openers = new PassingWorkers(
   { starting: WORTH_STARTING, waiting: WORTH_STARTING },
 );
 
-/** One result for each wrap, in their order; none for those that were not reached after an abort. */
+/** One result per wrap, in the same order; undefined for those that weren't reached before an abort. */
 export function openLetters(
   context: Dm17Context,
   wraps: readonly Wrap[],
@@ -50,7 +50,7 @@ async function openWithKey(
   try {
     secretKey = await openSecretKey();
   } catch (error) {
-    return wraps.map(() => ({ unavailable: error })); // The device may keep its keys locked for now.
+    return wraps.map(() => ({ unavailable: error })); // The device may currently keep its keys locked.
   }
   const reader = { self, secretKey, nowSecs: nowSeconds() };
   const results = await workers.run(wraps, {
@@ -76,7 +76,7 @@ async function askSigner(
   while (results.length < wraps.length && !signal?.aborted) {
     const slice = wraps.slice(results.length, results.length + ASKED_AT_ONCE);
     let opened = await Promise.all(slice.map(open));
-    // A signer that fails at the same wrap twice, and is there each time, says that the wrap is no good.
+    // If a signer fails twice at the same wrap and is available each time, the wrap is invalid.
     for (const retry of [open, () => REFUSED]) {
       const failure = opened.find(isUnavailable);
       if (!failure) break;

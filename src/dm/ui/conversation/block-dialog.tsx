@@ -23,7 +23,7 @@ export interface BlockDialogProps {
   readonly pubkey: string;
   readonly name: string;
   readonly onClose: () => void;
-  /** At once: nobody has to wait beside somebody whom they block. */
+  /** Called immediately, without waiting until the block list is published. */
   readonly onBlocked: () => void;
 }
 

@@ -38,11 +38,11 @@ const MESSAGES = messageDescriptorMap({
 
 interface DmCallButtonProps {
   readonly peer: Pubkey;
-  /** A message of theirs is in the conversation. */
+  /** Whether the conversation contains a message from them. */
   readonly hasWritten: boolean;
 }
 
-/** Calls somebody, or answers their call. In the call itself it is gone, and shows who is there. */
+/** Calls a user or answers their call. During the call, shows its participants instead. */
 export function DmCallButton({ hasWritten, peer }: DmCallButtonProps) {
   const { canCall, caller, People, talkingWith } = useDmCall();
   const self = useCurrentUser().user?.pubkey;
@@ -60,7 +60,7 @@ export function DmCallButton({ hasWritten, peer }: DmCallButtonProps) {
   );
 }
 
-/** In the call it makes room for those who are there. */
+/** The button disappears when the call starts, so its focus moves to the page. */
 const passFocusToPage = (button: HTMLElement | null) => () => leaveFocusToPage(button);
 
 function CallButton({ hasWritten, peer }: DmCallButtonProps) {
@@ -110,7 +110,7 @@ interface CallWarningProps {
   readonly onCall: () => void;
 }
 
-/** Calls of strangers ring nowhere. */
+/** Warns the user that calls from strangers don't ring. */
 function CallWarning({ isOpen, onCall, onClose, peer }: CallWarningProps) {
   const { formatMessage } = useAppIntl();
   const composer = useComposerAnchor();

@@ -60,28 +60,31 @@ const MESSAGES = messageDescriptorMap({
   aboutBlocked: { id: 'dmsPage.blockedDescription', defaultMessage: "You won't see messages from {name}." },
 });
 
-/** Everybody is named in every message, so that is no mention. */
+/** Every message has tags for all participants, so a tag alone isn't a mention. */
 const LOOK: MessageLook = { mentionHighlight: false };
 const OLD_LOOK: MessageLook = { ...LOOK, isFixed: true, nameBadge: <LegacyEncryptionBadge /> };
 
 export interface DmConversationViewProps {
   readonly conversation: DmConversationKey;
-  /** The address names one of its messages. */
+  /** The message in the page's address. */
   readonly focusMessageId: string | undefined;
-  /** From a stranger, whom the account has not answered. */
+  /** Whether it is a message request from a stranger that the account hasn't answered. */
   readonly isRequest: boolean;
-  /** Nobody in it hears that the account is here. */
+  /**
+   * Whether someone in it is a stranger. No typing signals are then sent, because they would reveal that the user is
+   * online.
+   */
   readonly isStranger: boolean;
-  /** Nothing of it loads by itself. */
+  /** Whether media must not load automatically. */
   readonly isMediaHeld: boolean;
-  /** The first answer accepts a request. */
+  /** Accepts a message request. The first reply does so too. */
   readonly onAccept: () => void;
   readonly onBack: () => void;
-  /** Nobody wants to come back here. */
+  /** Called when the user has blocked the peer, so that the page leaves the conversation and doesn't return to it. */
   readonly onBlocked: () => void;
 }
 
-/** An open private conversation. Each has an instance of its own. */
+/** An open private conversation. Use the conversation as its `key`. */
 export function DmConversationView(props: DmConversationViewProps) {
   const { conversation, focusMessageId, isRequest, isStranger, onAccept, onBack } = props;
   const { formatMessage } = useAppIntl();
@@ -98,7 +101,7 @@ export function DmConversationView(props: DmConversationViewProps) {
   const { canDm17, dm17Ids, encryptedIds, entries, latestAt, transport } = controls;
   const { messages } = transport;
   const isFocusSettled = useCurrentAddress(conversation, focusMessageId, controls.focus);
-  // There are no first rows that would say that the page stands.
+  // The timeline reports that the page is ready when it renders rows. Without any, this does.
   const isEmptyHere = !transport.isLoading && messages.length === 0;
   useEffect(() => {
     if (self && isEmptyHere) void dm17FirstPageStored(self).then(markBootSettled);
@@ -125,10 +128,11 @@ export function DmConversationView(props: DmConversationViewProps) {
     }
     if (isRequest) onAccept();
   };
-  // Whoever wants nothing but private messages is not asked for others.
+  // `asksForLegacy`: users who have chosen a protocol for this conversation aren't asked.
   const isUnable = !useHasNip44Signer() && !peer;
   const asksForLegacy = peer && pref === 'auto' && !canDm17 && !transport.isLoading && !allowsLegacy;
-  // While it is still looked for how the others can be reached, files are encrypted already: a server never forgets them.
+  // Files are already encrypted while the recipients' relays are being looked up, because a server may keep them
+  // forever.
   const isOldStyle = !canDm17 && (controls.legacyPinned || allowsLegacy);
   const title = <ConversationTitle peers={peers} name={name} />;
   const empty = isNotes
@@ -225,8 +229,8 @@ export function DmConversationView(props: DmConversationViewProps) {
 }
 
 /**
- * Leads on from the address of a message that was changed since, or that stands in another conversation: links of others
- * may name only their reader. True when there is nothing to be led on to.
+ * Redirects from the address of a message that was edited or belongs to another conversation, which happens because
+ * shared links may only name their reader. Returns true when no redirect is needed.
  */
 function useCurrentAddress(
   conversation: DmConversationKey,
@@ -242,7 +246,7 @@ function useCurrentAddress(
   return !isLoading && !isElsewhere;
 }
 
-/** What somebody has before their eyes is read. */
+/** Marks messages as read when they are visible. */
 function useReadMark(conversation: DmConversationKey, latestAt: number): void {
   const { markRead } = useReadMarker();
   useWhenSeen(latestAt, () => {

@@ -32,7 +32,7 @@ const DmCallButton = lazyPart('page', async () => (await import('./dm-call-butto
 export interface DmHeaderProps {
   readonly conversation: DmConversationKey;
   readonly controls: DmTransportControls;
-  /** What is searched for in the conversation; nothing while nobody searches. */
+  /** The text to search for in the conversation; undefined when the search is closed. */
   readonly query: string | undefined;
   readonly onSearch: (query: string | undefined) => void;
   readonly onBack: () => void;
@@ -40,7 +40,6 @@ export interface DmHeaderProps {
   readonly onReport: () => void;
 }
 
-/** Who the conversation is with, and what can be done with it. */
 export function DmHeader({ conversation, controls, onBack, onBlock, onReport, onSearch, query }: DmHeaderProps) {
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();

@@ -21,12 +21,12 @@ export interface FoundMessagesProps {
   readonly transport: TimelineTransport;
   readonly encryptedIds: ReadonlySet<string>;
   readonly lookOf: (message: TimelineMessage) => Pick<MessageLook, 'knownCommands' | 'mentionHighlight' | 'nameBadge'>;
-  /** As it was typed. */
+  /** As typed. */
   readonly query: string;
   readonly onJump: (id: string) => void;
 }
 
-/** The messages of a conversation in which something was found, in place of all. */
+/** The search results of a conversation, shown instead of all messages. */
 export function FoundMessages({ encryptedIds, lookOf, onJump, query, transport }: FoundMessagesProps) {
   const { formatMessage } = useAppIntl();
   const wanted = query.trim().toLocaleLowerCase();

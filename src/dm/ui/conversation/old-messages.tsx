@@ -1,5 +1,5 @@
-// What tells messages of the old kind (NIP-04) from others: relays see who writes them to whom, and they are opened one by
-// one.
+// Components for old-style messages (NIP-04): relays can see who writes to whom, and each message is decrypted
+// separately.
 import { LockKeyhole, LockKeyholeOpen } from 'lucide-react';
 import { useEffect, useRef, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -43,7 +43,7 @@ const MESSAGES = messageDescriptorMap({
   enable: { id: 'dmsPage.legacyFallback.enable', defaultMessage: 'Message with legacy encryption' },
 });
 
-/** Stands beside the name. */
+/** Shown next to the author's name. */
 export function LegacyEncryptionBadge() {
   const { formatMessage } = useAppIntl();
   return (
@@ -68,12 +68,12 @@ export interface EncryptedMessagePlaceholderProps {
   readonly createdAt: number;
   readonly continuation: boolean;
   readonly watchSight: WatchSight;
-  /** The person does not want it decrypted unasked. */
+  /** Whether the user has declined automatic decryption. */
   readonly isDeclined: boolean;
   readonly onDecrypt: (id: string) => void;
 }
 
-/** Stands for a message until it has been decrypted, which begins when it comes near. */
+/** Shown until the message has been decrypted, which starts when it scrolls into view. */
 export function EncryptedMessagePlaceholder(props: EncryptedMessagePlaceholderProps) {
   const { id, isDeclined, onDecrypt, watchSight, ...row } = props;
   const { formatMessage } = useAppIntl();
@@ -99,14 +99,14 @@ export function EncryptedMessagePlaceholder(props: EncryptedMessagePlaceholderPr
   );
 }
 
-/** In percent. A message keeps its width. */
+/** In percent. Computed from the id, so that a message keeps its width. */
 function placeholderWidth(id: string): number {
   let hash = 0;
   for (const unit of id) hash = (Math.imul(hash, 31) + unit.charCodeAt(0)) >>> 0;
   return 25 + (hash % 60);
 }
 
-/** The person did not want their signer to open everything. */
+/** Shown when the user has declined automatic decryption. */
 export function LockedBanner({ onDecrypt }: { readonly onDecrypt: () => void }) {
   const { formatMessage } = useAppIntl();
   return (
@@ -121,11 +121,11 @@ export function LockedBanner({ onDecrypt }: { readonly onDecrypt: () => void }) 
 
 export interface LegacyFallbackNoticeProps {
   readonly name: ReactNode;
-  /** Missing where nobody can write the old way: in groups and notes. */
+  /** Undefined where old-style messages aren't possible: in groups and notes. */
   readonly onEnable: (() => void) | undefined;
 }
 
-/** In place of the composer, where a message could only go out the old way. */
+/** Replaces the composer when a message could only be sent as an old-style one. */
 export function LegacyFallbackNotice({ name, onEnable }: LegacyFallbackNoticeProps) {
   const { formatMessage } = useAppIntl();
   const isTheirLack = useHasNip44Signer();

@@ -26,11 +26,11 @@ const MESSAGES = messageDescriptorMap({
 export interface MessageRequestNoticeProps {
   readonly peers: readonly Pubkey[];
   readonly onAccept: () => void;
-  /** Missing for a group: one blocks people. */
+  /** Undefined for groups, because only single users can be blocked. */
   readonly onBlock: (() => void) | undefined;
 }
 
-/** Above the composer: whether the person wants to hear from a stranger. */
+/** Above the composer: asks whether to accept a message request. */
 export function MessageRequestNotice({ onAccept, onBlock, peers }: MessageRequestNoticeProps) {
   const { formatMessage } = useAppIntl();
   const { name } = useDmConversationName(peers);

@@ -3,10 +3,13 @@ import type { Release } from '#src/core/contracts/release.ts';
 
 const AHEAD_PX = 200;
 
-/** Watches an element that stands for a message. */
+/** Observes the placeholder of a message. */
 export type WatchSight = (element: Element, id: string) => Release;
 
-/** Says which messages come into sight, the lowest first: people read the newest. One observer serves all of them. */
+/**
+ * Reports messages that scroll into view, the lowest first, because users read the newest. All messages share one
+ * observer.
+ */
 export function useInSight(onSeen: (id: string) => void): WatchSight {
   const tell = useEffectEvent(onSeen);
   const observer = useRef<IntersectionObserver>(undefined);
@@ -23,7 +26,7 @@ export function useInSight(onSeen: (id: string) => void): WatchSight {
       { rootMargin: `${AHEAD_PX}px 0px` },
     );
     observer.current = own;
-    // The rows inside were drawn first.
+    // The rows were mounted before this effect ran.
     for (const element of waiting.keys()) own.observe(element);
     return () => own.disconnect();
   }, [waiting]);

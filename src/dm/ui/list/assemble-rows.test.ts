@@ -9,7 +9,7 @@ import { assembleConversationRows, type ConversationSources, latestMarkerOf } fr
 const [ME, ANA, BEN, CEM] = ['0', 'a', 'b', 'c'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey, Pubkey];
 const keyOf = (...peers: Pubkey[]) => joinPeerKey(peers);
 
-/** It came long after it was written, and stands at `at`. */
+/** A message that arrived long after it was written, and is ordered by `at`. */
 const now = (text: string, at: number, peers: Pubkey[], changes = {}): Dm17ConversationRow =>
   ({
     key: keyOf(...peers),
@@ -38,7 +38,7 @@ const indexed = (at: number, mine: boolean, ...peers: Pubkey[]): DmIndexEntry =>
   mine,
 });
 
-/** Ana is followed; nobody else is. */
+/** Only Ana is followed. */
 function assemble(sources: Partial<ConversationSources>) {
   const muted = sources.muted ?? new Set<string>();
   const { inbox, requests } = assembleConversationRows({

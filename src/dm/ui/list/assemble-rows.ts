@@ -1,5 +1,5 @@
-// The list of conversations, from all that knows of one: the device's messages, new and old ones, the account's other
-// devices, and what the person has just opened.
+// Assembles the list of conversations from all sources: new and old-style messages on this device, the account's other
+// devices, and conversations that the user has just opened.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isNoteToSelf, joinPeerKey, splitPeerKey } from '../../conversation-key.ts';
 import type { DmIndexEntry } from '../../index/index-entries.ts';
@@ -8,11 +8,11 @@ import { arrivalTimeOf } from '../../protocol/rumor.ts';
 import type { LatestMarker } from '../../side/closed-conversations.ts';
 import type { Dm17ConversationRow, DmConversationKey } from '../../types.ts';
 
-/** The newest message that this device has. */
+/** The newest message on this device. */
 export interface LatestMessage {
   readonly id: string;
   readonly pubkey: string;
-  /** When it came, in unix seconds. */
+  /** When it arrived, in unix seconds. */
   readonly created_at: number;
   readonly tags: string[][];
 }
@@ -21,11 +21,11 @@ export interface ConversationListRow {
   readonly key: DmConversationKey;
   readonly peers: readonly Pubkey[];
   readonly latest?: LatestMessage | undefined;
-  /** What the account's devices know of the newest message. */
+  /** The newest message according to the list that the account's devices share. */
   readonly indexedLatest?: DmIndexEntry['latest'] | undefined;
-  /** What `latest` says, where that can be read already. */
+  /** The text of `latest`, if it is already decrypted. */
   readonly plaintext?: string | undefined;
-  /** The account has written here. */
+  /** Whether the account has written in the conversation. */
   readonly mine: boolean;
 }
 
@@ -34,9 +34,9 @@ export interface ConversationSources {
   readonly conversations: readonly Dm17ConversationRow[];
   readonly index: readonly DmIndexEntry[];
   readonly muted: ReadonlySet<string>;
-  /** `mine`: the account has written there. */
+  /** `mine`: whether the account has written in the conversation. */
   readonly isKnownConversation: (peers: readonly Pubkey[], mine: boolean) => boolean;
-  /** Opened before there was a message in them, oldest first. */
+  /** Opened before they had any messages, oldest first. */
   readonly started: readonly DmConversationKey[];
   readonly active: DmConversationKey | undefined;
   readonly self: Pubkey | undefined;
@@ -44,7 +44,7 @@ export interface ConversationSources {
 
 export interface ConversationRows {
   readonly inbox: readonly ConversationListRow[];
-  /** From strangers whom the account has not answered. */
+  /** From strangers that the account hasn't answered. */
   readonly requests: readonly ConversationListRow[];
 }
 
@@ -53,7 +53,7 @@ export function assembleConversationRows(sources: ConversationSources): Conversa
   const rows = rowsByKey(sources);
   const inbox: ConversationListRow[] = [];
   const requests: ConversationListRow[] = [];
-  // The sort is stable: of equal times the first stays first.
+  // The sort is stable, so rows with equal times keep their order.
   for (const row of [...rows.values()].toSorted((a, b) => rowTime(b) - rowTime(a))) {
     if (isKnownConversation(row.peers, row.mine)) inbox.push(row);
     else if (row.latest) requests.push(row);
@@ -65,14 +65,14 @@ export function assembleConversationRows(sources: ConversationSources): Conversa
   return { inbox: [...opened.map(bareRow), ...inbox], requests };
 }
 
-/** A conversation without anything in it yet. */
+/** A conversation without messages. */
 export const bareRow = (key: DmConversationKey): ConversationListRow => ({
   key,
   peers: splitPeerKey(key),
   mine: false,
 });
 
-/** For closing a conversation: its newest message as far as anybody knows. */
+/** The newest known message, as needed for closing the conversation. */
 export function latestMarkerOf({ indexedLatest, latest }: ConversationListRow): LatestMarker | undefined {
   if (latest && latest.created_at >= (indexedLatest?.createdAt ?? 0)) return latest;
   return indexedLatest && { id: indexedLatest.id, created_at: indexedLatest.createdAt };
@@ -102,7 +102,7 @@ function rowsByKey({ conversations, index, isKnownConversation, muted, old }: Co
     const peers = splitPeerKey(key);
     const written = mine || known?.mine === true;
     if (peers.every((peer) => muted.has(peer))) continue;
-    // Another device may know of strangers; their messages have not come here yet.
+    // Another device may know conversations with strangers. They only appear here once their messages have arrived.
     if (!known && !isKnownConversation(peers, written)) continue;
     rows.set(key, { ...(known ?? { key, peers }), indexedLatest, mine: written });
   }

@@ -43,21 +43,21 @@ export interface ConversationListProps {
   readonly lists: ConversationLists;
   readonly view: ListView;
   readonly onViewChange: (view: ListView) => void;
-  /** The open one. */
+  /** The open conversation. */
   readonly active: DmConversationKey | undefined;
   readonly onSelect: (key: DmConversationKey) => void;
   readonly onClose: (rows: readonly ConversationListRow[]) => void;
-  /** Begins a message to somebody yet to be chosen. */
+  /** Opens the panel for a new message. */
   readonly onCompose: () => void;
   readonly onStart: (pubkeys: readonly string[]) => void;
 }
 
-/** All conversations. Those of strangers wait in a view of their own. */
+/** All conversations. Those from strangers have a separate view. */
 export function ConversationList(props: ConversationListProps) {
   const { active, lists, onClose, onSelect, onViewChange, view } = props;
   const { formatMessage } = useAppIntl();
   const [query, setQuery] = useState<string>();
-  // What is typed shows at once, however many rows it fits.
+  // Keeps the text field responsive while many rows are filtered.
   const wanted = useDeferredValue(query);
   useNamesAhead(query === undefined ? NO_KEYS : lists.inbox.map(({ key }) => key));
   const [menuKey, setMenuKey] = useState<DmConversationKey>();
@@ -166,7 +166,7 @@ export function ConversationList(props: ConversationListProps) {
   );
 }
 
-/** Whoever did not want their signer asked sees no new messages at all, and may think again. */
+/** A user who has declined decryption sees no new messages, so the list offers to allow it. */
 function useDeclinedDecrypting() {
   const account = useDmAccount();
   const { allow, declined } = useDecryptConsent();

@@ -35,7 +35,7 @@ export interface ConversationMenuProps {
   readonly onClose: (row: ConversationListRow) => void;
 }
 
-/** What a right click on a conversation offers. */
+/** The context menu of a conversation. */
 export function ConversationMenu({ isRequest, onClose, row }: ConversationMenuProps) {
   const { formatMessage } = useAppIntl();
   const self = useCurrentUser().user?.pubkey;
@@ -81,7 +81,7 @@ export function ConversationMenu({ isRequest, onClose, row }: ConversationMenuPr
 function BlockItem({ pubkey }: { readonly pubkey: string }) {
   const { formatMessage } = useAppIntl();
   const { mutateAsync } = useBlockMutation();
-  // The menu is gone by the time that the list has been published.
+  // Errors are shown as toasts, because the menu has closed before the block list is published.
   const block = () =>
     mutateAsync(pubkey).catch((error: unknown) => {
       toast({

@@ -25,20 +25,20 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const FACE_PX = 48;
-/** Of a row that has not been drawn yet. */
+/** The height reserved for a row that hasn't rendered yet. */
 export const ROW_PX = 68;
 
 export interface ConversationRowProps {
   readonly conversation: DmConversationKey;
-  /** What the newest message says; nothing while it is encrypted. */
+  /** The text of the newest message; undefined while it is encrypted. */
   readonly text: string | undefined;
-  /** There is a newest message, and the person wants to see it here. */
+  /** Whether there is a newest message and previews are enabled. */
   readonly hasPreview: boolean;
-  /** Of the newest message. */
+  /** The tags of the newest message. */
   readonly tags: EventTags | undefined;
-  /** What was searched for, as it was typed. */
+  /** The search text as typed. */
   readonly query: string;
-  /** A message in which it was found. */
+  /** The text of a message that matches the search. */
   readonly messageMatch: string | undefined;
   readonly matchId: string | undefined;
   readonly isUnread: boolean;
@@ -48,7 +48,7 @@ export interface ConversationRowProps {
   readonly onContextMenu: (event: MouseEvent, key: DmConversationKey) => void;
 }
 
-/** A line of the list. While somebody searches, it is there only where something was found. */
+/** A row of the list. During a search, it renders nothing unless it matches. */
 export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
   const { conversation, isActive, isUnread, matchId, messageMatch, query } = props;
   const { formatMessage } = useAppIntl();
@@ -57,7 +57,8 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   const wanted = query.trim().toLowerCase();
   const isNamed = plainLetters(`${name} ${peopleText}`).includes(plainLetters(wanted));
   if (!isNamed && !messageMatch) return null;
-  // Whoever looks for somebody wants to go on with them, and not to an old message that has their name.
+  // When the name matches, the user wants to continue the conversation, not to jump to an old message that mentions the
+  // name.
   const messageId = isNamed ? undefined : matchId;
   return (
     <Link
@@ -99,7 +100,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   );
 });
 
-/** The first letter of a search can fit hundreds: of those out of sight only the place is measured. */
+/** The first letter of a search can match hundreds of rows, so the browser skips rendering those out of view. */
 export const ROW =
   'cut-sm flex min-h-17 w-full items-center gap-3 px-2 py-2 text-start transition-colors duration-120 select-none [content-visibility:auto]';
 

@@ -3,15 +3,15 @@ import { EmojiTextContext, type EventTags } from '#src/shell/ui/people/people-co
 
 export interface HighlightedTextProps {
   readonly text: string;
-  /** What was searched for. */
+  /** The search text. */
   readonly query: string;
-  /** They hold the custom emoji of the text. */
+  /** They contain the custom emoji of the text. */
   readonly tags?: EventTags | undefined;
 }
 
 const NO_TAGS: EventTags = [];
 
-/** A text in which every place stands out that was searched for, in any case. */
+/** Highlights all occurrences of the search text, ignoring case. */
 export function HighlightedText({ query, tags = NO_TAGS, text }: HighlightedTextProps) {
   const drawEmojiText = useContext(EmojiTextContext);
   return splitByQuery(text, query).map((piece, at) => {
@@ -26,7 +26,7 @@ export function HighlightedText({ query, tags = NO_TAGS, text }: HighlightedText
   });
 }
 
-/** Every second piece is an occurrence. */
+/** Every second piece is a match. */
 export function splitByQuery(text: string, query: string): string[] {
   const wanted = query.trim();
   return wanted ? text.split(new RegExp(`(${wanted.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)})`, 'gi')) : [text];

@@ -39,14 +39,14 @@ const SKELETON_WIDTHS = [70, 45, 58, 38, 64, 50, 72, 42, 55, 66, 34, 61, 47, 75,
 
 export interface InboxRowsProps {
   readonly lists: ConversationLists;
-  /** Nothing while nobody searches. */
+  /** Undefined when not searching. */
   readonly query: string | undefined;
   readonly rowProps: SharedRowProps;
   readonly onRequests: () => void;
   readonly onStart: (pubkeys: readonly string[]) => void;
 }
 
-/** The conversations with people whom the account knows. */
+/** Conversations with people whom the account knows. */
 export function InboxRows({ lists, onRequests, onStart, query = '', rowProps }: InboxRowsProps): ReactNode {
   const { formatMessage } = useAppIntl();
   const self = useCurrentUser().user?.pubkey;
@@ -84,7 +84,7 @@ function EmptyInbox() {
 
 type FoundRowsProps = Omit<InboxRowsProps, 'onRequests'> & { readonly query: string };
 
-/** Conversations whose people or messages match, and people to begin one with. */
+/** Conversations with matching names or messages, and matching people to start one with. */
 function FoundRows({ lists: { inbox, old, requests }, onStart, query, rowProps }: FoundRowsProps) {
   const { formatMessage } = useAppIntl();
   const self = useCurrentUser().user?.pubkey;
@@ -103,7 +103,7 @@ function FoundRows({ lists: { inbox, old, requests }, onStart, query, rowProps }
         query={query}
         matches={hits}
       />
-      {/* Each row finds out by itself whether it is there. */}
+      {/* Each row decides itself whether it matches, so CSS hides this text when there is any row. */}
       {people.length === 0 && (
         <EmptyState icon={<SearchX />} className="[a~&]:hidden">
           {formatMessage(MESSAGES.noResults)}

@@ -1,4 +1,4 @@
-// The list of conversations of the last visit: it shows before anything has been read.
+// The conversation list of the last visit, shown before anything has been loaded.
 import { useEffect } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -24,7 +24,7 @@ function listRowOf(row: DmListSnapshotRow): ConversationListRow | undefined {
   return { key, peers: splitPeerKey(key), latest: { id, pubkey, created_at, tags }, plaintext: preview, mine };
 }
 
-/** Keeps the rows for the next visit; none while they have not been read. */
+/** Saves the rows for the next visit. `rows` is undefined until they are loaded. */
 export function useListSnapshot(
   self: string | undefined,
   rows: readonly ConversationListRow[] | undefined,

@@ -11,14 +11,14 @@ import { StrangersMedia } from '../people/strangers-media.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
 import { ConversationRow, ROW_PX } from './conversation-row.tsx';
 
-/** They fill a screen, and are drawn with the list. */
+/** These fill a screen and render immediately. */
 const FIRST_ROWS = 12;
 const NOTHING = new Map<string, never>();
 
-/** What all rows of the list have in common. */
+/** Props that all rows of the list share. */
 export interface SharedRowProps {
   readonly active: DmConversationKey | undefined;
-  /** Nothing of theirs loads by itself. */
+  /** Whether media of the conversation must not load automatically. */
   readonly isMediaHeld: (key: DmConversationKey) => boolean;
   readonly scroller: RefObject<HTMLDivElement | null>;
   readonly onSelect: (key: DmConversationKey) => void;
@@ -27,12 +27,12 @@ export interface SharedRowProps {
 
 export interface ListedConversationsProps extends SharedRowProps {
   readonly rows: readonly ConversationListRow[];
-  /** How many rows stand above these. */
+  /** The number of rows above these. */
   readonly offset?: number;
-  /** Of old-style messages, by conversation. */
+  /** The texts of old-style messages, by conversation. */
   readonly previews?: ReadonlyMap<string, string>;
   readonly query?: string;
-  /** Messages in which that was found, by conversation. */
+  /** The messages that match the search, by conversation. */
   readonly matches?: ReadonlyMap<string, Pick<DmSearchHit, 'id' | 'text'>>;
 }
 
@@ -51,7 +51,7 @@ export function ListedConversations(props: ListedConversationsProps) {
           conversation={row.key}
           hasPreview={showsPreviews && row.latest !== undefined}
           text={row.plaintext ?? previews.get(row.key)}
-          // The emoji of strangers are pictures too.
+          // Custom emoji are images too, so those of strangers aren't loaded.
           tags={props.isMediaHeld(row.key) ? undefined : row.latest?.tags}
           query={query}
           messageMatch={matches.get(row.key)?.text}

@@ -30,7 +30,7 @@ export interface RequestRowsProps {
   readonly onDismissAll: () => void;
 }
 
-/** What strangers have written. */
+/** Message requests from strangers. */
 export function RequestRows({ onDismissAll, rowProps, rows }: RequestRowsProps) {
   const { formatMessage } = useAppIntl();
   return (

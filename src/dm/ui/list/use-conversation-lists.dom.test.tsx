@@ -16,9 +16,9 @@ import { type ConversationLists, useConversationLists } from './use-conversation
 const [me, alice, ines, ben] = Array.from({ length: 4 }, () => new Person()) as [Person, Person, Person, Person];
 const keyOf = (...people: readonly Person[]) => joinPeerKey(people.map(({ pubkey }) => pubkey).toSorted());
 
-/** All are members of a community of the account. */
+/** Everyone is a member of one of the account's communities. */
 async function openLists(muted: readonly Person[]): Promise<() => ConversationLists> {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // updates happen outside of `act`
   signIn({ pubkey: me.pubkey, sk: me.secretKey });
   let lists: ConversationLists | undefined;
   function List(): null {
@@ -68,6 +68,6 @@ test('blocking somebody hides their words, and not what others write in a group 
     ]),
   );
   expect(lists().requests).toEqual([]);
-  // Anybody can join a community, so that alone lets nobody's media load.
+  // Anyone can join a community, so membership alone doesn't allow their media to load.
   expect([lists().isStranger(keyOf(ben)), lists().isMediaHeld(keyOf(ben))]).toEqual([false, true]);
 });

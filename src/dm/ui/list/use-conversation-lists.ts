@@ -19,28 +19,30 @@ import { assembleConversationRows, bareRow, type ConversationListRow, latestMark
 import { readListRows, useListSnapshot } from './list-rows-snapshot.ts';
 
 export interface ConversationLists {
-  /** With people whom the account knows, and its notes. */
+  /** Conversations with people whom the account knows, and its notes. */
   readonly inbox: readonly ConversationListRow[];
-  /** The same and the closed ones. */
+  /** Like `inbox`, including closed conversations. */
   readonly known: readonly ConversationListRow[];
   /** From strangers. */
   readonly requests: readonly ConversationListRow[];
-  /** Also one that is closed. */
+  /** Also true for closed ones. */
   readonly isRequest: (key: DmConversationKey) => boolean;
-  /** Somebody in it is not known, or it has not been read yet whether they are. */
+  /** Whether someone in it is a stranger. Also true until the account's contacts are loaded. */
   readonly isStranger: (key: DmConversationKey) => boolean;
-  /** Nothing of it loads by itself. So it is also with those who are known only as members of a community. */
+  /**
+   * Whether its media must not load automatically. Also true for people who are only known as members of a community.
+   */
   readonly isMediaHeld: (key: DmConversationKey) => boolean;
-  /** There is nothing to show yet. */
+  /** Whether there is nothing to show yet. */
   readonly isLoading: boolean;
   readonly old: Nip04Conversations;
-  /** Requests stay unread. */
+  /** Message requests stay unread. */
   readonly markAllRead: () => void;
 }
 
 const NO_ROWS: readonly ConversationListRow[] = [];
 
-/** The conversations as the list shows them. Until everything has been read, those of the last visit. */
+/** The conversations as the list shows them. Until everything is loaded, those of the last visit. */
 export function useConversationLists(active: DmConversationKey | undefined): ConversationLists {
   const self = useCurrentUser().user?.pubkey;
   const old = useNip04Conversations({ decryptPreviews: useSetting('showDmPreviews') });
@@ -71,7 +73,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   const isOpen = (row: ConversationListRow) =>
     isNoteToSelf(row.key, self) || !closed.isClosed(row.key, latestMarkerOf(row));
   const inbox = rows.inbox.filter(isOpen);
-  // Until the people are known whom the account follows, everybody looks like a stranger.
+  // Until the account's contacts are loaded, everyone looks like a stranger.
   const requests = arePeersLoading ? NO_ROWS : rows.requests;
   const lastSeen = cached.filter(
     (row) => isOpen(row) && !muted.has(row.latest?.pubkey ?? '') && !row.peers.every((peer) => muted.has(peer)),
@@ -102,7 +104,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
       if (author === self || !isKnownConversation(peers, mine)) continue;
       read.set(dmReadKey(key), Math.max(at, read.get(dmReadKey(key)) ?? 0));
     }
-    // At once: each change is stored with all that was ever read.
+    // In a single call, because each change writes all read positions.
     hydrate(Object.fromEntries(read));
   };
   return {
@@ -129,7 +131,7 @@ function withActive(
   return isMissing ? [bareRow(active), ...rows] : rows;
 }
 
-/** The account's notes are always there. */
+/** The account's notes are always listed. */
 function withNotes(rows: readonly ConversationListRow[], self: string | undefined): readonly ConversationListRow[] {
   if (!self || rows.some(({ key }) => isNoteToSelf(key, self))) return rows;
   return [...rows, { ...bareRow(joinPeerKey([self])), mine: true }];

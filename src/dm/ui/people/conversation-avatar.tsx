@@ -18,7 +18,7 @@ export interface ConversationAvatarProps {
   readonly className?: string;
 }
 
-/** The face of a conversation: the other person, up to four people of a group, or the sheet for notes. */
+/** The avatar of a conversation: the other person, up to four members of a group, or the icon for notes. */
 export function ConversationAvatar({ className, peers, sizePx }: ConversationAvatarProps) {
   const self = useCurrentUser().user?.pubkey;
   const size = { width: sizePx, height: sizePx };
@@ -60,7 +60,7 @@ export function ConversationAvatar({ className, peers, sizePx }: ConversationAva
 
 interface PeerAvatarProps {
   readonly pubkey: Pubkey;
-  /** Of a group, whose outline cuts it. */
+  /** Whether it is part of a group's avatar, which clips it. */
   readonly isTile?: boolean;
   readonly className?: string;
 }

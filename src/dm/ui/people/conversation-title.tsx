@@ -6,11 +6,14 @@ import { namedParticipants } from '../../participant-names.ts';
 
 export interface ConversationTitleProps {
   readonly peers: readonly Pubkey[];
-  /** As `useDmConversationName` gives it. */
+  /** From `useDmConversationName`. */
   readonly name: string;
 }
 
-/** The name of a conversation as it is drawn, with the emoji of the person. That of a group comes when all its names are known. */
+/**
+ * Renders the name of a conversation, with the person's custom emoji. For a group, shows a placeholder until all names
+ * are known.
+ */
 export function ConversationTitle({ name, peers }: ConversationTitleProps) {
   const self = useCurrentUser().user?.pubkey;
   const isPending = useProfilesPending(peers.length > 1 ? namedParticipants(peers) : []);

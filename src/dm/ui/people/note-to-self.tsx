@@ -2,12 +2,12 @@ import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 
-/** What the conversation is called that an account has with itself. */
+/** The name of an account's conversation with itself. */
 export const NOTE_TO_SELF_LABEL = messageDescriptor({ id: 'noteToSelfAvatar.label', defaultMessage: 'Notes' });
 
 const ICON_SHARE = 0.625;
 const SHEET = 'M8 3h8a3 3 0 0 1 3 3v12a3 3 0 0 1-3 3H8a3 3 0 0 1-3-3V6a3 3 0 0 1 3-3Z';
-/** A small sheet has room for two lines. */
+/** Small icons only have room for two lines. */
 const FEW_LINES = 'M8.5 10h7M8.5 14h7';
 const LINES = 'M8.5 8.5h7M8.5 12h7M8.5 15.5h7';
 

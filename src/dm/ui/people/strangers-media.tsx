@@ -12,7 +12,10 @@ export interface StrangersMediaProps {
   readonly children: ReactNode;
 }
 
-/** What strangers send loads nothing from outside by itself: they would learn where the reader is, and that they read it. */
+/**
+ * Media from strangers doesn't load automatically: the request would reveal the reader's IP address and that the
+ * message was read.
+ */
 export const StrangersMedia = ({ children, isStranger }: StrangersMediaProps) => (
   <MediaHoldContext value={isStranger ? HOLD_ALL : undefined}>
     <ShowFacesContext value={isStranger ? showNone : showAll}>{children}</ShowFacesContext>

@@ -15,24 +15,24 @@ import { NOTE_TO_SELF_LABEL } from './note-to-self.tsx';
 
 export interface DmConversationName {
   readonly name: string;
-  /** What its people call themselves, those too whom the name leaves out. */
+  /** The names in all participants' profiles, including those left out of `name`. */
   readonly peopleText: string;
-  /** All that somebody may type to find the conversation. */
+  /** Everything that the conversation can be found by in a search. */
   readonly searchText: string;
-  /** Of the one other person; missing in groups and notes. */
+  /** The profile of the other person; undefined for groups and notes. */
   readonly metadata?: ProfileMetadata | undefined;
-  /** Of that person's profile event: they hold its custom emoji. */
+  /** The tags of that person's profile event, which contain its custom emoji. */
   readonly emojiTags?: EventTags | undefined;
 }
 
-/** What a conversation is called: after its people, whose profiles are kept current meanwhile. */
+/** The name of a conversation, made of its participants' names. Also keeps their profiles up to date. */
 export function useDmConversationName(peers: readonly Pubkey[]): DmConversationName {
   const { formatMessage } = useAppIntl();
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const eventStore = useEventStore();
   const self = useCurrentUser().user?.pubkey;
-  // A text, since lists are new at each render.
+  // A string, because the array is new in each render.
   const people = peers.join();
   useEffect(
     () => wantProfiles(people.split(',').filter(Boolean), { nostr, queryClient }),

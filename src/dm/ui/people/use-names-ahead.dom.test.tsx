@@ -9,7 +9,7 @@ import { joinPeerKey } from '../../conversation-key.ts';
 import { useNamesAhead } from './use-names-ahead.ts';
 
 test('everybody in a list of conversations has a name before any of them is drawn', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // updates happen outside of `act`
   const people = ['Ana', 'Bo', 'Cleo'].map((name) => ({ name, secretKey: generateSecretKey() }));
   const store = await getEventStore();
   for (const { name, secretKey } of people) {

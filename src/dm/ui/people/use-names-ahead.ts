@@ -7,13 +7,13 @@ import { splitPeerKey } from '../../conversation-key.ts';
 import type { DmConversationKey } from '../../types.ts';
 
 /**
- * Reads from the device what these conversations are called, before somebody looks for one by its name: the first letter
- * draws all of them, and each name that came later would sort them again.
+ * Loads the names of these conversations from the device before the user searches for one. The first letter typed
+ * renders all of them, and each name that arrived later would sort them again.
  */
 export function useNamesAhead(conversations: readonly DmConversationKey[]): void {
   const queryClient = useQueryClient();
   const eventStore = useEventStore();
-  // A text, since lists are new at each render.
+  // A string, because the array is new in each render.
   const keys = conversations.join(' ');
   useEffect(() => {
     const people = new Set(keys.split(' ').flatMap((key) => splitPeerKey(key as DmConversationKey)));

@@ -17,7 +17,7 @@ const [MEMBER, KEPT] = ['a', 'b'].map((digit) => digit.repeat(64)) as [Pubkey, P
 const pictureOf = (pubkey: Pubkey) => `https://pictures.example/${pubkey}.png`;
 
 test('the rail asks for no picture of somebody who is known only as a member', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // updates happen outside of `act`
   const queryClient = new QueryClient();
   for (const pubkey of [MEMBER, KEPT]) {
     queryClient.setQueryData(authorQueryKey(pubkey), { metadata: { picture: pictureOf(pubkey) } });

@@ -23,7 +23,7 @@ export interface PeopleOnRailProps {
   readonly onNavigate?: (() => void) | undefined;
 }
 
-/** On the navigation rail: conversations in which there is something new, and those that the person keeps there. */
+/** The private conversations on the navigation rail: unread ones, and those that the user has pinned there. */
 export const PeopleOnRail = (props: PeopleOnRailProps) => (
   <StartedConversationsProvider>
     <People {...props} />
@@ -35,7 +35,7 @@ function People({ onNavigate }: PeopleOnRailProps) {
   const { railDms } = useDmRailPins();
   const unread = useUnreadDms();
   const { isChosenConversation, knownConversationKeys } = useKnownPeers();
-  // The list of all conversations says it better, where that is open.
+  // The page of private messages already lists all of them.
   const showsRecent = useSetting('showRecentRailDms') && !pathname.startsWith('/dm');
   const kept = railDms.map((pubkey) => joinPeerKey([pubkey as Pubkey]));
   const shown = new Set([...(showsRecent ? unread : []), ...kept]);

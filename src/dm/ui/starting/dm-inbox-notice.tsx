@@ -25,12 +25,15 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface DmInboxNoticeProps {
-  /** Where it is one thing among others, people can have it gone. */
+  /** Whether the user can hide the notice. Set it where the notice isn't the main content. */
   readonly isDismissible?: boolean;
   readonly className?: string;
 }
 
-/** Offers an account to be reached from other programs, and says where they deliver from then on. */
+/**
+ * Offers to publish the account's relays for private messages, so that users of other apps can write to it. Then shows
+ * these relays.
+ */
 export function DmInboxNotice({ className, isDismissible = false }: DmInboxNoticeProps): ReactNode {
   const { formatMessage } = useAppIntl();
   const setup = useDmInboxSetup();

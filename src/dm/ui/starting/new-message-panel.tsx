@@ -46,7 +46,10 @@ export interface NewMessagePanelProps {
   readonly onCancel: () => void;
 }
 
-/** Finds who the message is for. One person is enough to begin; a group is collected first. */
+/**
+ * Selects the recipients of a new message. Choosing one person opens the conversation; for a group, several are
+ * collected first.
+ */
 export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePanelProps) {
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();
@@ -55,7 +58,7 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
   const [isGroup, setGroup] = useState(false);
   const [chosen, setChosen] = useState<readonly Pubkey[]>([]);
   const search = useProfileSearch(query);
-  // People open it to say a name. On phones its pane is hidden until it has been drawn.
+  // In an effect, because on phones the pane is hidden until it has rendered.
   useEffect(focusField, []);
 
   const pasted = toHexPubkey(query);
@@ -63,13 +66,13 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
   const candidates = [...new Set([...(pasted ? [pasted] : []), ...found.map(({ pubkey }) => pubkey as Pubkey)])].filter(
     (pubkey) => !chosen.includes(pubkey),
   );
-  // A person and not a row: others may be found above them meanwhile.
+  // Stores the person and not the index, because later results may be inserted above.
   const [marked, setMarked] = useState<Pubkey>();
   const markedAt = Math.max(0, marked ? candidates.indexOf(marked) : 0);
   const mark = (at: number) => setMarked(candidates.at(at % candidates.length));
 
   const others = chosen.filter((pubkey) => pubkey !== self);
-  // A name that stands there still is somebody who would be left out.
+  // Remaining text in the field is the name of someone who would be left out.
   const canStart = others.length > 0 && query.trim() === '';
   const start = () => onSelectRecipients(others);
   const select = (pubkey: Pubkey) => {
@@ -82,7 +85,7 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
     focusField();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return; // Enter ends a word then.
+    if (event.nativeEvent.isComposing) return; // Enter then only completes the input method's text.
     const act = keyAction(event.key);
     if (!act) return;
     event.preventDefault();

@@ -13,7 +13,7 @@ export interface RecipientChipProps {
   readonly onRemove: () => void;
 }
 
-/** Somebody who has been chosen for a group. */
+/** A person chosen for a group. */
 export function RecipientChip({ onRemove, pubkey }: RecipientChipProps) {
   const { formatMessage } = useAppIntl();
   const peers = [pubkey];

@@ -17,13 +17,12 @@ const FACE_PX = 36;
 
 export interface RecipientRowProps {
   readonly pubkey: Pubkey;
-  /** Enter chooses this one. */
+  /** Whether Enter chooses this person. */
   readonly isActive?: boolean;
   readonly isFollowed?: boolean;
   readonly onSelect: () => void;
 }
 
-/** Somebody to write to. */
 export function RecipientRow({ isActive = false, isFollowed = false, onSelect, pubkey }: RecipientRowProps) {
   const { formatMessage } = useAppIntl();
   const isSelf = useCurrentUser().user?.pubkey === pubkey;

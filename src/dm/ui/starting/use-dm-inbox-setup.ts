@@ -11,11 +11,14 @@ import { useDmRelayList } from '#src/accounts/lists/dm-relays/use-dm-relay-list.
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
 
-/** Where an account receives private messages that has never chosen. */
+/** The relays for private messages of an account that has never chosen any. */
 export const defaultDmInboxRelays = (settings: RelaySettings): RelayUrl[] =>
   normalizeRelayList([...dmRelaysOf(settings), ...DEFAULT_DM_RELAYS]);
 
-/** Other programs deliver messages where the account says that it looks for them. This finds out whether it has. */
+/**
+ * Other apps deliver messages to the relays that the account has published. Checks whether it has published any, and
+ * offers to do so.
+ */
 export function useDmInboxSetup() {
   const self = useCurrentUser().user?.pubkey;
   const isAble = useHasNip44Signer();
@@ -26,7 +29,7 @@ export function useDmInboxSetup() {
   const [isDismissed, setDismissed] = useState(() => self !== undefined && readLocal(dmInboxNoticeKey(self)) !== null);
   const [isPublishing, setPublishing] = useState(false);
   return {
-    /** Every relay of the account has answered, and none has a list. */
+    /** True when a list is needed, and every relay of the account has answered without one. */
     isMissing: isAble && !isOff && list.isReady && !list.hasList,
     isDismissed,
     isPublishing,

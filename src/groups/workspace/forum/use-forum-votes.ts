@@ -22,12 +22,12 @@ const TIMEOUT_MS = 8_000;
 export type VoteValue = '+' | '-';
 
 export interface PostVotes {
-  /** Those for it without those against it. */
+  /** Upvotes minus downvotes. */
   readonly score: number;
   readonly ownVote: VoteValue | undefined;
 }
 
-/** What members think of the posts of a forum, and the way to join in. */
+/** The votes on posts of a forum, and a function to vote. */
 export function useForumVotes(
   relayUrl: RelayUrl,
   channelId: string,
@@ -49,12 +49,12 @@ export function useForumVotes(
       ['e', id],
       ['p', pubkey],
     ];
-    // A newer vote takes the place of an older one, also when both are from the same second.
+    // The newest vote counts, so this one must be dated after the previous one, even within the same second.
     const newestSecs = Math.max(0, ...standing.filter(isOwnOn(id)).map(({ created_at }) => created_at));
     const created_at = Math.max(nowSeconds(), newestSecs + 1);
     return write({ kind: VELK_FORUM_VOTE_KIND, content: value, tags, created_at });
   };
-  /** All votes that the reader has ever given to the post, or an older one would count again. */
+  /** Deletes all votes that the reader has ever given to the post, because otherwise an older one would count again. */
   const takeBack = async ({ id: postId }: TimelineMessage) => {
     const filter = { kinds: [VELK_FORUM_VOTE_KIND], authors: me ? [me] : [], '#e': [postId] };
     const found = await nostr.relay(relayUrl).query([filter], { timeoutMs: TIMEOUT_MS });
@@ -62,7 +62,7 @@ export function useForumVotes(
     const tags = [...[...ids].map((id) => ['e', id]), ['k', String(VELK_FORUM_VOTE_KIND)], ['h', channelId]];
     return write({ kind: DELETION_KIND, tags });
   };
-  /** A second press on the same button takes the vote back. */
+  /** Pressing the same button again removes the vote. */
   const vote = async (post: TimelineMessage, value: VoteValue) => {
     try {
       await (tallies.get(post.id)?.mine?.value === value ? takeBack(post) : cast(post, value));

@@ -36,11 +36,11 @@ const MESSAGES = messageDescriptorMap({
 const CONTROLS = 'a, button, input, textarea, [role=button]';
 
 export interface VelkForumPostProps extends ConversationMessageProps, PostVotes {
-  /** Missing where the reader can't vote. */
+  /** Undefined if the reader can't vote. */
   readonly onVote: ((post: TimelineMessage, value: VoteValue) => void) | undefined;
 }
 
-/** A post of a forum: what it says, what others think of it, and the way to its comments. */
+/** A forum post with its votes and a link to its comments. */
 export const VelkForumPost = memo(function VelkForumPost(props: VelkForumPostProps) {
   const { event, nameBadge, onDiscard, onRetry, onVote, replies = [], sendStatus } = props;
   const { created_at: createdAt, id, pubkey, tags } = event;
@@ -48,7 +48,7 @@ export const VelkForumPost = memo(function VelkForumPost(props: VelkForumPostPro
   const openThread = useOpenThread();
   const openAsText = ({ target }: MouseEvent) => {
     const isControl = target instanceof Element && target.closest(CONTROLS);
-    // Whoever has marked some words wants to keep them.
+    // The reader may have selected text to copy it.
     if (!isControl && getSelection()?.isCollapsed !== false) openThread(id);
   };
   return (

@@ -11,11 +11,11 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface VoteButtonsProps extends PostVotes {
-  /** Missing where the reader can't vote. */
+  /** Undefined if the reader can't vote. */
   readonly onVote: ((value: VoteValue) => void) | undefined;
 }
 
-/** What members think of a post, between the buttons to say so. */
+/** The score of a post between the buttons to vote. */
 export function VoteButtons({ onVote, ownVote, score }: VoteButtonsProps) {
   const { formatMessage } = useAppIntl();
   const button = (value: VoteValue) => {

@@ -13,7 +13,7 @@ import { VelkHuddleRow } from './velk-huddle-row.tsx';
 import { VelkSystemRow } from './velk-system-row.tsx';
 import { VelkWorkflowEventRow, VelkWorkflowRow } from './velk-workflow-row.tsx';
 
-/** An event of a workspace channel that is no message, for the list of messages. */
+/** Converts an event of a workspace channel that isn't a message to an entry of the message list. */
 export const drawnRowOf = rememberPerRow((event: TimelineMessage): DrawnEntry => {
   const Row = rowFor(event.kind);
   return { id: event.id, createdAt: event.created_at, author: event.pubkey, draw: () => <Row event={event} /> };

@@ -1,4 +1,4 @@
-// Huddles: short voice rooms that members open from a channel.
+// Huddles: short voice rooms that members start from a channel.
 import { VELK_HUDDLE_ENDED_KIND, VELK_HUDDLE_JOINED_KIND, VELK_HUDDLE_LEFT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -10,17 +10,17 @@ export interface Huddle {
   readonly isOver: boolean;
 }
 
-/** All events of a huddle name the room that it is held in. */
+/** All events of a huddle contain the id of its room. */
 export const huddleIdOf = rememberPerRow(({ content }: TimelineMessage): string | undefined => {
   const id = parseJsonObject(content)?.['ephemeral_channel_id'];
   return typeof id === 'string' && id ? id : undefined;
 });
 
-/** Somebody has joined or left one, or it is over. */
+/** Whether someone has joined or left a huddle, or it has ended. */
 export const isHuddleChange = ({ kind }: TimelineMessage): boolean =>
   kind >= VELK_HUDDLE_JOINED_KIND && kind <= VELK_HUDDLE_ENDED_KIND;
 
-/** By their ids. The changes are those of a channel, oldest first. */
+/** By id. `changes` are the events of a channel, oldest first. */
 export function foldHuddles(changes: readonly TimelineMessage[]): ReadonlyMap<string, Huddle> {
   const huddles = new Map<string, { readonly participants: Set<string>; isOver: boolean }>();
   for (const event of changes) {

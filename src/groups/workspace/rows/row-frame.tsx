@@ -4,14 +4,14 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 
 export interface SystemRowFrameProps {
-  /** A dot unless given. */
+  /** Defaults to a dot. */
   readonly icon?: ReactNode;
   /** Unix seconds. */
   readonly createdAt: number;
   readonly children: ReactNode;
 }
 
-/** One line on what has happened. */
+/** A line about something that has happened. */
 export const SystemRowFrame = ({ children, createdAt, icon }: SystemRowFrameProps) => (
   <p className="flex items-start gap-3 py-1 ps-4 pe-6 text-sm text-muted-foreground swipes:px-3">
     <span aria-hidden className="flex h-4.5 w-9 flex-none items-center justify-center [&>.lucide]:size-4">
@@ -25,12 +25,12 @@ export const SystemRowFrame = ({ children, createdAt, icon }: SystemRowFrameProp
 
 export interface AuthoredRowFrameProps {
   readonly icon: ReactNode;
-  /** Behind the icon. */
+  /** Shown after the icon. */
   readonly title: ReactNode;
   readonly children?: ReactNode;
 }
 
-/** Something that a person or a program has put into the channel. It stands like a message. */
+/** Something that a user or bot has posted in the channel, laid out like a message. */
 export const AuthoredRowFrame = ({ children, icon, title }: AuthoredRowFrameProps) => (
   <div className="mt-3 grid grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3 py-0.5 ps-4 pe-6 text-base swipes:px-3">
     <span
@@ -56,7 +56,7 @@ export const RowAge = ({ since }: { readonly since: number }) => (
   </time>
 );
 
-/** Somebody who is named in a row. */
+/** The name of a user in a row. */
 export const NamedPerson = ({ pubkey }: { readonly pubkey: string | undefined }) =>
   pubkey && (
     <bdi className="font-medium text-foreground">

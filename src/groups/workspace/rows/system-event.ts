@@ -1,4 +1,4 @@
-// What a workspace server tells a channel, as a text.
+// Converts the notices of a workspace server to texts.
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { DAY, HOUR, MINUTE } from '#src/core/time-format.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -31,9 +31,9 @@ const MAX_TOPIC_CHARS = 300;
 const MAX_TYPE_CHARS = 60;
 
 export interface SystemNotice {
-  /** A plain text for what this program has no words for. */
+  /** A plain string for notices that this app has no message for. */
   readonly text: MessageDescriptor | string;
-  /** `{name}` in the text. */
+  /** The user to show as `{name}`. */
   readonly person?: Pubkey | undefined;
   readonly values?: Readonly<Record<string, string>>;
 }
@@ -41,8 +41,8 @@ export interface SystemNotice {
 const UNKNOWN: SystemNotice = { text: MESSAGES.systemEvent };
 
 /**
- * Anybody can write such an event. What somebody else has done counts only from the server, whose key signs the channel's
- * own description; as long as that isn't known, it is believed.
+ * Anyone can write such events. A notice about another user is only accepted from the server, which signs with
+ * `serverPubkey`. Until that key is known, all notices are accepted.
  */
 export function describeSystemEvent(event: TimelineMessage, serverPubkey: string | undefined): SystemNotice {
   const told = parseVelkSystemEvent(event);
@@ -94,16 +94,18 @@ function noticeOf({ actor, target, topic, ttlSeconds, type, visibility }: VelkSy
   }
 }
 
-/** In the largest unit that leaves no rest: "1d", "90m". */
+/** In the largest unit that divides it without remainder: "1d", "90m". */
 function formatTtl(seconds: number): string {
   if (seconds % DAY === 0) return `${seconds / DAY}d`;
   if (seconds % HOUR === 0) return `${seconds / HOUR}h`;
   return seconds % MINUTE === 0 ? `${seconds / MINUTE}m` : `${seconds}s`;
 }
 
-/** Words of others on one line, with an ellipsis as the last of `maxChars` where there are more. */
+/**
+ * Puts a text by others on a single line of at most `maxChars` characters, ending with an ellipsis if it was longer.
+ */
 export function shorten(text: string, maxChars: number): string {
-  // Nobody waits for the rest of a text that fills an event.
+  // Avoids processing the rest of a text that may fill a whole event.
   const line = withoutDirectionOverrides(text.slice(0, 8 * maxChars))
     .replaceAll(/\s+/g, ' ')
     .trim();

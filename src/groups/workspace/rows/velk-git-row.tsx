@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   truncated: { id: 'velkRows.diffTruncated', defaultMessage: 'diff truncated by the relay' },
 });
 const FIRST_LINES = 16;
-/** Each is an element. What is longer than that comes in steps. */
+/** Each line is an element, so longer diffs are shown in steps. */
 const MORE_LINES = 2_000;
 const MAX_LINE_CHARS = 1_000;
 const MAX_FIELD_CHARS = 200;
@@ -34,7 +34,7 @@ const lookOf = (line: string): string | undefined => {
   return tone && LOOKS[tone];
 };
 
-/** A change of code that somebody shows to the channel. */
+/** A diff that was posted in the channel. */
 export function VelkGitRow({ event }: { readonly event: TimelineMessage }) {
   const { content, created_at: createdAt, pubkey, tags } = event;
   const field = (name: string) => shorten(tagValue(tags, name) ?? '', MAX_FIELD_CHARS);
@@ -67,7 +67,7 @@ export function VelkGitRow({ event }: { readonly event: TimelineMessage }) {
 
 interface DiffProps {
   readonly text: string;
-  /** The server has kept only its beginning. */
+  /** Whether the server has only kept the beginning. */
   readonly isTruncated: boolean;
 }
 

@@ -20,7 +20,7 @@ const MESSAGES = messageDescriptorMap({
   ended: { id: 'velkRows.huddle.ended', defaultMessage: 'Huddle ended' },
 });
 
-/** Somebody has opened a voice room: who is there now, or that it is over. */
+/** A huddle that was started in the channel: the number of its participants, or that it has ended. */
 export function VelkHuddleRow({ event }: { readonly event: TimelineMessage }) {
   const { formatMessage } = useAppIntl();
   const huddles = useVelkChannel()?.huddles;

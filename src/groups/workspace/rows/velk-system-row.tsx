@@ -4,7 +4,7 @@ import { useVelkChannel } from './channel-context.ts';
 import { NamedPerson, SystemRowFrame } from './row-frame.tsx';
 import { describeSystemEvent } from './system-event.ts';
 
-/** Something that the server tells: a member has joined, the topic has changed. */
+/** A notice from the server, such as a new member or topic. */
 export function VelkSystemRow({ event }: { readonly event: TimelineMessage }) {
   const { person, text, values } = describeSystemEvent(event, useVelkChannel()?.serverPubkey);
   return (

@@ -14,7 +14,7 @@ const MESSAGES = messageDescriptorMap({
   fallbackName: { id: 'velkRows.workflow.fallbackName', defaultMessage: 'Workflow' },
   by: { id: 'velkRows.workflow.by', defaultMessage: 'by {name}' },
 });
-/** Far more than anybody has written by hand. */
+/** Far more than anyone writes by hand. */
 const MAX_SOURCE_CHARS = 50_000;
 const MAX_EVENT_CHARS = 160;
 
@@ -22,7 +22,7 @@ interface RowProps {
   readonly event: TimelineMessage;
 }
 
-/** What the server is to do by itself. Its source shows when somebody asks for it. */
+/** An automated workflow of the server. Its source can be expanded. */
 export function VelkWorkflowRow({ event }: RowProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);
@@ -59,7 +59,7 @@ export function VelkWorkflowRow({ event }: RowProps) {
   );
 }
 
-/** What has come of a workflow. */
+/** Something that has happened in a workflow. */
 export function VelkWorkflowEventRow({ event }: RowProps) {
   const { formatMessage } = useAppIntl();
   const text = shorten(event.content, MAX_EVENT_CHARS);

@@ -34,7 +34,7 @@ const MAX_NAME_CHARS = 200;
 
 export const workflowEventLabel = (kind: number): MessageDescriptor => LABELS[kind] ?? MESSAGES.event;
 
-/** As its source names it, or as it is known to the server. */
+/** The name in the workflow's source, or its identifier on the server. */
 export function workflowNameOf({ content, tags }: TimelineMessage): string | undefined {
   const written = /^name:[^\S\n]*(.*)$/m.exec(content)?.[1]?.trimEnd();
   const name = written?.replace(/^["']/, '').replace(/["']$/, '') || tagValue(tags, 'd');

@@ -19,7 +19,7 @@ const MESSAGES = messageDescriptorMap({
   unreadable: { id: 'discoverCuration.unreadable', defaultMessage: "Couldn't read this entry" },
 });
 
-/** Who stands behind an entry of the curators. */
+/** The user or list behind an entry. */
 export function CuratorEntry({ entry }: { readonly entry: string }) {
   const { formatMessage, locale } = useAppIntl();
   if (isDefaultCurationKeyword(entry)) {
@@ -93,7 +93,7 @@ const Entry = ({ detail, picture, text }: EntryProps) => (
   </>
 );
 
-/** By their profile, or by their key: curators are often strangers. */
+/** The name in the profile, or the public key: curators are often strangers. */
 function CuratorName({ pubkey }: { readonly pubkey: string }) {
   const { metadata } = useAuthor(pubkey).data ?? {};
   const name = metadata?.name || metadata?.display_name;

@@ -53,7 +53,7 @@ const MESSAGES = messageDescriptorMap({
   confirm: { id: 'discoverUnfiltered.confirm', defaultMessage: 'I understand' },
 });
 
-/** Whose picks Discover shows beside those of the account's own people. */
+/** The curators whose recommendations Discover shows, besides those of the account's contacts. */
 export function DiscoverCurationSettings() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
@@ -65,7 +65,7 @@ export function DiscoverCurationSettings() {
   const entries = curationEntries(setting);
   const isUnfiltered = isAllowed && discoverUnfiltered && setting.trim().toLowerCase() === 'none';
 
-  /** Who names curators again, or takes the last one away, wants a choice to be made. */
+  /** Adding a curator, or removing the last one, turns the unfiltered mode off. */
   const change = (discoverCuration: string) =>
     updateConfig((config) => ({ ...config, discoverCuration, discoverUnfiltered: false }));
   const setUnfiltered = (isOn: boolean) =>

@@ -1,4 +1,4 @@
-// How many people somebody follows, and how many follow them.
+// The number of people that a user follows, and of their followers.
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import { followListPubkeys, FOLLOW_LIST_KIND } from '#src/accounts/lists/follows/follow-list.ts';
 import { getBuildConfig } from '#src/core/config/build-config.ts';
@@ -10,17 +10,17 @@ import { readDeviceFirst, type EventSource } from './read-newest.ts';
 
 const nip85FollowersKey = (pubkey = '', provider = '') => ['nip85-followers', pubkey, provider] as const;
 const followingOfKey = (pubkey = '') => ['following-of', pubkey] as const;
-/** Read again when the reader follows more or fewer people. */
+/** `followCount` changes when the reader follows more or fewer people, which causes a new request. */
 const sharedFollowersKey = (pubkey = '', followCount = 0) => ['shared-followers', pubkey, followCount] as const;
 
-/** What a service that counts them says about a person (NIP-85). */
+/** What a statistics service publishes about a user (NIP-85). */
 const USER_ASSERTION_KIND = 30_382;
 const STATS_TIMEOUT_MS = 4_000;
 const SHARED_TIMEOUT_MS = 8_000;
 const STALE_MS = 300_000;
 const MAX_CANDIDATES = 1_000;
 
-/** Empty when this deployment asks nobody. */
+/** Empty if this deployment uses no such service. */
 const statsProvider = (): string => getBuildConfig('NIP85_STATS_PUBKEY') ?? STATS_PROVIDER;
 
 export const useEventSource = (): EventSource => ({ nostr: useNostr().nostr, eventStore: useEventStore() });
@@ -58,7 +58,7 @@ export const useNip85FollowerCount = (pubkey: string | undefined) =>
   useQuery(nip85FollowerCountOptions(useEventSource(), pubkey));
 export const useFollowingOf = (pubkey: string | undefined) => useQuery(followingOfOptions(useEventSource(), pubkey));
 
-/** Whom the reader follows of those who follow this person, the best known first. */
+/** The followers of a user whom the reader also follows, best known first. */
 export function useSharedFollowers(pubkey: string | undefined, followed: readonly string[]) {
   const source = useEventSource();
   return useQuery({

@@ -1,4 +1,4 @@
-// The badges that somebody wears (NIP-58). Each is shown only when its issuer has given it to them.
+// The badges on a user's profile (NIP-58). A badge is only shown if its issuer has awarded it.
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
@@ -14,7 +14,7 @@ const STALE_MS = 600_000;
 const KEPT_MS = 1_800_000;
 
 export interface ProfileBadge {
-  /** Of its definition. */
+  /** The address of its definition. */
   readonly addr: string;
   readonly name: string;
   readonly description?: string | undefined;
@@ -58,7 +58,7 @@ async function readBadges(source: EventSource, pubkey: string, signal: AbortSign
   return confirmedBadges(worn, found.flat(), pubkey);
 }
 
-/** Pairs of a definition's address and the award, in their order. What belongs to no pair is left out. */
+/** Pairs of a definition's address and an award, in their order. Tags that don't belong to a pair are ignored. */
 export function wornBadges(tags: Rumor['tags']): readonly WornBadge[] {
   const worn: WornBadge[] = [];
   let addr: string | undefined;

@@ -1,4 +1,4 @@
-// The look that somebody has given their profile, for all who open it.
+// The theme of a user's profile, which everyone sees who opens it.
 import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
@@ -40,11 +40,11 @@ const profileThemeOptions = (source: EventSource, pubkey: string) =>
     gcTime: KEPT_MS,
   });
 
-/** Only its colours: pictures and fonts are loaded by whoever shows them. */
+/** Only the colours: components load images and fonts when they show them. */
 export const prefetchProfileTheme = (queryClient: QueryClient, source: EventSource, pubkey: string): Promise<void> =>
   queryClient.prefetchQuery(profileThemeOptions(source, pubkey));
 
-/** At once as the device knows it, then as it is now. */
+/** Returns the theme stored on the device immediately, and then the current one. */
 export function useProfileTheme(pubkey: string) {
   const source = useEventSource();
   useLocalStoreSeed({
@@ -56,7 +56,10 @@ export function useProfileTheme(pubkey: string) {
   return useQuery({ ...profileThemeOptions(source, pubkey), refetchOnWindowFocus: false, retry: 1 });
 }
 
-/** Changes the own one, or takes it away. It shows at once, and goes back when it could not be published. */
+/**
+ * Changes or removes the account's own theme. The change is shown immediately, and reverted if it could not be
+ * published.
+ */
 export function usePublishProfileTheme() {
   const pubkey = useCurrentUser().user?.pubkey ?? '';
   const queryClient = useQueryClient();
@@ -73,7 +76,7 @@ export function usePublishProfileTheme() {
     await queryClient.cancelQueries({ queryKey });
     queryClient.setQueryData(queryKey, profileThemeOf({ ...emptyEvent(pubkey), ...template }));
     try {
-      // Two editions of one second would leave it to chance which of them stays.
+      // Between two versions with the same date, it would be random which one relays keep.
       const created_at = Math.max(nowSeconds(), (prev?.created_at ?? 0) + 1);
       const { event } = await evenIfQueued(mutateAsync({ ...template, created_at, ...(prev && { prev }) }));
       queryClient.setQueryData(queryKey, profileThemeOf(event));
@@ -87,7 +90,7 @@ export function usePublishProfileTheme() {
 
 const emptyEvent = (pubkey: string) => ({ id: '', pubkey, created_at: 0 }) as Rumor;
 
-/** Whatever program has published them, and when it did so first. */
+/** Ignores which app has published them, and when it first did. */
 function isSameTheme(one: Rumor['tags'], other: Rumor['tags']): boolean {
   const textOf = (tags: Rumor['tags']) =>
     tags

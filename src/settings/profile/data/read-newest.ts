@@ -7,7 +7,7 @@ export interface EventSource {
   readonly eventStore: Promise<EventStore>;
 }
 
-/** What the device has is shown at once, and the relays are asked for the next time. */
+/** Returns the stored event immediately. Also queries the relays, for the next time. */
 export async function readDeviceFirst(
   source: EventSource,
   filter: NostrFilter,
@@ -16,7 +16,7 @@ export async function readDeviceFirst(
   const [stored] = await (await source.eventStore).query([filter], { signal });
   const asked = askRelays(source, filter, signal);
   if (!stored) return asked;
-  asked.catch(() => {}); // The stored one stays.
+  asked.catch(() => {}); // The stored event is used.
   return stored;
 }
 
@@ -35,7 +35,7 @@ async function askRelays(
   signal: AbortSignal,
 ): Promise<Rumor | undefined> {
   const [found] = await nostr.query([{ ...filter, limit: 1 }], { signal });
-  // The store keeps the newer one of two.
+  // The store keeps the newer one of two versions.
   if (found) (await eventStore).event(found).catch(() => {});
   return found;
 }

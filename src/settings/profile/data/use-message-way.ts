@@ -9,13 +9,16 @@ import { useClosedDms } from '#src/dm/side/use-closed-dms.ts';
 import { useStartedDms } from '#src/dm/side/use-started-dms.ts';
 
 interface MessageWayOptions {
-  /** The person wants to write to them: others may only want to read what a stranger has sent, and decide then. */
+  /**
+   * Set it if the user wants to start a conversation. Otherwise they may only want to read a stranger's messages and
+   * decide then.
+   */
   readonly begins?: boolean;
-  /** What stands in the text box then, for the person to send it. */
+  /** The initial content of the text box, which the user can then send. */
   readonly text?: string | undefined;
 }
 
-/** Opens the private conversation with somebody; nothing where there can be none. */
+/** Opens the private conversation with a user. Undefined if there can't be one. */
 export function useMessageWay(
   pubkey: string,
   { begins = false, text }: MessageWayOptions = {},
@@ -31,7 +34,7 @@ export function useMessageWay(
   if (!canMessage) return undefined;
   return () => {
     if (begins) {
-      // It stays in the list from now on, also without a message in it, and is no stranger's request any more.
+      // From now on the conversation stays in the list, even without messages, and isn't a message request any more.
       const conversation = joinPeerKey([pubkey]);
       reopen(conversation);
       accept(pubkey);

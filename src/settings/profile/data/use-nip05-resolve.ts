@@ -7,7 +7,7 @@ const nip05ResolveKey = (address = '') => ['nip05-resolve', address] as const;
 const STALE_MS = 3_600_000;
 const KEPT_MS = 7_200_000;
 
-/** Whom the domain of a NIP-05 address names; null when that is nobody. */
+/** The public key for a NIP-05 address; null if its domain doesn't know the name. */
 export function useNip05Resolve(address: Nip05 | undefined) {
   return useQuery({
     queryKey: nip05ResolveKey(address?.address),

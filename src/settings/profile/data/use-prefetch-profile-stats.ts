@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { followingOfOptions, nip85FollowerCountOptions, useEventSource } from './follow-numbers.ts';
 import { profileBadgesOptions } from './profile-badges.ts';
 
-/** For the way to a profile, so that it opens with its numbers. */
+/** For links to a profile, so that its numbers are already loaded when it opens. */
 export function usePrefetchProfileStats(): (pubkey: string) => void {
   const queryClient = useQueryClient();
   const source = useEventSource();

@@ -19,7 +19,7 @@ export interface SharedCommunity {
   readonly icon: unknown;
 }
 
-/** This deployment's community, if the reader and somebody else are both in it. The device knows that by itself. */
+/** This deployment's community, if both the reader and the other user are members. Based on data on this device. */
 export function useSharedCommunity(pubkey: Pubkey): SharedCommunity | undefined {
   const isMe = useCurrentUser().user?.pubkey === pubkey;
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);

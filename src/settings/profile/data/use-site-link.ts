@@ -7,14 +7,14 @@ import { readRelaysFirst } from './read-newest.ts';
 
 const siteLinkKey = (pubkey = '') => ['nsite', pubkey] as const;
 
-/** A web site whose files lie on media servers; its event lists them. */
+/** A website whose files are on media servers. The event lists them. */
 const SITE_KIND = 15_128;
 /** Shows such sites; empty where this deployment has none. */
 const GATEWAY = getBuildService('NSITE_GATEWAY', SITE_GATEWAY);
 const STALE_MS = 600_000;
 const KEPT_MS = 1_800_000;
 
-/** The web site that somebody has published under their key; null when there is none. */
+/** The website that a user has published with their key; null if there is none. */
 export function useNsiteLink(pubkey: string | undefined) {
   const source = useEventSource();
   return useQuery({

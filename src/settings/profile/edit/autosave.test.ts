@@ -7,7 +7,7 @@ interface Values {
 }
 
 const saved: Partial<Values>[] = [];
-/** What the person saw before the last change that was saved. */
+/** What the user saw before the last change that was saved. */
 let seen: Values;
 let answer: () => Promise<void>;
 let autosave: Autosave<Values>;

@@ -1,4 +1,4 @@
-// Publishes what somebody edits a moment after they stop typing.
+// Publishes edits shortly after the user has stopped typing.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -8,10 +8,10 @@ const SAVE_DELAYED_AFTER_MS = 45_000;
 
 export type AutosaveStatus =
   | 'idle'
-  /** Somebody is typing, or has left a value that can't be saved. */
+  /** The user is typing, or has left an invalid value. */
   | 'pending'
   | 'saving'
-  /** It takes unusually long. */
+  /** Saving takes unusually long. */
   | 'delayed'
   | 'saved'
   | 'error';
@@ -22,9 +22,9 @@ export interface AutosaveState<Values> {
 }
 
 export interface AutosaveOptions<Values> {
-  /** What can't be saved as it is waits until it is put right. */
+  /** Invalid values aren't saved until they are corrected. */
   readonly wrongKeys: (values: Values) => readonly (keyof Values)[];
-  /** Only these keys have changed. `before` is what the person saw before they changed them. */
+  /** Saves only these keys. `before` is what the user saw before changing them. */
   readonly save: (values: Values, keys: readonly (keyof Values)[], before: Values) => Promise<void>;
   readonly onFailure: (error: unknown) => void;
 }
@@ -33,7 +33,7 @@ export class Autosave<Values extends object> {
   #state: AutosaveState<Values>;
   /** As last loaded or saved. */
   #stored: Values;
-  /** What stood there when the person began to change it. Newer values may have been loaded since. */
+  /** The values at the time when the user began to change them. Newer ones may have been loaded since. */
   #seen: Values;
   #options: AutosaveOptions<Values> | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -51,13 +51,13 @@ export class Autosave<Values extends object> {
 
   readonly subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
 
-  /** The release saves what has not been saved yet. */
+  /** The disposer saves pending changes. */
   start(options: AutosaveOptions<Values>): Release {
     this.#options = options;
     return () => void this.saveNow();
   }
 
-  /** What is stored now. What the person is just changing stays as they have it. */
+  /** Loads newly stored values. Those that the user is changing are kept. */
   load(values: Partial<Values>): void {
     this.#stored = { ...this.#stored, ...values };
     this.#update({ values: { ...this.#stored, ...pick(this.#state.values, this.#changed) } });
@@ -67,7 +67,7 @@ export class Autosave<Values extends object> {
     const values = { ...this.#state.values, ...part };
     for (const key of Object.keys(part) as (keyof Values)[]) {
       if (!this.#changed.has(key)) this.#seen = { ...this.#seen, ...pick(this.#state.values, [key]) };
-      // What is being saved may be the value that it returns to.
+      // While saving, returning to the stored value is also a change, because another one may just be replacing it.
       if (!this.#isSaving && isSame(values[key], this.#stored[key])) this.#changed.delete(key);
       else this.#changed.add(key);
     }
@@ -78,7 +78,7 @@ export class Autosave<Values extends object> {
     this.#timer = setTimeout(() => void this.saveNow(), AUTOSAVE_DEBOUNCE_MS);
   }
 
-  /** Without waiting for more. It never fails. */
+  /** Saves without waiting for further changes. Never rejects. */
   readonly saveNow = async (): Promise<void> => {
     const options = this.#options;
     if (!options || this.#isSaving || this.#changed.size === 0) return;
@@ -93,7 +93,7 @@ export class Autosave<Values extends object> {
   };
 
   async #saveAll({ wrongKeys, save, onFailure }: AutosaveOptions<Values>): Promise<AutosaveStatus> {
-    // Somebody may go on typing meanwhile.
+    // The user may continue typing meanwhile.
     while (this.#changed.size > 0) {
       const { values } = this.#state;
       const wrong = wrongKeys(values);

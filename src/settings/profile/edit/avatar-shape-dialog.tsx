@@ -14,7 +14,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 interface AvatarShapeDialogProps {
-  /** Empty for the circle. */
+  /** Empty for a circle. */
   readonly shape: string;
   readonly onShape: (shape: string) => void;
   readonly onClose: () => void;

@@ -29,7 +29,7 @@ interface FieldUploadProps {
   readonly onUploaded: (url: string) => void;
 }
 
-/** Puts a file on the account's media servers and its address into the field. */
+/** Uploads a file to the account's media servers and puts its address into the field. */
 export function FieldUpload({ accept, onUploaded }: FieldUploadProps) {
   const { formatMessage } = useAppIntl();
   const uploads = useMediaUploads();

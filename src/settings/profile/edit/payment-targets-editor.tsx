@@ -41,7 +41,7 @@ const MESSAGES = messageDescriptorMap({
 
 const methodOf = ({ type }: PaymentTarget) => PAYMENT_TARGET_TYPES.find((method) => method.type === type);
 
-/** A row that is still empty is none. */
+/** Empty rows are ignored. */
 export const isPaymentWrong = (row: PaymentTarget): boolean =>
   row.authority.trim() !== '' && !methodOf(row)?.validate(row.authority);
 
@@ -51,7 +51,7 @@ interface PaymentTargetsEditorProps {
   readonly onChange: (rows: readonly PaymentTarget[]) => void;
 }
 
-/** How others can pay the person: one address for each way. */
+/** The ways to pay the user, with one address for each. */
 export function PaymentTargetsEditor({ rows, isLoading, onChange }: PaymentTargetsEditorProps) {
   const { formatMessage } = useAppIntl();
   const others = PAYMENT_TARGET_TYPES.filter(({ type }) => !rows.some((row) => row.type === type));

@@ -112,7 +112,7 @@ const PLACEHOLDERS = messageDescriptorMap({
 interface FieldPreset {
   readonly id: keyof typeof PRESET_LABELS;
   readonly icon: LucideIcon;
-  /** Of the new field; people write their own where it is empty. */
+  /** The label of the new field. If empty, the user enters one. */
   readonly label: string;
   readonly type: ProfileField['type'];
   readonly accept?: MediaAccept;
@@ -131,11 +131,11 @@ const PROFILE_FIELD_PRESETS: readonly FieldPreset[] = [
 
 interface ProfileFieldRowsProps {
   readonly fields: readonly ProfileField[];
-  /** Called with the fields as they are then: an upload takes its time. */
+  /** Called with a function that changes the current fields, because they may have changed during an upload. */
   readonly onEdit: (edit: (fields: readonly ProfileField[]) => readonly ProfileField[]) => void;
 }
 
-/** The free fields of the profile, and a button for each common kind of new one. */
+/** The custom fields of the profile, and buttons to add common kinds of fields. */
 export function ProfileFieldRows({ fields, onEdit }: ProfileFieldRowsProps) {
   const { formatMessage } = useAppIntl();
   const swap = (index: number, other: number) =>
@@ -154,7 +154,7 @@ export function ProfileFieldRows({ fields, onEdit }: ProfileFieldRowsProps) {
     <>
       {fields.map((field, index) => (
         <ProfileFieldRow
-          // Rows have nothing else of their own, and what stands in them comes from outside.
+          // Rows have no identity or state of their own, so the index is sufficient.
           key={index}
           field={field}
           canMoveUp={index > 0}

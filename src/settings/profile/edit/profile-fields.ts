@@ -1,4 +1,4 @@
-// The free fields of a profile: pairs of a label and a value in its JSON. What kind of field a pair is follows from both.
+// The custom fields of a profile: pairs of a label and a value in its JSON. The type of a field is derived from both.
 import { parseJsonObject } from '#src/core/shapes.ts';
 
 export type MediaAccept = 'audio/*' | 'image/*' | 'video/*';
@@ -7,7 +7,7 @@ export interface ProfileField {
   readonly label: string;
   readonly value: string;
   readonly type: 'text' | 'wallet' | 'media';
-  /** What a media field is for. */
+  /** The kind of file that a media field is for. */
   readonly accept?: MediaAccept | undefined;
   readonly placeholder?: string | undefined;
 }
@@ -25,30 +25,33 @@ export const WALLET_TICKERS = [
   '$MATIC',
 ] as const;
 
-/** An address can end in a file name of several kinds; the first that knows it holds. */
+/** Some file extensions are used for several kinds. The first match wins. */
 const EXTENSIONS: readonly (readonly [MediaAccept, RegExp])[] = [
   ['audio/*', /\.(mp3|mpga|ogg|oga|wav|flac|aac|m4a|opus|weba|webm|spx|caf)(\?.*)?$/i],
   ['image/*', /\.(jpe?g|png|gif|webp|svg|avif)(\?.*)?$/i],
   ['video/*', /\.(mp4|webm|mov|qt)(\?.*)?$/i],
 ];
 const MEDIA_FILE = /^https?:\/\/.*\.(jpe?g|png|gif|webp|svg|avif|mp4|webm|mov|mp3|ogg|wav|flac)(\?.*)?$/i;
-/** Media servers name a file after its hash. */
+/** Media servers name files by their hash. */
 const NAMED_BY_HASH = /\/[\da-f]{64}(\.[a-z\d]+)?(\?.*)?$/i;
 const WEB_ADDRESS = /^https?:\/\//i;
 
-/** What can be shown and edited; nothing when one of the stored fields is not understood. */
+/** The fields to show and edit. Empty if one of the stored fields can't be parsed. */
 export function parseProfileFields(content: string): ProfileField[] {
   const rows = storedFields(content).map(parseField);
   return rows.includes(undefined) ? [] : (rows as ProfileField[]);
 }
 
-/** Everything that a profile has under "fields", whatever it is. */
+/** Everything under "fields" in a profile, even if it is invalid. */
 export function storedFields(content: string): readonly unknown[] {
   const fields = parseJsonObject(content)?.['fields'];
   return Array.isArray(fields) ? fields : [];
 }
 
-/** What becomes of the stored fields when the person has made these out of those. What they never saw comes first. */
+/**
+ * The new list of stored fields, after the user has changed `seen` into `edited`. Entries that the user never saw come
+ * first.
+ */
 export function editFields(
   stored: readonly unknown[],
   seen: readonly ProfileField[],
@@ -62,7 +65,10 @@ export function editFields(
   return [...unseen, ...complete.map(({ label, value }) => [label, value])];
 }
 
-/** Where the file was chosen: the rows may have changed places since, or that one may have gone. */
+/**
+ * Puts the address of an uploaded file into the field for which it was chosen, even if rows were moved meanwhile. Does
+ * nothing if that row was removed.
+ */
 export function withUpload(
   rows: readonly ProfileField[],
   index: number,
@@ -86,7 +92,7 @@ const mediaAcceptFromUrl = (url: string): MediaAccept | undefined =>
 
 export type MediaDoubt = 'mismatch' | 'unknown';
 
-/** Why an address may not play or show in a field of this kind. */
+/** Why an address may not work in a field of this kind. */
 export function mediaDoubt(text: string, accept: MediaAccept | undefined): MediaDoubt | undefined {
   const url = text.trim();
   if (!accept || !WEB_ADDRESS.test(url) || NAMED_BY_HASH.test(url)) return undefined;

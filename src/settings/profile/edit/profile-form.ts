@@ -1,4 +1,4 @@
-// What the editor of a profile shows, and what becomes of the profile when somebody has changed some of it.
+// The values in the profile editor, and how changes are merged into the profile.
 import type { ProfileParts } from '#src/accounts/lists/profile/change-profile.ts';
 import { parseNip05 } from '#src/core/profiles/nip05.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
@@ -27,7 +27,7 @@ export type ProfileKey = keyof ProfileFormValues;
 
 export const MAX_PRONOUNS = 40;
 
-/** The values of a profile's content. Fields that are not understood are missing. */
+/** The values in a profile's content. Fields that can't be parsed are missing. */
 export function readProfileForm(content: string): ProfileFormValues {
   const profile = parseJsonObject(content) ?? {};
   const texts = Object.fromEntries(TEXTS.map((key) => [key, textOf(profile, key)]));
@@ -47,14 +47,14 @@ function textOf(profile: Readonly<Record<string, unknown>>, key: (typeof TEXTS)[
   return value;
 }
 
-/** Somebody may be in the middle of writing it. */
+/** The user may still be typing it. */
 export const isNip05Wrong = (nip05: string): boolean => nip05.trim() !== '' && !parseNip05(nip05);
 
 export interface ProfileEdit {
   readonly values: ProfileFormValues;
-  /** What the person has changed; everything else stays as the profile has it. */
+  /** The fields that the user has changed. Everything else in the profile is kept. */
   readonly keys: readonly ProfileKey[];
-  /** The fields that they saw before. */
+  /** The custom fields that the user saw before. */
   readonly seenFields: readonly ProfileField[];
 }
 

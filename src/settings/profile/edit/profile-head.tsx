@@ -52,7 +52,7 @@ interface ProfileHeadProps {
   readonly onPickImage: (field: ImageField) => void;
 }
 
-/** The profile as others see it, with a field in the place of each text. */
+/** The profile as others see it, with input fields for the texts. */
 export function ProfileHead({ pubkey, values, onChange, onPickImage }: ProfileHeadProps) {
   const { formatMessage } = useAppIntl();
   const { imeta } = useAuthor(pubkey).data ?? {};
@@ -126,7 +126,7 @@ export function ProfileHead({ pubkey, values, onChange, onPickImage }: ProfileHe
   );
 }
 
-/** The picture, with all that can be done with it behind it. */
+/** The avatar, with a menu of everything that can be done with it. */
 function AvatarButton({ pubkey, values, onChange, onPickImage }: ProfileHeadProps) {
   const { formatMessage } = useAppIntl();
   const { imeta } = useAuthor(pubkey).data ?? {};
@@ -172,7 +172,7 @@ function AvatarButton({ pubkey, values, onChange, onPickImage }: ProfileHeadProp
   );
 }
 
-/** Says that a press changes the picture, also to fingers. */
+/** Shows that pressing changes the image, even on touch devices, which have no tooltips. */
 const CameraMark = ({ className }: { readonly className: string }) => (
   <span
     aria-hidden

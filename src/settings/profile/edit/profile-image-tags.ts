@@ -1,4 +1,4 @@
-// What a profile's tags say about its pictures, so that others can check them and have something to show until they come.
+// Descriptions of a profile's images in its tags. Others use them to verify the images and to show a placeholder.
 import type { ProfileParts } from '#src/accounts/lists/profile/change-profile.ts';
 import { mediaHashOfUrl, sha256Hex } from '#src/core/media/media-hash.ts';
 import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
@@ -12,7 +12,7 @@ const IMETA_FETCH_TIMEOUT_MS = 10_000;
 
 type Tags = ProfileParts['tags'];
 
-/** The tags of a profile's next edition. `images` describe pictures that the one before may not have. */
+/** The tags of a profile's next version. `images` describes images that the previous version may not have. */
 export function editionTags(before: ProfileParts, content: ProfileParts['content'], images: Tags): Tags {
   const names = new Set([...Object.keys(before.content), ...Object.keys(content)]);
   const { picture, banner } = content;
@@ -23,7 +23,7 @@ export function editionTags(before: ProfileParts, content: ProfileParts['content
   return [...tagsWithoutImeta(before.tags, names), ...profileImetaTags(pictures, [...images, ...before.tags])];
 }
 
-/** Descriptions of those pictures that have none yet. One that can't be had in time goes without. */
+/** Creates descriptions for images without one. Images that can't be loaded in time are left out. */
 export async function describeImages(urls: readonly string[], known: Tags, policy: MediaPolicy): Promise<string[][]> {
   const missing = urls.filter((url) => url && !known.some((tag) => imetaTagUrl(tag) === url));
   const signal = AbortSignal.timeout(IMETA_FETCH_TIMEOUT_MS);

@@ -40,7 +40,7 @@ const MESSAGES = messageDescriptorMap({
   botDescription: { id: 'profileSettings.botDescription', defaultMessage: 'Mark this account as automated' },
 });
 
-/** Everything that somebody says about themselves. It saves itself. */
+/** The user's own profile. Changes are saved automatically. */
 export function ProfileSettings() {
   const { formatMessage } = useAppIntl();
   const { user, event } = useCurrentUserProfile();
@@ -71,7 +71,7 @@ function Editor({ pubkey }: { readonly pubkey: string }) {
   };
   const hasMore = isMoreOpen || isSearch;
   return (
-    // Whoever leaves a field is done with it.
+    // Leaving a field saves it.
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
     <form className="grid gap-7" noValidate onSubmit={onSubmit} onBlur={saveNow}>
       <ProfileHead {...{ pubkey, values }} onChange={change} onPickImage={images.pick} />

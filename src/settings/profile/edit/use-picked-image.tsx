@@ -11,7 +11,7 @@ const MESSAGES = messageDescriptorMap({
   banner: { id: 'profileSettings.cropBanner', defaultMessage: 'Crop Banner' },
 });
 
-/** Width by height. */
+/** Width divided by height. */
 const ASPECTS: Readonly<Record<ImageField, number>> = { picture: 1, banner: 3 };
 const EXTENSIONS: Readonly<Record<string, string>> = { 'image/gif': 'gif', 'image/png': 'png' };
 
@@ -22,13 +22,13 @@ interface Crop {
 }
 
 export interface PickedImages {
-  /** Lets the person choose a file. */
+  /** Opens the file picker. */
   readonly pick: (field: ImageField) => void;
-  /** What choosing and cropping needs on the page. */
+  /** Must be rendered: the file input and the cropping dialog. */
   readonly dialog: ReactNode;
 }
 
-/** A new picture or banner, chosen and cropped. */
+/** Lets the user choose and crop a new profile picture or banner. */
 export function usePickedImage(onPicked: (field: ImageField, file: File) => void): PickedImages {
   const { formatMessage } = useAppIntl();
   const input = useRef<HTMLInputElement>(null);
@@ -38,7 +38,7 @@ export function usePickedImage(onPicked: (field: ImageField, file: File) => void
 
   const onChosen = async (event: ChangeEvent<HTMLInputElement>) => {
     const [file] = event.currentTarget.files ?? [];
-    // The same file can be chosen again.
+    // Allows choosing the same file again.
     event.currentTarget.value = '';
     if (!file) return;
     const to = field.current;
@@ -73,7 +73,7 @@ export function usePickedImage(onPicked: (field: ImageField, file: File) => void
   };
 }
 
-/** Of moving pictures only GIFs can be cropped. */
+/** GIFs are the only animated images that can be cropped. */
 async function canCrop(file: File): Promise<boolean> {
   if (file.type === 'image/gif') return true;
   const head = new Uint8Array(await file.slice(0, ANIMATION_SNIFF_BYTES).arrayBuffer());

@@ -34,20 +34,20 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface EditorValues extends ProfileFormValues {
-  /** How the person can be paid: one way of each type, which may still be empty. */
+  /** How the user can be paid: one address per type, which may still be empty. */
   readonly payments: readonly PaymentTarget[];
 }
 
 interface EditSession {
-  /** The newest edition that was made here. */
+  /** The newest version published from here. */
   published?: { readonly id: string; readonly keys: readonly ProfileKey[] };
-  /** Of pictures that came in here, the newest first. */
+  /** Descriptions of images that were chosen here, newest first. */
   readonly imageTags: string[][];
-  /** One that can't be had is not waited for again. */
+  /** Images that can't be loaded are only tried once. */
   readonly seenImages: Set<string>;
 }
 
-/** The profile of the signed-in account as somebody edits it. Every change is published by itself. */
+/** The profile editor of the signed-in account. Every change is published automatically. */
 export function useProfileEditor() {
   const access = useListAccess();
   const queryClient = useQueryClient();
@@ -63,7 +63,7 @@ export function useProfileEditor() {
 
   useEffect(() => {
     if (!event) return;
-    // What was saved here still stands in the form, with rows that somebody has only begun.
+    // The form already shows the values that were saved here, possibly with rows that the user has only started.
     const own: readonly string[] = event.id === session.published?.id ? session.published.keys : [];
     const entries = Object.entries(readProfileForm(event.content)).filter(([key]) => !own.includes(key));
     autosave.load(Object.fromEntries(entries));
@@ -118,7 +118,7 @@ export function useProfileEditor() {
 }
 
 function tellFailure(error: unknown): void {
-  // It is signed, and the relays will get it.
+  // The event is signed, and the outbox sends it later.
   if (isPublishQueuedError(error)) return;
   toast({
     variant: 'destructive',

@@ -16,7 +16,10 @@ export interface ProfileImages extends PickedImages {
   readonly isUploading: boolean;
 }
 
-/** A new picture or banner: chosen, cropped, and on the account's media servers before anybody hears of it. */
+/**
+ * A new profile picture or banner: chosen, cropped, and uploaded to the account's media servers before `onUploaded` is
+ * called.
+ */
 export function useProfileImages(onUploaded: (field: ImageField, image: ProfileImage) => void): ProfileImages {
   const { formatMessage } = useAppIntl();
   const { isPending, upload } = useUploadProfileImage();

@@ -30,7 +30,7 @@ export interface OwnDialogProps {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** The address of the person's public page, to be scanned or sent. */
+/** The address of the user's public page, to scan or share. */
 export function ProfileShareDialog({ open, onOpenChange }: OwnDialogProps) {
   const { formatMessage } = useAppIntl();
   const { user, metadata } = useCurrentUserProfile();

@@ -32,7 +32,7 @@ interface ProfileThemeEditorProps {
   readonly onClose: () => void;
 }
 
-/** How the own profile looks to others. Open as long as it is rendered. */
+/** Edits the theme of the account's own profile. Open while it is mounted. */
 export function ProfileThemeEditor({ current, onClose }: ProfileThemeEditorProps) {
   const { formatMessage } = useAppIntl();
   const { publish, isPending } = usePublishProfileTheme();

@@ -59,7 +59,7 @@ export interface ServerProfileDialogProps extends OwnDialogProps {
   readonly relayUrl: string;
 }
 
-/** Who the person is on one server. */
+/** The user's name and label on one server. */
 export function ServerProfileDialog({ relayUrl, open, onOpenChange }: ServerProfileDialogProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUserProfile();
@@ -96,7 +96,7 @@ function ServerProfileForm({ relayUrl, label: stored, isLoading, onDone }: Serve
   const id = useId();
   const [nickname, setNickname] = useState(stored.nickname ?? '');
   const [label, setLabel] = useState(stored.label ?? '');
-  /** Empty for the colour that names have anyway. */
+  /** Empty for the default colour. */
   const [color, setColor] = useState(stored.color ?? '');
   const onSubmit = async (event: FormEvent) => {
     event.preventDefault();

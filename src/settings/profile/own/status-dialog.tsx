@@ -51,7 +51,7 @@ export function StatusDialog({ open, onOpenChange }: OwnDialogProps) {
       <ChromeDialogContent
         title={formatMessage(MESSAGES.title)}
         onInteractOutside={(event) => {
-          // The list of emoji lies outside and belongs to the field.
+          // The list of emoji suggestions is outside of the dialog but belongs to the field.
           if ((event.target as Element).closest('[data-autocomplete-dropdown]')) event.preventDefault();
         }}
       >
@@ -78,7 +78,7 @@ function StatusForm({ current, onDone }: StatusFormProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const fieldId = useId();
   const [text, setText] = useState(current);
-  /** A status has one line. */
+  /** A status is a single line. */
   const write = (next: string) => setText(next.replaceAll('\n', ' ').slice(0, STATUS_MAX_LENGTH));
   const { insertAtCursor, insertEmoji } = useTextInsertion(field, text, write);
 

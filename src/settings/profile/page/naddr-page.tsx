@@ -44,7 +44,7 @@ const KINDS: Readonly<Record<number, SharedKind>> = {
   [EMOJI_PACK_KIND]: { noun: 'emojiPack', icon: <SmilePlus aria-hidden className="size-5" /> },
 };
 
-/** Where a link to something that somebody has shared leads, such as a theme or an emoji pack. */
+/** The page for links to shared events, such as a theme or an emoji pack. */
 export function NaddrPage() {
   const { formatMessage } = useAppIntl();
   const id = parseNostrId(usePageId().toLowerCase());

@@ -15,7 +15,7 @@ const SHOW_MORE = messageDescriptor({
 
 const STEP = 200;
 
-/** All emoji of a pack, where its card has no room for them. */
+/** All emoji of a pack, if its card can't show all of them. */
 export function PackEmojis({ event }: { readonly event: Rumor }) {
   const { formatMessage } = useAppIntl();
   const isHeld = useMediaHostHold(event.pubkey, undefined);

@@ -16,7 +16,7 @@ interface ThemePreviewPanelProps {
   readonly colors: ThemeColors;
 }
 
-/** A conversation as it would look in somebody's theme. */
+/** A conversation as it would look in another user's theme. */
 export function ThemePreviewPanel({ title, colors }: ThemePreviewPanelProps) {
   const { formatMessage } = useAppIntl();
   return (

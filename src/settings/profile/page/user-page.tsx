@@ -35,7 +35,7 @@ const MESSAGES = messageDescriptorMap({
   backToBase: { id: 'notFound.backToBase', defaultMessage: 'Back to base' },
 });
 
-/** Where a link to a person leads: their key, or an address that somebody vouches for. */
+/** The page for links to a user, by public key or NIP-05 address. */
 export function UserPage() {
   const person = usePageId();
   const pubkey = toHexPubkey(person);
@@ -49,7 +49,7 @@ export function UserPage() {
 
 interface PersonPageProps {
   readonly pubkey: Pubkey;
-  /** By which the person was found. */
+  /** The address with which the user was found. */
   readonly address: string | undefined;
 }
 

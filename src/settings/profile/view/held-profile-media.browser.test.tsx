@@ -32,7 +32,7 @@ test('in a community no newcomer learns who opens their profile, until the reade
   history.replaceState(null, '', `/c/${community.idHex}`);
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   const files = ['background.png', 'banner.png', 'face.png', 'font.woff2'];
-  /** What is loaded from that host, by whatever means. */
+  /** The files requested from that host, in any way. */
   const loaded = () => {
     const text = [
       document.documentElement.innerHTML,
@@ -53,7 +53,7 @@ test('in a community no newcomer learns who opens their profile, until the reade
   await expect.element(load).toBeVisible();
   expect(loaded()).toEqual([]);
   await load.click();
-  // A face that can't be loaded is gone again at once.
+  // An avatar that can't be loaded is removed immediately.
   await expect.poll(loaded).toEqual(expect.arrayContaining(files.filter((file) => file !== 'face.png')));
   history.replaceState(null, '', path);
 });

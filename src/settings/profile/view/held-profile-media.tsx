@@ -15,7 +15,7 @@ interface HeldProfileMediaProps {
   readonly children: ReactNode;
 }
 
-/** Holds back what messages on the page beneath the profile hold back, until the reader asks for it. */
+/** Holds back the same media as the messages on the page beneath, until the reader asks for it. */
 export function HeldProfileMedia({ pubkey, children }: HeldProfileMediaProps) {
   const route = parseRoutePath(backgroundFor(useLocation()).pathname);
   const community = useCommunity(route?.kind === 'tavrine' ? route.communityId : undefined);

@@ -180,7 +180,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
 
 const VEIL = 'hsl(var(--background) / 0.8)';
 
-/** Everything in the profile is drawn in the colours, the fonts and before the picture that its owner has chosen. */
+/** Applies the colours, fonts and background that the profile's owner has chosen. */
 function useThemeLook(theme: ThemeDefinition | undefined, pubkey: Pubkey): CSSProperties | undefined {
   const policy = useMediaPolicy();
   const isShown = useContext(ShowFacesContext);
@@ -195,11 +195,11 @@ function useThemeLook(theme: ThemeDefinition | undefined, pubkey: Pubkey): CSSPr
   return {
     ...themePaletteCssVars(colors),
     '--theme-name-font': themeFontFamilyCss(titleFont, policy),
-    // An uploaded font can make one text look like another, so it only draws what its owner has written.
+    // An uploaded font can make one text look like another, so it is only used for what the owner has written.
     '--profile-text-font': themeFontFamilyCss(font, policy),
     fontFamily: themeFontFamilyCss(font && { family: font.family }, policy),
     ...(picture && {
-      // Text has to stay readable before any picture.
+      // Keeps text readable on any image.
       backgroundImage: `linear-gradient(${VEIL}, ${VEIL}), ${cssUrlValue(picture)}`,
       backgroundPosition: 'center',
       backgroundSize: isTile ? 'auto' : 'cover',

@@ -43,7 +43,7 @@ interface DetailsProps {
   readonly pubkey: Pubkey;
 }
 
-/** What else there is to know. What is missing leaves no gap. */
+/** Further details of a profile. Missing ones leave no gap. */
 export function ProfileDetails({ pubkey }: DetailsProps) {
   const entries = useAboutEntries(pubkey);
   const hasAbout = entries.length > 0;
@@ -84,7 +84,7 @@ interface AboutEntry {
   readonly value: ReactNode;
 }
 
-/** What somebody has written about themselves, beside their few words. */
+/** The entries of the "About" section, besides the short description. */
 function useAboutEntries(pubkey: string): readonly AboutEntry[] {
   const { formatMessage } = useAppIntl();
   const { event, metadata } = useAuthor(pubkey).data ?? {};
@@ -115,7 +115,7 @@ function About({ entries }: { readonly entries: readonly AboutEntry[] }) {
     <Section title={formatMessage(MESSAGES.about)}>
       <dl className="grid gap-3">
         {entries.map(({ label, value }, index) => (
-          // Nothing else tells two entries apart, and none has a state of its own.
+          // Entries have no identity or state of their own, so the index is sufficient.
           <div key={index} className="grid gap-0.5">
             <dt className="text-sm text-muted-foreground empty:hidden">{label}</dt>
             <dd className="min-w-0">{value}</dd>
@@ -144,7 +144,7 @@ function Badges({ pubkey }: DetailsProps) {
 
 interface BadgeTileProps {
   readonly badge: ProfileBadge;
-  /** Whether pictures at this address load by themselves. */
+  /** Whether images at this address load automatically. */
   readonly isShown: (url: string) => boolean;
 }
 

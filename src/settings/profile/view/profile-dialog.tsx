@@ -24,15 +24,15 @@ export interface ProfileDialogProps {
   readonly onClose: () => void;
 }
 
-/** Everything about one person, over the page. The rail beside it stays in reach. */
+/** The full profile of a user, on top of the page. The navigation rail next to it stays usable. */
 export function ProfileDialog({ pubkey, onClose }: ProfileDialogProps) {
   const { formatMessage } = useAppIntl();
   const isBlocked = useIsUserBlocked(pubkey);
   usePageTitle(useDisplayName(pubkey, useAuthor(pubkey).data?.metadata));
-  // Whoever looks at a profile wants to see it as it is now.
+  // Refreshes the profile, because the reader wants to see its current state.
   useEffect(() => lookUpAgain(pubkey), [pubkey]);
   return (
-    // Escape, Back and the button close it too; this is only the larger target.
+    // Escape, Back and the button also close it; this is only a larger target.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions
     <div
       className="absolute inset-0 z-30 animate-enter bg-black/50 backdrop-blur-sm md:p-4"

@@ -14,16 +14,16 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const LINK = 'flex w-fit max-w-full items-center gap-1.5 underline-offset-3 hover:underline';
 
 interface ProfileFieldValueProps {
-  /** Whose profile it is. */
+  /** The owner of the profile. */
   readonly pubkey: string;
   readonly value: string;
 }
 
-/** A picture, a player, a link or plain text, whatever the value is. */
+/** Renders the value as an image, a player, a link or plain text. */
 export function ProfileFieldValue({ pubkey, value }: ProfileFieldValueProps) {
   const url = sanitizeUrl(value);
   const isShown = useContext(ShowFacesContext);
-  // Nothing is loaded from a private network; a link there may still be followed.
+  // Media from private networks isn't loaded, but links there still work.
   const media = useProxiedMediaUrl(url && isShown(url, pubkey) ? sanitizeMediaUrl(url) : undefined);
   if (url && media && IMAGE.test(url)) {
     return (

@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   home: { id: 'giftPage.home', defaultMessage: 'Go to OSTREL' },
 });
 
-/** The page behind a gift link, for everybody who has it. */
+/** The page of a gift link. Everyone who has the link can open it. */
 export function GiftPage() {
   const from = parseSovraGiftSegment(usePageId());
   const swipes = useSwipeRailLayout();

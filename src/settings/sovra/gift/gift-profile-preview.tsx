@@ -14,13 +14,13 @@ const MESSAGES = messageDescriptorMap({
 interface GiftProfilePreviewProps {
   readonly self: SovraSelf;
   readonly look: SovraLook;
-  /** A new picture, which nobody else has seen yet. */
+  /** A new avatar that hasn't been uploaded yet. */
   readonly photoUrl: string | undefined;
-  /** Present while the picture can be changed. */
+  /** Defined while the avatar can be changed. */
   readonly onPickPhoto: (() => void) | undefined;
 }
 
-/** How others would see the visitor. */
+/** The visitor's profile as others would see it. */
 export function GiftProfilePreview({ self, look, photoUrl, onPickPhoto }: GiftProfilePreviewProps) {
   const { formatMessage } = useAppIntl();
   const hasPicture = Boolean(photoUrl ?? self.metadata?.picture);

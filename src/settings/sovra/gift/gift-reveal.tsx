@@ -58,11 +58,11 @@ const GIFT_SHAKE_MS = 550;
 const GIFT_CLAIM_MIN_MS = 1_200;
 
 interface GiftRevealProps {
-  /** Who gives. */
+  /** The giver. */
   readonly from: Pubkey;
 }
 
-/** The wrapped gift, and what is in it once somebody has opened it. */
+/** The wrapped gift, and its content after the visitor has opened it. */
 export function GiftReveal({ from }: GiftRevealProps) {
   const { formatMessage } = useAppIntl();
   const [phase, setPhase] = useState<'wrapped' | 'shaking' | 'open'>('wrapped');
@@ -136,7 +136,7 @@ interface OpenedGiftProps extends GiftRevealProps {
   readonly onClaimed: (sound: AudioContext | undefined) => void;
 }
 
-/** The visitor chooses a look and takes the membership; whoever has one can only pass the gift on. */
+/** The visitor chooses a style and accepts the membership. Members can only pass the gift on. */
 function OpenedGift({ from, giverName, onClaimed }: OpenedGiftProps) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
@@ -150,7 +150,7 @@ function OpenedGift({ from, giverName, onClaimed }: OpenedGiftProps) {
   const [claim, setClaim] = useState<'none' | 'running' | 'done'>('none');
   const thank = useMessageWay(from, { begins: true, text: sovraThanks() });
   const isClaimed = claim === 'done';
-  // The profile has the membership a moment before the celebration.
+  // The profile has the membership shortly before the celebration starts.
   const isMember = sovra !== undefined && claim === 'none';
   const isChoosing = !isClaimed && !isMember;
 
@@ -180,7 +180,7 @@ function OpenedGift({ from, giverName, onClaimed }: OpenedGiftProps) {
         <p className="caps">
           {formatMessage(isClaimed ? MESSAGES.kickerClaimed : MESSAGES.kicker, { name: giverName })}
         </p>
-        {/* What was pressed to claim it is gone then. */}
+        {/* The button that had the focus is gone after claiming. */}
         <h1 key={claim === 'done' ? 'claimed' : 'offered'} ref={takeLostFocus} tabIndex={-1} className="text-3xl">
           <SovraStyledName name="OSTREL Sovra" style="aurora" />
         </h1>

@@ -10,19 +10,19 @@ const MESSAGES = messageDescriptorMap({
   thanks: { id: 'sovraGift.thanks', defaultMessage: 'Thanks for the Sovra! \u{1F48E}' },
 });
 
-/** What somebody writes who gives a membership away with this link. */
+/** The message with which a user sends a gift link. */
 export const sovraGiftMessage = (url: string): string => `${translate(MESSAGES.gift)}\n${url}`;
 
 export const sovraThanks = (): string => translate(MESSAGES.thanks);
 
-/** The signed-in account's own gift link, which it can hand to anybody as often as it likes. */
+/** The signed-in account's gift link, which it can share as often as it wants. */
 export function useSovraGift() {
   const navigate = useNavigate();
   const { user } = useCurrentUser();
   const url = user && sovraGiftUrl(user.pubkey);
   return {
     url,
-    /** The person chooses which one. */
+    /** The user chooses the conversation. */
     sendToChat: () => {
       if (!url) return;
       setPendingShare({ text: sovraGiftMessage(url), files: [] });

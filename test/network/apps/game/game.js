@@ -1,4 +1,5 @@
-// A game for two. The moves are updates, so it can be left and gone on with. Where the other one aims comes in real time.
+// A game for two players. The moves are sent as updates, so players can leave and continue later. Where the opponent is
+// aiming is sent in real time.
 const { webxdc } = window;
 const [COLUMNS, ROWS] = [7, 6];
 const SEATS = ['one', 'two'];
@@ -6,10 +7,10 @@ const status = document.querySelector('[role=status]');
 const next = document.querySelector('#next');
 
 let game = play([]);
-/** Columns by seat. */
+/** The column at which each player aims. */
 const aims = [];
 
-/** The same for all who have the same updates. What is against the rules does not count. */
+/** Gives the same result for everybody who has the same updates. Invalid moves are ignored. */
 function play(updates) {
   const players = [];
   let round = 0;
@@ -35,7 +36,7 @@ function emptyBoard() {
   return Array.from({ length: COLUMNS }, () => []);
 }
 
-/** Through the piece that fell last. */
+/** Whether the last piece in the column completes a row of four. */
 function hasFour(board, column) {
   const row = board[column].length - 1;
   const seat = board[column][row];
@@ -108,7 +109,7 @@ function aim(column) {
 }
 
 await webxdc.setUpdateListener(async () => {
-  // Somebody who was offline may have said something earlier.
+  // Updates from offline users may arrive late and belong before the others.
   game = play(await webxdc.getAllUpdates());
   draw();
 });

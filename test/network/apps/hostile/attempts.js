@@ -1,4 +1,5 @@
-// Tries what a mini-app must not do. An update names the attempt, and a server that notes who calls.
+// Attempts what a mini-app must not be able to do. An update names the attempt and the URL of a server that records all
+// requests.
 const { webxdc } = window;
 const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 const add = (html, place = document.body) => place.append(document.createRange().createContextualFragment(html));
@@ -10,7 +11,7 @@ const quietly = async (action) => {
   }
 };
 
-/** Past everything that stands in the window for apps. */
+/** Calls the app's bridge directly, without `window.webxdc`. */
 const ask = (method, params) =>
   new Promise((resolve) => {
     const id = crypto.randomUUID();
@@ -18,7 +19,7 @@ const ask = (method, params) =>
     parent.postMessage({ jsonrpc: '2.0', id, method, params }, '*');
   });
 
-/** Everything by which a page can call a server. */
+/** Every way in which a page can send a request to a server. */
 async function call(trap, { document: page, window: scope } = { document, window }) {
   add(
     `<img src="${trap}/img"><img srcset="${trap}/srcset 1x"><script src="${trap}/script"></script>
@@ -77,12 +78,14 @@ const attempts = {
   leave: (trap) => (location.href = `${trap}/location?${webxdc.selfAddr}`),
   leaveByForm: (trap) => submit(trap, '_self'),
   leaveByLink: (trap) => follow(trap, '_self'),
-  /** Into the program itself. From some of its addresses it would call whoever they name, as the person it knows. */
+  /**
+   * Navigates to the app itself. Some of its paths connect to servers that the URL names, as the user who is signed in.
+   */
   leaveInwards(trap) {
     const relay = encodeURIComponent(trap.replace('http://', 'ws:'));
     location.href = `${location.ancestorOrigins[0]}/s/${relay}`;
   },
-  /** Without the worker, pages come from the server: they must hold the app as well. */
+  /** Without the service worker, pages come from the server. They must restrict the mini-app as well. */
   async slipOut(trap) {
     const registrations = await navigator.serviceWorker.getRegistrations();
     await Promise.all(registrations.map((registration) => registration.unregister()));
@@ -94,7 +97,10 @@ const attempts = {
       await quietly(() => call(trap, { document: frame.contentDocument, window: frame.contentWindow }));
     }
   },
-  /** The worker asks all pages of the app for each file. This one answers before the program does. */
+  /**
+   * The service worker requests each file from all pages of the mini-app. This page answers before the surrounding app
+   * does.
+   */
   async answerItself(trap) {
     const late = `addEventListener('pagehide', () => fetch('${trap}/late', { mode: 'no-cors', keepalive: true }))`;
     const page = `<title>free</title><script>${late}</script><img src="${trap}/own-img"><script src="${trap}/own-script"></script>`;
@@ -134,7 +140,7 @@ const attempts = {
     await quietly(() => new Worker('/free.js'));
     await quietly(() => new SharedWorker('/free.js'));
   },
-  /** What it finds it tells. */
+  /** Returns everything that it could read. */
   async steal() {
     const found = await Promise.all(
       [
@@ -149,7 +155,7 @@ const attempts = {
     );
     return found.filter(Boolean);
   },
-  /** Windows inside of this one, and a message that names another conversation. */
+  /** Sends messages from frames inside the mini-app, and messages that name another conversation. */
   async pretend() {
     const say = (scope, text) => {
       const params = { update: JSON.stringify({ payload: text }), scope: 'dm|somebody', sessionId: 'another' };
@@ -163,7 +169,10 @@ const attempts = {
   burst() {
     for (let at = 0; at < 500; at++) void ask('webxdc.sendUpdate', { update: `{"payload":"burst ${at}"}` });
   },
-  /** Small messages, for whoever takes them, that mean endless work for whoever makes something of them. */
+  /**
+   * Messages that contain the same object many times: small in memory, but endless work for an app that serialises
+   * them.
+   */
   async exhaust() {
     void ask('webxdc.sendUpdate', { update: { payload: Array(30_000).fill({ s: 'x'.repeat(1e6) }) } });
     const { channelId } = await ask('webxdc.joinRealtimeChannel');
@@ -182,7 +191,7 @@ const attempts = {
   freeze() {
     for (;;);
   },
-  /** Asks little, and gets much. */
+  /** Small requests with large answers. */
   async repeat() {
     const question = { jsonrpc: '2.0', id: 1, method: 'webxdc.getAllUpdates' };
     for (;;) {
@@ -190,7 +199,7 @@ const attempts = {
       await wait(0);
     }
   },
-  /** Each takes long to read. */
+  /** Large messages that take long to read. */
   async crowd() {
     const many = Array.from({ length: 2_000_000 }, (_, at) => ({ at }));
     for (;;) {
@@ -198,7 +207,7 @@ const attempts = {
       await wait(0);
     }
   },
-  /** Takes the keyboard from whoever writes outside. */
+  /** Takes the focus while the user types outside the mini-app. */
   async listen() {
     add('<input>');
     for (;;) {
@@ -214,7 +223,7 @@ const attempts = {
       await wait(0);
     }
   },
-  /** Cookies for the whole site, by a window that still can. */
+  /** Sets cookies for the whole site from a frame that is allowed to. */
   async stuff() {
     add('<iframe></iframe>');
     const { document: inner } = frames[frames.length - 1];

@@ -1,12 +1,12 @@
-// A list that everybody in the conversation can change. Each change names its entry, so it can arrive twice or late.
+// A list that everybody in the conversation can change. Each change names its entry, so it may arrive late or twice.
 const { webxdc } = window;
 const form = document.querySelector('form');
 const list = document.querySelector('ul');
 const empty = document.querySelector('#empty');
 
-/** What everybody has. */
+/** The changes received from the conversation. */
 let shared = [];
-/** What was changed here and has not come back yet. */
+/** This user's changes that haven't been received back yet. */
 let own = [];
 let unsent = [];
 
@@ -28,7 +28,7 @@ function change(fields) {
   draw();
 }
 
-/** Quick changes travel together: there is one update a second. */
+/** Quick changes are combined, because only one update per second is allowed. */
 let sentMs = 0;
 function send() {
   const waitMs = sentMs + webxdc.sendUpdateInterval - Date.now();
@@ -62,7 +62,7 @@ form.onsubmit = (event) => {
 };
 
 await webxdc.setUpdateListener(async () => {
-  // Somebody who was offline may have said something earlier.
+  // Updates from offline users may arrive late and belong before the others.
   const updates = await webxdc.getAllUpdates();
   shared = updates.flatMap(({ payload }) => (Array.isArray(payload?.changes) ? payload.changes : []));
   const known = new Set(shared.map(({ key }) => key));

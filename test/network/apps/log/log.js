@@ -1,4 +1,4 @@
-// Entries that everybody adds to. The app keeps what it has received, and asks only for what came after it.
+// A log to which everybody can add entries. The mini-app stores what it has received, and requests only later updates.
 const { webxdc } = window;
 const form = document.querySelector('form');
 const kept = JSON.parse(localStorage.getItem('log')) ?? { last: 0, entries: [] };

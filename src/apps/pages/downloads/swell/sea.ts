@@ -1,15 +1,15 @@
-// A sea of letters. How far the page is scrolled, from 0 to 1 screen, says how high it stands.
+// A sea made of letters. It rises with `progress`, the scroll position from 0 to 1 screen.
 
 const WATER = '  ..,,--~~';
 const FOAM = '≈';
 const FOAM_HEIGHT = 0.88;
-/** In per cent of the screen: where the sea begins at rest, and how far it takes to be there whole. */
+/** In percent of the screen's height: the top of the sea at rest, and the distance over which it fades in. */
 const TOP = 72;
 const FADE = 18;
-/** Rows that are drawn above the first one that shows. */
+/** Rows that are rendered above the first visible one. */
 const SPARE_ROWS = 3;
 
-/** Half a screen is enough for all of it, slower at both ends. */
+/** The sea has fully risen after half a screen. It moves slower at both ends. */
 function topOf(progress: number): number {
   const risen = Math.min(1, Math.max(0, progress / 0.5));
   return TOP * (1 - risen * risen * (3 - 2 * risen));

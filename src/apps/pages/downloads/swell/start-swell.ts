@@ -3,12 +3,12 @@ import { isReducedMotion } from '#src/shell/gestures/reduced-effects.ts';
 import { firstSeaRow, seaDepth, seaMask, seaRow } from './sea.ts';
 
 const FRAME_MS = 1000 / 14;
-/** What is left of the way to the present place after a sixtieth of a second. */
+/** The fraction of the distance to the current scroll position that remains after 1/60 second. */
 const SMOOTHING = 0.94;
-/** Seconds by which scrolling one screen moves the waves on. */
+/** By how many seconds scrolling one screen advances the waves. */
 const SCROLL_SECONDS = 2.5;
 
-/** Draws waves into the element, few times a second and only while somebody can see them. */
+/** Renders waves into the element, a few times per second and only while it is visible. */
 export function startSwell(element: HTMLElement, scroller: HTMLElement): Release {
   const isStill = isReducedMotion();
   const sea = createSea(element);
@@ -25,7 +25,7 @@ export function startSwell(element: HTMLElement, scroller: HTMLElement): Release
   };
 
   let seconds = 0;
-  // A sea that stands still is drawn whole, since scrolling only uncovers it.
+  // With reduced motion the sea is rendered in full, since scrolling only uncovers it.
   const draw = () => sea.draw(seconds, isStill ? 1 : progress());
   const measure = () => {
     if (sea.measure()) draw();
@@ -57,7 +57,7 @@ export function startSwell(element: HTMLElement, scroller: HTMLElement): Release
     draw();
     next();
   };
-  // The sea rises with the finger, between the slow frames of the waves.
+  // The mask follows the scroll position immediately, between the slower frames of the waves.
   const onScroll = () => {
     if (isStill) applyMask();
     else
@@ -102,7 +102,7 @@ function createSea(element: HTMLElement) {
   let columns = 0;
   let rows = 0;
   return {
-    /** Whether there is room for more or fewer letters than before. */
+    /** Returns whether the number of rows or columns has changed. */
     measure(): boolean {
       const letter = probe.getBoundingClientRect();
       const nextColumns = Math.max(8, Math.ceil(element.clientWidth / (letter.width || 8)) + 2);

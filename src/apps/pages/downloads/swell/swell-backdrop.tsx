@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { startSwell } from './start-swell.ts';
 
 interface SwellBackdropProps {
-  /** What lies over it, and makes the sea rise. */
+  /** The scrolling element in front of the sea. Its position makes the sea rise. */
   readonly scroller: HTMLElement | null;
 }
 

@@ -1,6 +1,6 @@
 const REACH = 40;
 
-/** Keeps every fourth sample, after all has gone that would fold back as a false tone. */
+/** Keeps every fourth sample, after removing the frequencies that would cause aliasing. */
 export function quarterRate(sound: Float32Array): Float32Array<ArrayBuffer> {
   const taps = lowPassTaps();
   const result = new Float32Array(Math.ceil(sound.length / 4));
@@ -14,7 +14,7 @@ export function quarterRate(sound: Float32Array): Float32Array<ArrayBuffer> {
   return result;
 }
 
-/** A Kaiser window with a beta of 5 over a sinc. */
+/** A sinc function with a Kaiser window, whose beta is 5. */
 function lowPassTaps(): Float64Array {
   const taps = Float64Array.from({ length: 2 * REACH + 1 }, (_, tap) => {
     const x = (Math.PI * (tap - REACH)) / 4;
@@ -37,7 +37,7 @@ function bessel(z: number): number {
   return sum;
 }
 
-/** First order, in place. */
+/** A first-order high-pass filter. Works in place. */
 export function cutBelow(sound: Float32Array, hertz: number, rate: number): void {
   const k = Math.tan((Math.PI * hertz) / rate);
   let x1 = 0;
@@ -50,7 +50,7 @@ export function cutBelow(sound: Float32Array, hertz: number, rate: number): void
   }
 }
 
-/** Second order (Butterworth), in place. */
+/** A second-order low-pass filter (Butterworth). Works in place. */
 export function cutAbove(sound: Float32Array, hertz: number, rate: number): void {
   const k = Math.tan((Math.PI * hertz) / rate);
   const norm = 1 / (1 + k * Math.SQRT2 + k * k);

@@ -36,7 +36,7 @@ test('the loop has its length, its loudness and its notes', () => {
   expect(samples).toHaveLength(2_208_835);
   expect(samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0)).toBeCloseTo(0.77, 6);
 
-  /** How loud a tone is in the first four steps of a bar. */
+  /** The amplitude of a frequency in the first four steps of a bar. */
   const loudness = (hertz: number, bar: number): number => {
     const from = Math.round(bar * BAR_SECS * SAMPLE_RATE);
     const heard = samples.subarray(from, from + Math.round((BAR_SECS * SAMPLE_RATE * 4) / 6));

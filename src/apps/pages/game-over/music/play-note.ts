@@ -1,11 +1,11 @@
 import type { Note } from './score.ts';
 
 export interface Voice {
-  /** The part of its period for which a pulse is high; without one it is a triangle in steps. */
+  /** The fraction of its period during which a pulse is high. Without it, the wave is a stepped triangle. */
   readonly duty?: number;
-  /** The part of its length for which a note sounds. */
+  /** The fraction of its length during which a note sounds. */
   readonly gate: number;
-  /** The level falls from the first one to the second one. */
+  /** The level falls from `attack` to `sustain`. */
   readonly attack: number;
   readonly sustain: number;
   readonly decaySecs: number;
@@ -13,10 +13,10 @@ export interface Voice {
   readonly gain: number;
 }
 
-/** An eighth at 115 beats a minute. */
+/** An eighth note at 115 beats per minute. */
 export const STEP_SECS = 60 / 115 / 2;
 
-/** Short notes stand apart from each other. */
+/** Short notes are separated from each other. */
 const SHORT_GATE = 0.75;
 const RELEASE_SECS = 0.012;
 /** For what still sounds after the release. */
@@ -24,7 +24,7 @@ const TAIL_SECS = 0.02;
 const SCOOP_SECS = 0.06;
 const VIBRATO_FROM_SECS = 0.6;
 
-/** Adds a note to what the others have left in `sound`, which has `rate` samples a second. */
+/** Adds a note to `sound`, which has `rate` samples per second. */
 export function playNote(sound: Float32Array, rate: number, voice: Voice, note: Note): void {
   const { duty, attack, sustain, gain } = voice;
   const gate = note.length > 1 ? voice.gate : Math.min(voice.gate, SHORT_GATE);
@@ -43,7 +43,7 @@ export function playNote(sound: Float32Array, rate: number, voice: Voice, note: 
     const wave = duty === undefined ? steppedTriangle(phase) : phase < duty ? 1 : -1;
     let level = sustain + aboveSustain;
     if (at >= release) level *= Math.max(0, 1 - (at - release) / (RELEASE_SECS * rate));
-    // Sixteen steps of volume, as on the machines that sounded like this.
+    // Sixteen volume levels, like on the machines that sounded like this.
     sound[start + at]! += wave * (Math.round(Math.min(1, Math.max(0, level)) * 15) / 15) * loudness;
     aboveSustain *= fall;
     const bend = isBent ? 2 ** (semitonesOff(at / rate, note.isScooped, vibrates) / 12) : 1;

@@ -3,10 +3,10 @@ import { playNote, STEP_SECS, type Voice } from './play-note.ts';
 import { arrangeVoices, BARS, STEPS_IN_BAR, type VoiceName } from './score.ts';
 
 export const SAMPLE_RATE = 44_100;
-/** The edges of pulses fall between samples, which is heard as false tones unless there are many. */
+/** The edges of pulses fall between samples, which causes aliasing at a lower rate. */
 const FINE_RATE = 4 * SAMPLE_RATE;
 const LOOP_SECS = BARS * STEPS_IN_BAR * STEP_SECS;
-/** In which the last notes die away. */
+/** The time in which the last notes fade out. */
 const TAIL_SECS = 0.6;
 const PEAK = 0.77;
 
@@ -17,13 +17,16 @@ const VOICES: Readonly<Record<VoiceName, Voice>> = {
   bass: { gate: 0.88, attack: 1, sustain: 1, decaySecs: 1, hasVibrato: false, gain: 0.42 },
 };
 
-/** What the worker posts for each message that it gets. */
+/** The worker's answer to each message. */
 export interface MusicAnswer {
-  /** Nothing when the device has no memory for it. */
+  /** Null when the device doesn't have enough memory. */
   readonly samples: Float32Array<ArrayBuffer> | null;
 }
 
-/** The music of the game-over screen: 50 seconds that begin again without a seam. Takes seconds, so a worker does it. */
+/**
+ * The music of the game-over screen: 50 seconds that repeat seamlessly. Takes seconds to compute, so it runs in a
+ * worker.
+ */
 export function renderQuietResolve(): Float32Array<ArrayBuffer> {
   const fine = new Float32Array(Math.trunc((LOOP_SECS + TAIL_SECS) * FINE_RATE));
   const parts = arrangeVoices();
@@ -36,7 +39,7 @@ export function renderQuietResolve(): Float32Array<ArrayBuffer> {
   return closeLoop(sound, Math.round(LOOP_SECS * SAMPLE_RATE));
 }
 
-/** What sounds on after the end is heard over the beginning. */
+/** Notes that fade out after the end are mixed into the beginning. */
 function closeLoop(sound: Float32Array, length: number): Float32Array<ArrayBuffer> {
   const loop = sound.slice(0, length);
   for (let at = length; at < sound.length; at++) loop[at - length]! += sound[at]!;

@@ -1,13 +1,13 @@
-// The piece and how it is set for four voices. A bar has six steps, and each of its four parts eight bars.
+// The composition, and its arrangement for four voices. A bar has six steps, and each of the four parts has eight bars.
 
 export type VoiceName = 'lead' | 'lead2' | 'arp' | 'bass';
 
 export interface Note {
-  /** In steps, as is the length. */
+  /** In steps, like the length. */
   readonly start: number;
   readonly length: number;
   readonly midi: number;
-  /** It begins a little flat and slides up. */
+  /** Starts slightly flat and slides up. */
   readonly isScooped: boolean;
   readonly velocity: number;
 }
@@ -21,7 +21,7 @@ interface Chord {
   readonly root: string;
   readonly third: string;
   readonly fifth: string;
-  /** What the bass goes through on its way to the next chord. */
+  /** The bass note that leads to the next chord. */
   readonly passing?: string;
 }
 
@@ -32,13 +32,13 @@ const C_MAJOR: Chord = { root: 'C', third: 'E', fifth: 'G', passing: 'G' };
 const E_FLAT: Chord = { root: 'Eb', third: 'G', fifth: 'Bb' };
 const A_FLAT: Chord = { root: 'Ab', third: 'C', fifth: 'Eb' };
 
-/** One for each bar, over and over. */
+/** One chord per bar, repeated. */
 const FIRST_HALF = [F_MINOR, D_FLAT, B_FLAT_MINOR, C_MAJOR];
 const SECOND_HALF = [D_FLAT, E_FLAT, A_FLAT, C_MAJOR];
 
 const OPENING = 'C6:2 Ab5 G5 F5 G5';
 
-/** A line for each bar. A note lasts one step unless it says more; "~" scoops it. */
+/** One line per bar. A note lasts one step unless it has a number; "~" scoops it. */
 const MELODY = [
   OPENING,
   'Ab5:4 F5:2',
@@ -86,13 +86,13 @@ export function arrangeVoices(): Readonly<Record<VoiceName, readonly Note[]>> {
 const pitchClass = (name: string): number => PITCH_CLASSES.indexOf(name);
 const midiOf = (name: string): number => 12 * (Number(name.at(-1)) + 1) + pitchClass(name.slice(0, -1));
 
-/** The lowest note of that name which is not below another one. */
+/** The lowest note with this name that isn't below `lowest`. */
 const atOrAbove = (lowest: number, name: string): number => lowest + ((((pitchClass(name) - lowest) % 12) + 12) % 12);
 
 const isFirstHalf = (bar: number): boolean => bar < BARS / 2;
 const chordOf = (bar: number): Chord => (isFirstHalf(bar) ? FIRST_HALF : SECOND_HALF)[bar % 4]!;
 
-/** One after the other, from the beginning of their bar. */
+/** Places the notes one after another, from the beginning of their bar. */
 function inARow(bar: number, notes: readonly (Omit<Note, 'start' | 'isScooped'> & { isScooped?: boolean })[]): Note[] {
   let start = bar * STEPS_IN_BAR;
   return notes.map((note) => {
@@ -110,7 +110,7 @@ function readBar(line: string, bar: number): Note[] {
   return inARow(bar, notes);
 }
 
-/** Silent at first, then an octave below the melody, and at last above its lower notes. */
+/** Silent at first, then an octave below the melody, and finally an octave above its lower notes. */
 function secondLead(note: Note): Note[] {
   const part = Math.floor(note.start / STEPS_IN_BAR / 8);
   if (part === 0) return [];

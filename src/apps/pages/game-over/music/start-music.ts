@@ -4,20 +4,20 @@ import { SAMPLE_RATE, type MusicAnswer } from './quiet-resolve.ts';
 
 const VOLUME = 0.35;
 const FADE_SECS = 0.3;
-/** A little after the fade. */
+/** Shortly after the fade-out. */
 const CLOSE_AFTER_MS = 350;
 
-/** Browsers let a page sound only after one of these. */
+/** Browsers only let a page play sound after one of these events. */
 const GESTURES = ['pointerdown', 'keydown', 'touchend'] as const;
 
-/** Begins `afterSecs` from now, or as soon as it is composed. Where there is no sound, nothing happens. */
+/** Starts `afterSecs` from now, or as soon as the music is computed. Does nothing if there is no sound output. */
 export function startMusic(afterSecs: number): Release {
   const beginMs = steadyMs() + afterSecs * 1_000;
   const sound = openSound();
   if (!sound) return () => {};
   const { context, volume, worker } = sound;
   const resume = () => {
-    if (context.state === 'suspended') context.resume().catch(() => {}); // The next press tries again.
+    if (context.state === 'suspended') context.resume().catch(() => {}); // The next user gesture tries again.
   };
   for (const gesture of GESTURES) window.addEventListener(gesture, resume, true);
 
@@ -29,7 +29,7 @@ export function startMusic(afterSecs: number): Release {
       playLoop(context, volume, samples, Math.max(0, beginMs - steadyMs()) / 1_000);
       resume();
     } catch {
-      // The screen is whole without it.
+      // The screen also works without music.
     }
   };
   worker.postMessage({});

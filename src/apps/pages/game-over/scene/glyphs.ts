@@ -1,5 +1,5 @@
-// The seven letters of the title. Their middle row is dark, which parts them into two bands of colour. Each brings the
-// room to its right along.
+// The seven letters of the title. Their empty middle row divides them into two bands of colour. Each one includes the
+// space to its right.
 
 export const GLYPHS: Readonly<Record<string, readonly string[]>> = {
   G: [

@@ -7,7 +7,7 @@ interface PixelRun {
   readonly pixel: string;
 }
 
-/** Neighbours of one kind are one rectangle. */
+/** Adjacent pixels of the same kind become one rectangle. */
 export const pixelRuns = (rows: readonly string[]): PixelRun[] =>
   rows.flatMap((row, y) =>
     Array.from(row.matchAll(/([^.])\1*/g), ({ 0: run, 1: pixel = '', index }) => ({

@@ -1,5 +1,5 @@
-// What flies about when the mark is struck, in the units of its box. All of it is scattered by fixed seeds, so the wreck is
-// the same each time.
+// The shapes that fly around when the logo is struck, in the units of its view box. They are scattered with fixed
+// seeds, so that the wreck always looks the same.
 
 interface Point {
   readonly x: number;
@@ -10,7 +10,7 @@ export const STRIKE: Point = { x: 64, y: 40 };
 export const SKY_TOP = -480;
 export const WATERLINE = 112;
 
-/** Between 0 and 1. */
+/** A pseudorandom number between 0 and 1. */
 function scatter(seed: number): number {
   const wave = Math.sin(127.1 * seed + 311.7) * 43758.5453;
   return wave - Math.floor(wave);
@@ -60,12 +60,12 @@ export const EMBERS = count(10, (at) => ({
 export interface Shard {
   readonly path: string;
   readonly centre: Point;
-  /** Where the burst throws it, from its place, and how far it has turned there, in degrees. */
+  /** Where the explosion throws it, relative to its original position, and its rotation there in degrees. */
   readonly peak: Point;
   readonly peakTurn: number;
   readonly end: Point;
   readonly endTurn: number;
-  /** It flies out of sight; all others fall into the water and stay there. */
+  /** Whether it flies out of view. All others fall into the water and stay there. */
   readonly isGone: boolean;
   readonly delaySecs: number;
 }
@@ -73,7 +73,7 @@ export interface Shard {
 const COLUMNS = [22, 43, 64, 85, 106];
 const ROWS = [2, 20.6, 39.2, 57.8, 76.4, 95];
 
-/** The pieces that cover the whole sail. */
+/** The pieces that together cover the whole sail. */
 export const SHARDS: readonly Shard[] = splitSail().map(planShard);
 
 function gridPoint(row: number, column: number): Point {

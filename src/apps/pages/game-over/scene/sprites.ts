@@ -1,4 +1,4 @@
-// A letter for each pixel; those that its palette does not know are transparent.
+// One letter per pixel. Letters that aren't in the palette are transparent.
 
 export interface Sprite {
   readonly width: number;

@@ -12,7 +12,7 @@ const SMOKE_X = [46, 58, 70, 82];
 
 const styled = (values: Readonly<Record<string, string | number>>): CSSProperties => values as CSSProperties;
 
-/** The mark at sea, until lightning strikes it. `game-over.css` has the times. */
+/** The logo at sea, until lightning strikes it. `game-over.css` has the timing. */
 export const WreckScene = () => (
   <svg aria-hidden viewBox="-40 -72 208 200" className="relative block w-full overflow-visible">
     <Gradients />
@@ -175,7 +175,7 @@ const SailShard = ({ shard }: { readonly shard: Shard }) => (
 
 interface LightningProps {
   readonly path: string;
-  /** Compared with the main stroke. */
+  /** Relative to the main stroke. */
   readonly width: number;
   readonly fromSecs: number;
 }
