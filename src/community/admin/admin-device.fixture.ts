@@ -1,5 +1,5 @@
-// For tests: the device of somebody who runs a community on two relays, and what others write there. All other relays of the
-// world are the first of the two.
+// For tests: the device of a user who runs a community on two relays, and the events that others publish there. All
+// other relay addresses lead to the first of the two.
 import { QueryClient } from '@tanstack/react-query';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -40,7 +40,7 @@ export const userOf = ({ pubkey, sk }: FixtureMember): SignedInUser => ({
 export class AdminDevice {
   readonly relays: readonly [TestRelay, TestRelay];
   readonly pool: RoutedRelayPool;
-  /** For screens, which open sockets of their own. */
+  /** For components that open their own sockets. */
   readonly socketClass: new (url: string) => WebSocket;
   readonly owner: FixtureMember;
   readonly user: SignedInUser;
@@ -79,7 +79,7 @@ export class AdminDevice {
     this.use((await createCommunity(this, { name, relays: this.urls })).communityId);
   }
 
-  /** Gives the community new keys, and brings along nothing. */
+  /** Gives the community new keys without carrying anything over. */
   async changeRoot(): Promise<void> {
     const { community } = this;
     const [epoch, controlRoot] = [community.rootEpoch + 1n, randomKey32()];
@@ -89,12 +89,12 @@ export class AdminDevice {
     await this.changeList({ type: 'refresh-current', current });
   }
 
-  /** The community that all else here is about. */
+  /** Selects the community that the other members refer to. */
   use(communityId: CommunityId): void {
     this.#communityId = communityId;
   }
 
-  /** As communities were before roles had ranks. */
+  /** A community from before roles had ranks. */
   async foundWithoutRanks(): Promise<void> {
     const { community } = freshCommunity('Harbour', this.owner.pubkey, this.urls);
     const { id, idHex, relays } = community;
@@ -107,26 +107,26 @@ export class AdminDevice {
     await publishControlEdition(this.pool, community, this.user.signer, edition);
   }
 
-  /** With the keys that the account's list has now. */
+  /** With the keys that are currently in the account's list. */
   get community(): Community {
     const entry = this.#list?.entries.find(({ community_id }) => community_id === this.#communityId);
     return communityFromEntry(entry!)!;
   }
 
-  /** As the owner, or as somebody else who uses this device. */
+  /** Access as the owner, or as another user of this device. */
   access(user = this.user): OpenCommunityAccess {
     const { changeList, community, pool, queryClient, urls: relays } = this;
     return { changeList, community, pool, queryClient, relays, user };
   }
 
-  /** What every member's device makes of all that the relays hold. */
+  /** The state that every member's device folds from everything on the relays. */
   async state(): Promise<ControlState> {
     const read = await foldControlPlaneExhaustive(this.pool, this.community);
     if (!read) throw new Error('The community could not be read');
     return read.folded;
   }
 
-  /** An edition that somebody brings to the relays without asking the program. */
+  /** Publishes an edition directly, bypassing the app's checks. */
   async writeByHand(author: FixtureMember, edition: StreamRumor): Promise<void> {
     const { community } = this;
     const bound = addEditionBinding(edition, editionBindingKey(community.id));

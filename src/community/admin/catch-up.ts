@@ -6,17 +6,17 @@ import { readPlaneScopes } from '#src/community/sync/control/planes/read-plane-s
 import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
 import type { CommunityAccess } from './community-access.ts';
 
-/** Once a relay has answered, the others get this long. */
+/** How long the other relays may take after the first has answered. */
 const GRACE_MS = 300;
 const LONGEST_MS = 1_500;
-/** Whoever takes a role from fifty members doesn't ask fifty times. */
+/** So that removing a role from fifty members doesn't query the relays fifty times. */
 const GOOD_FOR_MS = 5_000;
 const caughtUpMs = new WeakMap<Community, number>();
 
 /**
- * Brings to this device what others have changed of the community. Most changes write a whole entry anew: made on what the
- * device knew before, one would undo theirs. It never fails, and waits for no slow relay. `goodForMs`: how long ago the last
- * time may be.
+ * Fetches others' changes to the community. Most changes rewrite a whole entry, so one based on stale data would undo
+ * theirs. Never rejects and doesn't wait for slow relays. `goodForMs`: skips the request if the last one is at most
+ * this old.
  */
 export async function catchUp(
   { community, pool }: Pick<CommunityAccess, 'community' | 'pool'>,

@@ -5,19 +5,19 @@ import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldControlFromStore, loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import type { CommunityListAction } from '#src/community/sync/list/types.ts';
 
-/** Who changes a joined community, and what a change takes. */
+/** What a change to a joined community needs: the account, the relays and the current keys. */
 export interface CommunityAccess {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly user: SignedInUser;
-  /** With the keys that this account holds now. */
+  /** Includes all keys that this account currently holds. */
   readonly community: Community;
-  /** Changes the account's published list. */
+  /** Changes the account's community list and publishes it. */
   readonly changeList: (action: CommunityListAction) => Promise<unknown>;
 }
 
 export const NOT_READY = { id: 'useCommunityActions.notReady', defaultMessage: 'Not ready.' };
 
-/** As this device's store has it, or else as a screen has last shown it. Whoever changes something asks for it anew. */
+/** The state in this device's store or, failing that, the one last folded. Each change should call this again. */
 export async function newestControlState(community: Community): Promise<ControlState> {
   const state = await foldControlFromStore(community).catch(() => loadFoldedControlState(community.idHex));
   if (!state) throw new Error(translate(NOT_READY));

@@ -34,7 +34,7 @@ test('the owner ends the community for everyone, and what belongs to it goes aft
   expect(retire).not.toHaveBeenCalled();
 
   for (const relay of device.relays) relay.script();
-  // Nor does a list that can't be written turn it into a failure.
+  // A list that can't be updated doesn't make it fail either.
   const changeList = () => Promise.reject(new Error('no relay answered'));
   await dissolveCommunity({ ...access, changeList }, { retire });
   expect(retire).toHaveBeenCalledOnce();
@@ -68,6 +68,6 @@ test('who has relays delete the end of a community does not bring newcomers into
       expect(await findDissolveMarker(device.pool, url, idHex, owner)).toBeDefined();
     }
   }
-  // Somebody who goes on with it doesn't keep the device busy.
+  // Repeated attempts don't keep the device busy.
   expect(waitsMs.map((ms) => Math.floor(Math.log2(ms / 30_000)))).toEqual([0, 1, 2]);
 });

@@ -19,11 +19,11 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface DissolveOptions {
-  /** What else is to go once nobody can change the community any more, such as invite links. Its failure stops nothing. */
+  /** Cleanup for when the community can't be changed any more, such as revoking invite links. Errors are ignored. */
   readonly retire?: () => Promise<unknown>;
 }
 
-/** Ends the community for everyone. There is no way back. */
+/** Ends the community for everyone. Can't be undone. */
 export async function dissolveCommunity(
   { changeList, community, pool, queryClient, user }: CommunityAccess & { readonly queryClient: QueryClient },
   { retire }: DissolveOptions = {},
@@ -35,6 +35,7 @@ export async function dissolveCommunity(
   keepDissolveMarker(community, marker);
   await markCommunityDissolved(queryClient, idHex, deviceMs());
   await retire?.().catch(() => {});
-  // It is over for everyone by now. A list that can't be written keeps it, and offers to remove it.
+  // The community has ended for everyone. If the list can't be changed, the community stays in it with an option to
+  // remove it.
   await changeList({ type: 'remove', communityId: idHex }).catch(() => {});
 }

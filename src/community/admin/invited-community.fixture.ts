@@ -1,4 +1,4 @@
-// For tests: a community on relays, with an invite link that leads into it.
+// For tests: a community on relays, with an invite link to it.
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -36,7 +36,7 @@ export class InvitedCommunity {
     this.bundle = { ...material, channels: [], creator_npub: this.owner.pubkey, label: 'Quay' };
   }
 
-  /** The link names these relays, as one that a person got. */
+  /** An invite link that names these relays. */
   invite(bootstrapRelays: readonly string[]): ParsedInviteLink {
     return parseInviteLink(buildInviteLink('https://ostrel.example', this.link.pk, this.token, bootstrapRelays))!;
   }
@@ -45,18 +45,18 @@ export class InvitedCommunity {
     return buildInviteBundleEvent({ ...this.bundle, ...change }, this.token, this.link.sk, nowSeconds());
   }
 
-  /** Every community has entries; these say who is banned. */
+  /** Every community has control entries. These contain the ban list. */
   banList(...banned: readonly Pubkey[]): Promise<NostrEvent> {
     return this.#wrap(buildBanListEdition(this.community.id, banned, this.#fields()));
   }
 
-  /** By it newcomers know that these keys are the community's. `place`: where somebody has copied it to. */
+  /** Tells newcomers that these keys are the community's. `place`: the community to which it was copied. */
   voucher(community = this.community, place = community): Promise<NostrEvent> {
     const content = rootVoucherOf(community);
     return this.#wrap(buildSignalEdition(community.id, ROOT_SIGNAL, content, this.#fields()), place);
   }
 
-  /** `community`: the same one under a later root. */
+  /** `community`: the same community under a later root. */
   newChannel(name: string, community = this.community): Promise<NostrEvent> {
     return this.#wrap(buildChannelEdition(randomKey32(), { name, private: false }, this.#fields()), community);
   }

@@ -38,13 +38,13 @@ let access: LeaveAccess;
 const railKeys: string[] = [];
 
 beforeEach(async () => {
-  // What one test leaves behind may still be on its way when the next one begins.
+  // A new member for each test, because requests of the previous test may still be in flight.
   member = newMember();
   signer = new SecretKeySigner(member.sk);
   await wipeLocalDatabases();
   relay = await startTestRelay();
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-  // Whatever its name, it is this relay.
+  // All addresses lead to this relay.
   pool = new RoutedRelayPool({ relaySets }, (() => new WebSocket(relay.url)) as OpenSocket);
   const queryClient = new QueryClient();
   const user = { ...member, method: 'nsec' as const, signer };
@@ -61,7 +61,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-/** What the other members read. */
+/** The entries that other members read. */
 const guestbook = () => {
   const key = currentGuestbookStreamKey(town.community);
   const wraps = [...relay.events].filter(({ pubkey }) => pubkey === key.pk);
@@ -129,7 +129,7 @@ test('a message that could not be sent goes with its community, and what was tak
   putOutboxEntry({ ...sending, rumorId: elsewhere!, kind: 9, communityIdHex: 'c0' as CommunityId }, false);
   await leaveCommunity(access, town.community);
   expect(outboxEntriesOf(member.pubkey).map(({ rumorId }) => rumorId)).toEqual([deletion, elsewhere]);
-  // Whoever comes back finds what the others have read, too.
+  // A user who rejoins sees the same messages as everyone else.
   const rows = await queryChannelPage(communityIdHex, channel.idHex, { limit: 9 });
   expect(rows.map(({ content }) => content)).toEqual(['sent']);
 });

@@ -22,26 +22,27 @@ import { withdrawMessage } from '#src/community/sync/send/withdraw-message.ts';
 import { clearPendingGuestbookJoin } from './guestbook/pending-guestbook-joins.ts';
 import { publishGuestbookEntry } from './guestbook/publish-guestbook-entry.ts';
 
-/** Who leaves, and what leaving takes. */
+/** What leaving a community needs. */
 export interface LeaveAccess {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly user: SignedInUser;
   readonly queryClient: QueryClient;
-  /** Changes the published list. */
+  /** Changes the community list and publishes it. */
   readonly changeList: (action: CommunityListAction) => Promise<unknown>;
   readonly removeFromRail: (key: string) => void;
 }
 
-/** A signer on another device may never answer. Nobody is kept in a community by that. */
+/** A remote signer may never respond. Leaving must work anyway. */
 const SIGNATURE_WAIT_MS = 5_000;
 
 /**
- * Resolves when the community is gone from this device, with or without a network. What the relays don't have by then
- * is kept and reaches them later, also when the page closes. `joinedAt`: as the account's list has it.
+ * Resolves when the community has been removed from this device, even without a network connection. Anything the relays
+ * don't have by then is queued, even if the page closes. `joinedAt`: from the account's list.
  */
 export async function leaveCommunity(access: LeaveAccess, community: Community, joinedAt = 0): Promise<void> {
   const { idHex } = community;
-  // First, since it takes the community's keys and a signature: a page that closes before it has both has left nothing.
+  // Comes first, because it needs the community's keys and a signature. If the page closes before it is queued, the
+  // user hasn't left.
   await queueLeaveEntry(access, community);
 
   await dropCommunity(access, idHex, joinedAt);
@@ -49,8 +50,8 @@ export async function leaveCommunity(access: LeaveAccess, community: Community, 
 }
 
 /**
- * Takes the community off the account: off this device at once, and off the published list as soon as it can be reached.
- * Invites that came after `leftAt` still count.
+ * Removes the community from this device immediately, and from the published list as soon as possible. Invites that
+ * arrive after `leftAt` still count.
  */
 export async function dropCommunity(
   { changeList, queryClient, removeFromRail, user }: Omit<LeaveAccess, 'pool'>,
@@ -59,7 +60,7 @@ export async function dropCommunity(
   leftAt = nowMs(),
   removedBy?: CommunityRemoval,
 ): Promise<void> {
-  // The device that joined may be ahead of this one, and of two entries in the list the later one counts.
+  // The device that joined may have a fast clock, and the list counts the later of a join and a leave.
   const removedAt = Math.max(leftAt, joinedAt);
   await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt, removedBy);
   await dropPendingJoin(user.pubkey, idHex);
@@ -73,12 +74,12 @@ export async function dropCommunity(
   );
 }
 
-/** What was changed or taken back there still has to reach the others. */
+/** Edits and deletions still have to reach the other members. */
 const CORRECTION_KINDS: readonly number[] = [DELETION_KIND, CHANNEL_EDIT_KIND];
 
 /**
- * Nobody sees them any more who could discard them, and logging out would warn of them for ever. For whoever comes back they
- * would stand there as if they had been sent.
+ * The user can no longer see and discard them, and logging out would always warn about them. If the user rejoined, they
+ * would look as if they had been sent.
  */
 async function dropFailedMessages(queryClient: QueryClient, viewer: Pubkey, idHex: CommunityId): Promise<void> {
   await outboxReady();
@@ -88,11 +89,12 @@ async function dropFailedMessages(queryClient: QueryClient, viewer: Pubkey, idHe
     if (outboxDisplayState(entry) !== 'failed') continue;
     removeChannelRow(queryClient, channelIdHex, rumorId);
     removeOutboxEntry(rumorId);
-    await withdrawMessage(idHex, channelIdHex, rumorId).catch(() => {}); // Nobody is kept in by a faulty device.
+    // A storage error must not keep the user from leaving.
+    await withdrawMessage(idHex, channelIdHex, rumorId).catch(() => {});
   }
 }
 
-/** Tells the other members, as well as it can be done. */
+/** Informs the other members if possible. */
 async function queueLeaveEntry({ pool, user }: LeaveAccess, community: Community): Promise<void> {
   const isQueued = new AbortController();
   const onQueued = () => isQueued.abort();

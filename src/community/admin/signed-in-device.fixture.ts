@@ -1,19 +1,19 @@
-// For tests: the device of somebody who runs a community, with screens that reach its relays and nothing else.
+// For tests: the device of a user who runs a community, with screens that connect to its relays only.
 import { onTestFinished } from 'vitest';
 import { openScreens } from '#src/core/relay/screen-relay.fixture.ts';
 import { signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { AdminDevice } from './admin-device.fixture.ts';
 
 interface SignedInSetup {
-  /** The same in all tests of a file, since the page reads its login once. */
+  /** Must be the same in all tests of a file, because the page only reads its login once. */
   readonly owner?: AdminDevice['owner'];
-  /** Who looks at the screens, when it is not the owner. */
+  /** The signed-in user, if it isn't the owner. */
   readonly member?: AdminDevice['owner'];
-  /** Communities had none at first. */
+  /** Whether the community has ranked roles. */
   readonly hasRanks?: boolean;
 }
 
-/** For one test, also from what runs before each. */
+/** For a single test. Can also be called in `beforeEach`. */
 export async function openSignedInDevice(setup: SignedInSetup = {}): Promise<AdminDevice> {
   const { hasRanks = true, member, owner } = setup;
   const device = await AdminDevice.open(owner);

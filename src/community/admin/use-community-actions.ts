@@ -11,7 +11,7 @@ import { dropCommunity, leaveCommunity } from './leave-community.ts';
 
 const NOT_READY = { id: 'useCommunityActions.notReady', defaultMessage: 'Not ready.' };
 
-/** What changes a joined community. Each fails with a text for the person. */
+/** Changes to a joined community. Each rejects with a message for the user. */
 export function useCommunityActions(community: Community | undefined) {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
@@ -30,7 +30,10 @@ export function useCommunityActions(community: Community | undefined) {
   return {
     leave: leave.mutateAsync,
     isLeaving: leave.isPending,
-    /** For who is out already, since `removedAt` or as of now: nobody has to be told. */
+    /**
+     * Removes a community that the user is no longer a member of, as of `removedAt` or now. Other members aren't
+     * informed.
+     */
     drop: async (removedAt?: number, removedBy?: CommunityRemoval): Promise<void> => {
       if (!user || !community) return;
       await dropCommunity({ ...access, user }, community.idHex, entry?.added_at ?? 0, removedAt, removedBy);

@@ -9,10 +9,10 @@ import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
 import { catchUp } from './catch-up.ts';
 import { type CommunityAccess, NOT_READY } from './community-access.ts';
 
-/** All that any change of a community takes. */
+/** Everything that any change of a community needs. */
 export type OpenCommunityAccess = CommunityAccess & ListAccess;
 
-/** Fails when nobody is signed in, and without a community. */
+/** The returned function rejects without a login or community. */
 export function useCommunityAccess(community: Community | undefined): () => Promise<OpenCommunityAccess> {
   const openList = useListAccess();
   const { mutateAsync: changeList } = useCommunityListActions();
@@ -23,8 +23,8 @@ export function useCommunityAccess(community: Community | undefined): () => Prom
 }
 
 /**
- * One thing that somebody does to a community, as a mutation: `useCommunityChange(community, renameChannel)`. It fails with a
- * text for the person.
+ * Wraps a change of a community in a mutation: `useCommunityChange(community, renameChannel)`. Rejects with a message
+ * for the user.
  */
 export function useCommunityChange<Input = void, Result = void>(
   community: Community | undefined,

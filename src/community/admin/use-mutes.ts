@@ -6,7 +6,7 @@ import { groupReadKey } from '#src/core/names/room-keys.ts';
 const tavrineChannelMuteKey = (prefix: string, communityId: string, channelId: string): string =>
   groupReadKey(`${prefix}:${communityId}`, channelId);
 
-/** Muted is what may notify of nothing. A channel is muted with its community too. */
+/** Muted communities and channels don't notify. Channels in a muted community are muted too. */
 export function useMutes() {
   const { mutedChannels, mutedCommunities } = useSettings(['mutedChannels', 'mutedCommunities']);
   const { getLevel, setLevel } = useNotificationLevels();

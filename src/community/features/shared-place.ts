@@ -1,16 +1,16 @@
-// Topics, dialogs and shared definitions lead only where every member may read.
+// Decides to which channels dialogs and shared definitions may refer: those that every member may read.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { CommunityChannel, ControlState, Roster } from '#src/community/protocol/types.ts';
 
-/** `gone`: nobody has it any more, or it has not come yet. */
+/** `gone`: deleted, or not received yet. */
 export type PlaceVerdict = 'shared' | 'closed' | 'gone';
 
 const READING = PERMISSIONS.VIEW_CHANNEL | PERMISSIONS.READ_MESSAGE_HISTORY;
 
-/** Judges channels by their ids. What one of them may show is the same for all members. */
+/** Returns a function that judges channels by id. The result is the same for all members. */
 export function judgePlaces(
   channels: readonly CommunityChannel[],
   control: ControlState,
@@ -36,7 +36,7 @@ function isShareableChannel(channel: CommunityChannel, { roster }: ControlState)
   return !isDeniedToSome(channel, roster, READING);
 }
 
-/** Statistics count what goes on there. Calls count too, and channels that are being closed don't. */
+/** Whether the statistics include the channel. That includes voice channels, but not those that have become private. */
 export function isPublicChannel(channel: CommunityChannel, roster: Roster | undefined): boolean {
   if (!roster || channel.isPrivate || channel.publicUntil !== undefined) return false;
   const needed =
@@ -49,9 +49,9 @@ function isDeniedToSome({ categoryId, idHex }: CommunityChannel, roster: Roster,
   return roster.overwrites?.some(({ deny, scope }) => scopes.includes(scope) && (deny & bits) !== 0n) === true;
 }
 
-/** They put messages of others under topics, and change dialogs and hashtags of others. */
+/** Whether the member may move others' messages to topics, and edit others' dialogs and hashtags. */
 export const hasMoveMessagesRight = (roster: Roster, owner: Pubkey, member: Pubkey | undefined): boolean =>
   member !== undefined && (member === owner || memberRoles(roster, member).some(moveMessagesAllowed));
 
-/** A message counts with its channel: ids alone can be claimed for any. */
+/** Identifies a message together with its channel, as anybody can claim any id in another channel. */
 export const placedKey = (channelId: ChannelId | string, messageId: string): string => `${channelId}:${messageId}`;

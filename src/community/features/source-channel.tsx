@@ -14,7 +14,7 @@ export interface SourceChannelProps {
   readonly setArrivals: Dispatch<SetStateAction<ArrivalsByChannel>>;
 }
 
-/** Follows another channel for the sake of the messages that came from there. */
+/** Loads another channel because some of its messages are shown here. */
 export function SourceChannel({ channel, ids, setArrivals }: SourceChannelProps): null {
   const { idHex } = channel;
   const arrivals = useArrivals(channel, ids);

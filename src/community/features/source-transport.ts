@@ -1,16 +1,16 @@
-// Messages can be shown away from the channel where they were written.
+// Shows messages outside the channel in which they were written.
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 
-/** What came from one other channel. */
+/** Messages from one other channel. */
 export interface Arrivals {
   readonly transport: TimelineTransport;
-  /** In their order there. */
+  /** In the order of that channel. */
   readonly messages: readonly TimelineMessage[];
-  /** The answers in their threads. */
+  /** The replies in their threads. */
   readonly replies: readonly TimelineMessage[];
 }
 
-/** What is done with a message is done in the channel where it was written. */
+/** Actions on a message are carried out in the channel in which it was written. */
 export function transportToSources(own: TimelineTransport, arrivals: readonly Arrivals[]): TimelineTransport {
   const homes = new Map(
     arrivals.flatMap(({ messages, replies, transport }) =>

@@ -4,7 +4,7 @@ import { ChannelAvatar } from '#src/chat/timeline/room/chat-header.tsx';
 import { communityMark } from '#src/community/view/community-mark.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
-/** The community's own picture, and its mark until that is there. */
+/** The community's icon, or its placeholder until that has loaded. */
 export function CommunityAvatar() {
   const { communityId, control, name } = useCommunityPage();
   const icon = control?.metadata?.icon;

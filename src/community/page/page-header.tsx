@@ -26,11 +26,14 @@ const TOPICS = { id: 'topics.title', defaultMessage: 'Topics' };
 const SETTINGS = { id: 'tavrinePage.pane.communitySettings', defaultMessage: 'Community settings' };
 
 export interface PageHeaderProps {
-  /** Uncovers the channel list on phones. */
+  /** Shows the channel list on phones. */
   readonly onBack: () => void;
 }
 
-/** Where the reader is. Beside the channel list that is the channel, elsewhere the community with the channel below. */
+/**
+ * The title of the page. Next to the channel list, this is the channel; otherwise the community, with the channel below
+ * it.
+ */
 export function PageHeader({ onBack }: PageHeaderProps) {
   const { channel, name, openPane, view } = useCommunityPage();
   const { formatMessage } = useAppIntl();

@@ -16,7 +16,7 @@ export interface PageMainProps {
   readonly header?: ReactNode;
 }
 
-/** What the address asks for: a pane, or else the current channel, which mostly is a chat. */
+/** Renders what the address names: a pane or the current channel. */
 export function PageMain({ header, route }: PageMainProps) {
   const { channels, panes } = usePageParts();
   const { channel, control } = useCommunityPage();

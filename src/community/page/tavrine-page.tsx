@@ -23,10 +23,10 @@ import { useLastChannel } from './state/use-last-channel.ts';
 const LastScreens = lazyPart('page', async () => (await import('./last-screens/last-screens.tsx')).LastScreens);
 const CommunityUpkeep = lazyPart('page', async () => (await import('./state/community-upkeep.tsx')).CommunityUpkeep);
 
-/** Where the feed was open last, for as long as the program runs. One comes back to it there. */
+/** Communities whose feed was open when the user left them. Kept in memory, so that the user returns to the feed. */
 const leftAtFeed = new Set<string>();
 
-/** Every address below `/c/`. Each community begins with a page of its own. */
+/** Handles all addresses below `/c/`. Mounts a new page for each community. */
 export function TavrinePage(parts: PageParts) {
   const route = parseRoutePath(useLocation().pathname);
   if (route?.kind !== 'tavrine') return <Navigate to="/" replace />;
@@ -52,7 +52,7 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
     else if (!isBare) leftAtFeed.delete(communityId);
   }, [communityId, isBare, route.pane]);
   const lastChannel = useLastChannel(isBare ? communityId : undefined);
-  // The compiler remembers an answer until something in the question changes: here, that somebody arrives.
+  // Depends on `isBare`, because the compiler would otherwise keep the result of the first visit.
   const landsInFeed = isBare && leftAtFeed.has(communityId);
   if (landsInFeed || (isBare && channel)) {
     const place = landsInFeed ? { pane: 'all' as const } : { channelId: channel?.idHex };
@@ -68,7 +68,7 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
     if (!community || !home) return undefined;
     return { scope: { kind: 'tavrine', community, channel: home }, open: () => openChannel(home.idHex) };
   };
-  // A pane belongs to no channel.
+  // A pane doesn't belong to a channel.
   const scope = channel && !route.pane ? homeOf(channel.idHex)?.scope : undefined;
   return (
     <PageContexts page={page}>
@@ -105,7 +105,7 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   );
 }
 
-/** Whether the channel list is uncovered, where a page lies over it. */
+/** Whether the channel list is visible on screens where the page covers it. */
 function useListOpen({ channelId, messageId, pane }: TavrineRoute) {
   const { key: visit, state } = useLocation();
   const cameBack = useNavigationType() === 'POP';

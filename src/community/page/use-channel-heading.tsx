@@ -18,10 +18,10 @@ const TopicGlyph = lazyPart(
 );
 
 const NONE = { id: 'tavrinePage.gone.heading', defaultMessage: 'No channel' };
-/** A channel that was made just now is on its way. */
+/** How long a newly created channel may take to arrive. */
 const ARRIVES_WITHIN_MS = 1_000;
 
-/** What the open channel is called and is for. */
+/** The name and topic of the open channel. */
 export function useChannelHeading(): Pick<ChatHeaderTitleProps, 'glyph' | 'topic'> & { readonly title: string } {
   const { formatMessage, locale } = useAppIntl();
   const nameOf = useChannelNames();

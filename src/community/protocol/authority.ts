@@ -1,5 +1,5 @@
-// A member who acts on the community cites the grant that allows it, as it stood for that member. Readers who know a
-// newer grant decide by that one.
+// A member who changes the community cites the grant that allows it, in the version that the member knows. Readers who
+// know a newer version judge by that one.
 import { equalBytes } from '@noble/curves/utils.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -13,7 +13,7 @@ export const authorityTag = ({ entityId, version, editionHash }: EditionAuthorit
   bytesToHex(editionHash),
 ];
 
-/** What the first citation says; a malformed one counts as none. */
+/** Reads the first citation; `undefined` if it is malformed. */
 export function parseAuthorityTag(tags: readonly (readonly string[])[]): EditionAuthority | undefined {
   const [, entity, version = '', hash] = tags.find((tag) => tag[0] === 'vac' && tag.length >= 4) ?? [];
   const [entityHex, hashHex] = [entity?.toLowerCase(), hash?.toLowerCase()];
@@ -21,7 +21,7 @@ export function parseAuthorityTag(tags: readonly (readonly string[])[]): Edition
   return { entityId: hexToBytes(entityHex), version: BigInt(version), editionHash: hexToBytes(hashHex) };
 }
 
-/** The author's grant as it stands, to be cited. The owner has none and needs none. */
+/** Cites the current version of the author's grant. The owner has no grant and needs none. */
 export function grantCitation(
   { heads, ownerHex }: Pick<ControlState, 'heads' | 'ownerHex'>,
   communityId: Uint8Array,
@@ -34,8 +34,8 @@ export function grantCitation(
 }
 
 /**
- * Whether the author may rely on this citation: it names the author's own grant, and not a version that nobody has
- * seen. The owner needs none.
+ * Whether the author may rely on this citation: it must name the author's own grant, in a version that is known to
+ * exist. The owner needs no citation.
  */
 export function citesCurrentGrant(
   { heads, ownerHex }: Pick<ControlState, 'heads' | 'ownerHex'>,

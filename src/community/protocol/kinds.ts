@@ -1,39 +1,39 @@
-// The event kinds of an encrypted community: its layers, what travels inside them, and what it publishes beside them.
+// The event kinds of an encrypted community: its layers, their contents, and events published outside of streams.
 import type { SealKind } from './types.ts';
 
 export const STREAM_WRAP_KIND = 1059;
-/** Relays pass it on and keep nothing: presence, signals of a call. */
+/** Relays forward it without storing it. Used for presence and call signals. */
 export const EPHEMERAL_STREAM_WRAP_KIND = 21059;
 export const ENCRYPTED_SEAL_KIND = 20013;
-/** Readable without the stream's key once it is out of its wrap, so it can move to another stream with its signature. */
+/** Its content isn't encrypted again inside the wrap, so it can be moved to another stream with its signature. */
 export const PLAIN_SEAL_KIND = 20014;
 
-/** A chunk of a key rotation, and every other delivery of keys. */
+/** A chunk of a key rotation, or any other delivery of keys. */
 export const REKEY_KIND = 3303;
 export const CONTROL_EDITION_KIND = 3308;
 
 export const GUESTBOOK_MEMBERSHIP_KIND = 3306;
 export const GUESTBOOK_KICK_KIND = 3309;
 export const GUESTBOOK_SNAPSHOT_KIND = 3312;
-/** Only inside wraps; published in the open, the same number is a listing for people who look for communities. */
+/** Only used inside wraps. As a public event, the same number is a community listing. */
 export const GUESTBOOK_TIMEOUT_KIND = 3314;
 export const GUESTBOOK_NICKNAME_KIND = 3315;
 
 export const CHANNEL_EDIT_KIND = 3302;
-/** What members keep together: dialogs, definitions, the topics of messages, statistics. */
+/** Data that members keep together: dialogs, definitions, the topics of messages, statistics. */
 export const APP_DATA_KIND = 30078;
-/** What a mini-app in a channel tells its copies on other devices. */
+/** Messages between the instances of a mini-app in a channel. */
 export const APP_STATE_KIND = 3310;
 
 export const VOICE_PRESENCE_KIND = 23313;
 export const VOICE_MODERATION_KIND = 23314;
 
 export const DIRECT_INVITE_KIND = 3313;
-/** The invite links that an account has made, for its own eyes. */
+/** The invite links that an account has created, readable only by itself. */
 export const INVITE_LIST_KIND = 13303;
 export const COMMUNITY_LIST_FRAGMENT_KIND = 33302;
 
-/** What a control edition is about, as its "vsk" tag says it. */
+/** The subject of a control edition, as the value of its "vsk" tag. */
 export const EDITION = {
   metadata: '0',
   legacyRole: '1',
@@ -57,7 +57,7 @@ interface StreamRules {
   readonly sealKind: SealKind;
 }
 
-/** What may travel in a community's streams; channels, the fourth sort, carry messages in encrypted seals. */
+/** The kinds allowed in a community's streams. Channels aren't listed; they carry messages in encrypted seals. */
 export const STREAM_TABLE = {
   control: { kinds: [CONTROL_EDITION_KIND], sealKind: PLAIN_SEAL_KIND },
   guestbook: {
@@ -74,12 +74,12 @@ export const STREAM_TABLE = {
   appData: { kinds: [APP_DATA_KIND], sealKind: ENCRYPTED_SEAL_KIND },
 } as const satisfies Record<string, StreamRules>;
 
-/** Never a channel's message, whatever stream it came from. */
+/** Kinds that are never a channel's message, whatever stream they came from. */
 export const PLANE_RUMOR_KINDS: ReadonlySet<number> = new Set(
   Object.values(STREAM_TABLE).flatMap(({ kinds }): readonly number[] => kinds),
 );
 
-/** Who may do what: these kinds share their floors, and none of another kind takes their place. */
+/** Kinds that determine permissions. They share their floors, and editions of other kinds can't replace them. */
 export const RANKED_EDITION_KINDS: ReadonlySet<string> = new Set([
   EDITION.legacyRole,
   EDITION.grant,

@@ -1,18 +1,18 @@
-// The records of an encrypted community that its protocol, its sync and its screens share.
+// The data types that the protocol, the sync and the UI of encrypted communities share.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 
-/** 64 lowercase hex characters without a brand of their own: control entities, hashes. */
+/** 64 lowercase hex characters that have no branded type, such as hashes and ids of control entities. */
 export type Hex64 = string;
 
-/** A counter of key generations, unsigned 64 bits: decimal text in tags, a number in the list's JSON. */
+/** Generation of a key, unsigned 64 bits. A decimal string in tags, a number in the community list's JSON. */
 export type Epoch = bigint;
 
 export interface StreamKey {
   readonly pk: Pubkey;
   readonly convKey: Uint8Array;
   readonly sk?: Uint8Array;
-  /** Only certified writers hold the key that signs here, so the wrap's own signature counts. */
+  /** Only certified writers have the key that signs here, so the wrap's signature has to be verified. */
   readonly restricted?: true;
 }
 
@@ -33,7 +33,7 @@ export interface PlainRumor {
   readonly kind: number;
   readonly content: string;
   readonly tags: string[][];
-  /** When it was written, by its own account: `created_at` with the milliseconds of its tag. */
+  /** The author's send time: `created_at` with the milliseconds from the "ms" tag. */
   readonly ms: number;
   readonly createdAt: number;
   readonly streamPk?: Pubkey;
@@ -49,7 +49,7 @@ export interface OpenedRumorRow extends PlainRumor {
   readonly seal: NostrEvent;
 }
 
-/** Counts the editions of one entity, from 1. */
+/** Version of an entity, starting at 1. */
 export type EditionVersion = bigint;
 
 export interface EditionAuthority {
@@ -73,7 +73,7 @@ export interface ControlEdition {
   readonly opened: PlainRumor;
 }
 
-/** The newest edition of an entity that this device has accepted; an older one never replaces it. */
+/** The newest edition of an entity that this device has accepted. Older ones never replace it. */
 export interface EditionFloor {
   readonly version: EditionVersion;
   readonly hash: Uint8Array;
@@ -102,7 +102,7 @@ export interface Grant {
   readonly controlWrap?: string;
 }
 
-/** What one target may do differently in one scope: a channel, or the category it follows. */
+/** Permission exceptions for one target in one scope, which is a channel or a category. */
 export interface PermissionOverwrite {
   readonly scope: Hex64;
   readonly target: { readonly kind: 'everyone' } | { readonly kind: 'role' | 'member'; readonly id: Hex64 };
@@ -120,14 +120,14 @@ export interface Roster {
   readonly creators?: ReadonlyMap<Hex64, Pubkey>;
 }
 
-/** Kept in the channel's control edition; the edition's codec says which fields are read. */
+/** Stored in the channel's control edition, whose codec determines which fields are read. */
 export interface ChannelMetadata {
   readonly name: string;
   readonly private: boolean;
   readonly deleted?: boolean;
   readonly topic?: string;
   readonly category?: string;
-  /** A rank key among the channels of a category. */
+  /** Rank key that orders the channels of a category. */
   readonly position?: string;
   readonly [extra: string]: unknown;
 }
@@ -156,7 +156,7 @@ export interface FoldedChannel {
   readonly sealed?: { readonly epoch: Epoch; readonly sealed: string; readonly prevHex?: Hex64 };
 }
 
-/** Permissions that a member keeps for past editions only: the ones whose hashes `heads` holds. */
+/** Permissions that a member keeps only for past editions: those whose hashes are in `heads`. */
 export interface TenureEntry {
   readonly position: number;
   readonly bits: bigint;
@@ -165,12 +165,12 @@ export interface TenureEntry {
 
 export type SealedTenure = ReadonlyMap<Pubkey, readonly TenureEntry[]>;
 
-/** What an entry of a writer log says. A writer or open entry ends the writer epoch before it. */
+/** The event recorded by an entry of a writer log. "writer" and "open" end the previous writer epoch. */
 export type WriterSpell =
   | {
       readonly kind: 'writer';
       readonly epoch: number;
-      /** The address under which writers publish during this epoch. */
+      /** The public key that writers sign with during this epoch. */
       readonly pk: Pubkey;
       /** The community's root epoch when the writer epoch began. */
       readonly root: number;
@@ -182,14 +182,14 @@ export type WriterSpell =
   | { readonly kind: 'other' };
 
 export interface WriterLogEntry {
-  /** Milliseconds. */
+  /** In milliseconds. */
   readonly at: number;
   readonly spell: WriterSpell;
-  /** Members this version doesn't know; they are written back as they came. */
+  /** Unknown fields, which are preserved when writing. */
   readonly extra: Readonly<Record<string, unknown>>;
 }
 
-/** The time, in milliseconds, during which a writer address was valid; without `to` it still is. */
+/** The period during which a writer key was valid, in milliseconds. Still valid without `to`. */
 export interface WriterSpan {
   readonly epoch: number;
   readonly pk: Pubkey;
@@ -198,7 +198,10 @@ export interface WriterSpan {
   readonly certifier?: Pubkey;
 }
 
-/** Who could write to a channel when: the latest entries, and the spans that have rolled out of them. */
+/**
+ * Records who could write to a channel at which time: the latest entries, and the periods of older ones that were
+ * removed.
+ */
 export interface WriterLog {
   readonly channel: ChannelId;
   readonly entries: readonly WriterLogEntry[];
@@ -206,7 +209,7 @@ export interface WriterLog {
   readonly extra: Readonly<Record<string, unknown>>;
 }
 
-/** A key, wrapped for each of its recipients, as it is read from a channel's access stream. */
+/** Copies of a key from a channel's access stream, each encrypted for one recipient. */
 export interface AccessDelivery {
   readonly deliverer: Pubkey;
   /** "access" for keys; "history" for read access to past epochs. */
@@ -216,12 +219,12 @@ export interface AccessDelivery {
   /** The address of a writer key, or the public key of a certifier. */
   readonly writer?: Pubkey;
   readonly certs: readonly (readonly [member: Pubkey, certificate: string])[];
-  /** Which part it is of all deliveries that began a writer epoch. */
+  /** The part number and the total, if these deliveries started a writer epoch. */
   readonly mint?: readonly [part: number, count: number];
   readonly blobs: readonly { readonly locator: Hex64; readonly wrapped: string }[];
 }
 
-/** What all control entries of a community amount to. Every member's device folds the same state. */
+/** A community's state, folded from all its control editions. Every member's device computes the same. */
 export interface ControlState {
   readonly roster: Roster;
   readonly ownerHex: Pubkey;
@@ -246,11 +249,10 @@ export interface ControlState {
 }
 
 /**
- * What a fold remembers for the next one, which may lack editions that this one had. It is stored as JSON, so its maps
- * are plain objects.
+ * What a fold keeps for the next one, which may lack some of its editions. Stored as JSON, so maps are plain objects.
  */
 export interface ControlSnapshotHints {
-  /** When a member was last banned, in seconds. */
+  /** Time of each member's last ban, in seconds. */
   readonly banMarks?: Readonly<Record<Pubkey, number>>;
   readonly channels?: readonly FoldedChannel[];
   readonly categories?: readonly ChannelCategory[];
@@ -258,14 +260,14 @@ export interface ControlSnapshotHints {
   readonly legacyChannels?: readonly Hex64[];
   readonly banned?: ReadonlySet<Pubkey>;
   readonly overwrites?: readonly PermissionOverwrite[];
-  /** The category that a channel follows. */
+  /** The category with which each channel is synced. */
   readonly syncs?: Readonly<Record<Hex64, Hex64>>;
-  /** The texts of writer logs by their entity. */
+  /** The content of writer logs by entity. */
   readonly writers?: Readonly<Record<Hex64, string>>;
   readonly roleIds?: readonly Hex64[];
   readonly grantees?: readonly Pubkey[];
   readonly roleManagers?: readonly Pubkey[];
-  /** The entities in which somebody vouches for what a former moderator has written. */
+  /** The entities in which members vouch for editions of former moderators. */
   readonly tenures?: readonly Hex64[];
 }
 
@@ -285,7 +287,7 @@ export interface ChannelKey {
   readonly priors: readonly { readonly key: Uint8Array; readonly epoch: Epoch; readonly retiredAt?: number }[];
 }
 
-/** A joined community with every key that this member holds. */
+/** A joined community with all keys that this member has. */
 export interface Community {
   readonly id: Uint8Array;
   readonly idHex: CommunityId;
@@ -295,7 +297,7 @@ export interface Community {
   readonly rootEpoch: Epoch;
   readonly controlPk?: Pubkey;
   readonly controlRoot?: Uint8Array;
-  /** Those that this member has held before. Members sent them reports, and may still do so for a while. */
+  /** Control roots that this member had earlier. Reports were encrypted for them, and may still be for a while. */
   readonly formerControlRoots?: readonly Pick<HeldRoot, 'epoch' | 'key'>[];
   readonly heldRoots: readonly HeldRoot[];
   readonly privateChannels: readonly ChannelKey[];
@@ -326,17 +328,17 @@ export interface CommunityChannel {
   readonly position?: number;
   readonly positionKey?: string;
   readonly topic?: string;
-  /** What features keep with the channel, such as its names in other languages. */
+  /** Data that features store with the channel, such as its names in other languages. */
   readonly custom?: unknown;
   readonly view?: 'chat' | 'forum' | 'voice';
   readonly publicUntil?: number;
-  /** Whoever has the key of its room may enter. */
+  /** Everyone who has the room's key may join. */
   readonly voice: { readonly room: Required<Pick<StreamKey, 'pk' | 'sk'>>; readonly mediaKey: Uint8Array };
   readonly streams: readonly ChannelStream[];
   readonly current: ChannelStream;
 }
 
-/** One write to a channel: a message, a reaction, an edit, a deletion, a vote. */
+/** Input for one event in a channel: a message, reaction, edit, deletion or vote. */
 export interface ChannelSendInput {
   readonly content: string;
   readonly kind?: number;
@@ -346,11 +348,11 @@ export interface ChannelSendInput {
   readonly targetPubkey?: string;
   readonly extraTags?: string[][];
   readonly ms?: number;
-  /** It is dated no earlier: what it takes the place of may come from a clock that was ahead. */
+  /** Earliest date for the event: what it replaces may have been dated by a clock that was ahead. */
   readonly minMs?: number;
-  /** Absent: the channel's own timer. `null`: never. */
+  /** If omitted, the channel's own timer applies. `null`: never expires. */
   readonly expiration?: number | null;
   readonly bypassRateLimit?: boolean;
-  /** Called when the outbox has the message, before anybody is asked to sign it. */
+  /** Called when the outbox has stored the message, before the signer is asked. */
   readonly onKept?: () => void;
 }

@@ -15,14 +15,14 @@ interface SettingsTab {
   readonly icon: LucideIcon;
   readonly label: MessageDescriptor;
   readonly isOpenTo: (page: CommunityPage) => boolean;
-  /** Takes no properties: it reads `useCommunityPage`. */
+  /** Takes no props: it uses `useCommunityPage`. */
   readonly Part: LazyPart<object>;
 }
 
 const toAll = (): boolean => true;
 const managesMetadata = ({ can, isDissolved }: CommunityPage): boolean => can.manageMetadata && !isDissolved;
 
-/** In the order of their tabs. A new one gets its line here. */
+/** In tab order. Add new tabs here. */
 const TABS: readonly SettingsTab[] = [
   {
     id: 'overview',
@@ -66,7 +66,7 @@ const TABS: readonly SettingsTab[] = [
     id: 'integrations',
     icon: Plug,
     label: { id: 'communitySettingsView.tab.integrations', defaultMessage: 'Integrations' },
-    // There is nothing else for members to see.
+    // Hidden from members if it would be empty.
     isOpenTo: ({ can, channels, isDissolved }) =>
       (can.manageChannels && !isDissolved) || channels.some((channel) => openRepositories(channel).length > 0),
     Part: lazyPart('elsewhere', async () => (await import('./integrations/integrations-tab.tsx')).IntegrationsTab),
@@ -80,7 +80,7 @@ const TABS: readonly SettingsTab[] = [
   },
 ];
 
-/** What a community is and how it works: for everybody to see, for its staff to change. */
+/** The community's settings: visible to all members, editable by staff. */
 export function CommunitySettingsPane() {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();

@@ -5,7 +5,7 @@ import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
-/** Where an item stands among those with which it can change places. */
+/** An item's position among those that it can be swapped with. */
 export interface ItemPosition {
   readonly index: number;
   readonly count: number;
@@ -20,12 +20,12 @@ export interface ItemActions {
 
 interface ItemButtonsProps extends ItemActions {
   readonly labels: { readonly moveUp: MessageDescriptor; readonly moveDown: MessageDescriptor };
-  /** The last item of the list can't be deleted. */
+  /** Disables deleting the only remaining item. */
   readonly keepsLast?: boolean;
   readonly children?: ReactNode;
 }
 
-/** An item's place in its list, and the way out of it. */
+/** Buttons to move and delete an item of a list. */
 export function ItemButtons(props: ItemButtonsProps) {
   const { children, disabled, keepsLast = false, labels, onDelete, onMove, position } = props;
   const { formatMessage } = useAppIntl();
@@ -35,7 +35,7 @@ export function ItemButtons(props: ItemButtonsProps) {
       <IconButton
         label={formatMessage(labels.moveUp)}
         disabled={disabled}
-        // At the end of its way it keeps the focus.
+        // `aria-disabled` keeps the focus on the button when the item reaches the end.
         aria-disabled={index === 0}
         onClick={() => index > 0 && onMove(-1)}
       >

@@ -30,7 +30,7 @@ interface Letter {
   readonly kind?: number;
   readonly tags?: string[][];
   readonly from?: FixtureMember;
-  /** In seconds; now when absent. */
+  /** In seconds. Default: now. */
   readonly at?: number;
   readonly epoch?: bigint;
 }
@@ -46,13 +46,13 @@ export class ChannelFixture {
     return { epoch, group: deriveChannelStreamKey(this.#secret, this.#id, epoch) };
   }
 
-  /** As it is known to a member with the keys of these epochs. */
+  /** The channel as a member with the keys of these epochs sees it. */
   channel(...epochs: readonly bigint[]) {
     const streams = (epochs.length > 0 ? epochs : [0n]).map((epoch) => this.stream(epoch));
     return { idHex: this.idHex, name: 'general', streams };
   }
 
-  /** A message as its author has signed it. */
+  /** A sealed message, signed by its author. */
   async seal(content: string, letter: Letter = {}): Promise<NostrEvent> {
     const { kind = CHAT_MESSAGE_KIND, tags = [], from = this.member, at = deviceSeconds(), epoch = 0n } = letter;
     const allTags = [...channelBindingTags(this.idHex, epoch), ...tags];
@@ -61,16 +61,16 @@ export class ChannelFixture {
     return sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, this.stream(epoch).group, signer);
   }
 
-  /** The seal as relays get it, dated as its message unless another time is given. */
+  /** Wraps the seal for relays. `at` defaults to the message's own time. */
   wrap(seal: NostrEvent, { at = seal.created_at, epoch = 0n }: Pick<Letter, 'at' | 'epoch'> = {}): NostrEvent {
     const { group } = this.stream(epoch);
     const content = encryptForStream(group.convKey, JSON.stringify(seal));
     const wrap = { kind: STREAM_WRAP_KIND, content, tags: [], created_at: at, pubkey: group.pk };
-    // Nobody checks the signature of a wrap that any reader of the stream could have made.
+    // Clients don't check the signature of a wrap, as every reader of the stream could make one.
     return { ...wrap, id: getEventHash(wrap), sig: '0'.repeat(128) };
   }
 
-  /** The opened row of a message. */
+  /** A message as it looks after it was opened. */
   async row(content: string, letter?: Letter): Promise<OpenedRumorRow> {
     const wrap = this.wrap(await this.seal(content, letter), { epoch: letter?.epoch });
     const [row] = await openChatBatch([wrap], this.channel(letter?.epoch ?? 0n));

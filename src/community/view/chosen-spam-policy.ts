@@ -1,4 +1,4 @@
-// How eagerly the person at this device wants messages to be taken for spam.
+// The user's spam settings on this device.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { DEFAULT_SPAM_POLICY, type SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';

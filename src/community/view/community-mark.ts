@@ -1,5 +1,5 @@
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 
-/** What stands in for the picture of this deployment's community. Others show the first letter of their name. */
+/** The placeholder for this deployment's community icon. Other communities show the first letter of their name. */
 export const communityMark = (communityId: string): string | undefined =>
   isConfiguredCommunity(communityId) ? '/logo.svg' : undefined;

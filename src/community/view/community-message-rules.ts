@@ -1,4 +1,4 @@
-// What the members of a community may do with messages, as its control entries have it.
+// The members' rights regarding messages, based on the community's control entries.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ChatRowRules } from '#src/community/sync/rows/types.ts';
 import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
@@ -10,14 +10,14 @@ import { mentionableRolesOf, mentionsMyRole, rolesMentionableBy } from '#src/com
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 
 export interface CommunityMessageRules extends Required<ChatRowRules> {
-  /** The community's entries are known. Until then nobody may do anything. */
+  /** Whether the community's entries are loaded. Until then, no one has any rights. */
   readonly ready: boolean;
   readonly canMentionEveryone: (member: Pubkey) => boolean;
   /** The roles that the member may mention. */
   readonly mentionRolesFor: (member: Pubkey) => readonly NamedRole[];
   /** Whether the message mentions a role of the viewer. */
   readonly pingsByRole: (author: Pubkey, content: string, tags: readonly (readonly string[])[]) => boolean;
-  /** Whether only some may write in the channel, and the author is none of them. */
+  /** Whether writing in the channel is restricted and the author isn't allowed to. */
   readonly holdsPost: (author: Pubkey, channelId: ChannelId) => boolean;
 }
 
@@ -42,7 +42,7 @@ const NO_RULES: CommunityMessageRules = {
   holdsPost: () => false,
 };
 
-/** Since `dissolvedAtMs` nobody moderates any more. */
+/** There is no moderation after `dissolvedAtMs`. */
 export function communityMessageRules(
   community: Community | undefined,
   state: ControlState | undefined,

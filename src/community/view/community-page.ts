@@ -1,4 +1,4 @@
-// What the open page of a community tells its panes, wherever their folders stand. A new pane needs nothing else of it.
+// The state of an open community page, shared with its panes in all folders.
 import { createContext, useContext } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
@@ -9,7 +9,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 /** "channel" is the conversation of the current channel. */
 type PageView = TavrinePane | 'channel';
 
-/** What the signed-in member may do. Nobody may do anything until the community's roles are known. */
+/** The rights of the signed-in member. All `false` until the community's roles are known. */
 export interface PageRights {
   readonly manageRoles: boolean;
   readonly manageMetadata: boolean;
@@ -17,11 +17,11 @@ export interface PageRights {
   readonly createInvite: boolean;
   readonly kick: boolean;
   readonly ban: boolean;
-  /** In the current channel. */
+  /** Applies to the current channel. */
   readonly manageMessagesHere: boolean;
-  /** Nothing about the community or the member's standing in it forbids writing. */
+  /** Whether the community and the member's status allow writing in general. */
   readonly write: boolean;
-  /** The current channel lets the member write; also while that isn't known yet. */
+  /** Whether the member may write in the current channel. `true` until that is known. */
   readonly post: boolean;
 }
 
@@ -30,27 +30,27 @@ export interface CommunityPage {
   readonly me: Pubkey | undefined;
   readonly owner: Pubkey | undefined;
   readonly community: Community | undefined;
-  /** Empty while it isn't known. */
+  /** Empty until known. */
   readonly name: string;
   readonly control: ControlState | undefined;
-  /** Those that the member may see, in display order. */
+  /** The channels that the member may see, in display order. */
   readonly channels: readonly CommunityChannel[];
   readonly channel: CommunityChannel | undefined;
   readonly view: PageView;
   readonly isDissolved: boolean;
-  /** The community has changed its keys without this member. */
+  /** Whether the member was left out when the community changed its keys. */
   readonly isExcluded: boolean;
-  /** It had changed its keys before this member came in, and the member's invite did not know. */
+  /** Whether the member joined with an invite that had outdated keys. */
   readonly isStranded: boolean;
-  /** Until when the member may only read, in unix seconds. */
+  /** End of the member's time-out, in unix seconds. */
   readonly timedOutUntil: number | undefined;
   readonly pause: ActivePause | undefined;
   readonly can: PageRights;
-  /** The same array while nobody comes or goes. */
+  /** The same array while its content is unchanged. */
   readonly members: readonly Pubkey[];
   readonly openChannel: (channelId: ChannelId) => void;
   readonly openPane: (pane: TavrinePane) => void;
-  /** In its channel, and in its thread if it stands in one. */
+  /** Opens the message in its channel, and in its thread if it belongs to one. */
   readonly openMessage: (channelId: ChannelId, message: TimelineMessage) => void;
 }
 
@@ -62,7 +62,7 @@ export function useCommunityPage(): CommunityPage {
   return page;
 }
 
-/** Nothing about the community or the member's standing in it forbids writing, whichever channel is open. */
+/** Whether the community and the member's status allow writing, regardless of the channel. */
 export const mayWriteAtAll = (
   page: Pick<CommunityPage, 'me' | 'isDissolved' | 'isExcluded' | 'isStranded' | 'timedOutUntil'>,
 ): boolean =>

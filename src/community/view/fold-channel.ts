@@ -1,4 +1,5 @@
-// What a member sees of a channel: its messages under the rules of the community, without what the member is deleting.
+// Computes what a member sees of a channel: its messages with the community's rules applied, without those that the
+// member is deleting.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -15,7 +16,7 @@ import { type GuestbookRules, rulesOfChannel } from './use-channel-rules.ts';
 
 export type ChannelFoldInput = Readonly<{
   rows: readonly ChatRow[];
-  /** Events and what belongs to them, also from before these rows. */
+  /** Calendar events and their responses, including older ones than these rows. */
   calendar?: readonly ChatRow[] | undefined;
   community: Community | undefined;
   state: ControlState | undefined;
@@ -26,24 +27,27 @@ export type ChannelFoldInput = Readonly<{
   viewer: Pubkey | undefined;
   pauseSince: number | undefined;
   policy: SpamPolicy;
-  /** What was written shortly before and after, by which spam is told. Absent until it has been read. */
+  /** Messages from shortly before and after, which are needed to detect spam. `undefined` until loaded. */
   nearby: readonly ChatRow[] | undefined;
-  /** Messages that the viewer is deleting. */
+  /** Messages that the user is deleting. */
   hidden: readonly string[];
-  /** When this is folded. Messages come and go by themselves. */
+  /** The reference time, because messages expire or become due. */
   foldedMs: number;
 }>;
 
 export interface FoldedChannel extends ChatRowSet {
-  /** Spam among these messages, for lists that show few of them. Absent until all that tells it is known. */
+  /**
+   * The spam among these messages, for lists that show few of them. `undefined` until everything needed to detect it is
+   * loaded.
+   */
   readonly spam?: ReadonlySet<string>;
-  /** When this looks different without anything having arrived. */
+  /** When the result will change without new messages. */
   readonly nextChangeMs?: number;
 }
 
 export const EMPTY_FOLD: FoldedChannel = assembleChatRows([], 0);
 
-/** `last` is what was made of the channel before. */
+/** `last`: the previous result for the channel. */
 export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): FoldedChannel {
   const { channelIdHex, community, foldedMs, guestbook, hidden, publicUntil, rows, rules, state, viewer } = input;
   if (!rules.ready) return EMPTY_FOLD;

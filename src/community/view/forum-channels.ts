@@ -1,4 +1,4 @@
-// Channels that show titled posts instead of a chat. Everyone can have one as a chat all the same, on this device.
+// Forum channels show titled posts instead of a chat. Users can switch them to a chat on their device.
 import { useSyncExternalStore } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -10,7 +10,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 const changes = new Listeners();
 let known: { readonly text: string | null; readonly ids: ReadonlySet<string> } = { text: null, ids: new Set() };
 
-/** The same set while it holds the same. */
+/** Returns the same set while its content is unchanged. */
 function forumAsChatChannels(): ReadonlySet<string> {
   const text = readLocal(FORUM_AS_CHAT_KEY);
   if (text !== known.text) known = { text, ids: parseIds(text) };
@@ -34,7 +34,7 @@ export const isForumView = (channel: CommunityChannel, forumAsChat: ReadonlySet<
 
 function subscribeForumAsChat(listener: () => void): Release {
   const onStorage = ({ key }: StorageEvent) => {
-    // Without a key, everything has been removed.
+    // The key is `null` if the whole storage was cleared.
     if (key === FORUM_AS_CHAT_KEY || key === null) listener();
   };
   const release = changes.subscribe(listener);

@@ -47,7 +47,7 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   await say('Ahoy', owner, 0n, endSecs - 60);
   await say('dated back', puppet, 0n, endSecs - 30);
   await say('Still here', owner, 1n, endSecs + 5);
-  // More than is read at a time, and newer than all that counts.
+  // More than is loaded at once, and newer than all messages that count.
   for (let count = 0; count < 205; count++) await say(`junk ${count}`, puppet, 0n, nowSeconds());
 
   let members: readonly string[] = [];
@@ -69,7 +69,7 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
     const shown = () => device.screen.channel.transport.messages.map(({ content }) => content);
     return { device, shown };
   };
-  // Whoever was away has only the old keys at first.
+  // A user who was away only has the old keys at first.
   const before = await open(founded);
   await vi.waitFor(() => expect(before.shown()).toContain('junk 204'));
   before.device.close();

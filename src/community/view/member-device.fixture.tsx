@@ -1,4 +1,4 @@
-// For tests: a device on which a member has a channel open, with everything that runs for a signed-in account.
+// For tests: a device with an open channel, and all services of a signed-in account.
 import { QueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -26,7 +26,7 @@ import { type ChannelTransport, useTavrineTransport } from './transport/use-tavr
 import { type CommunityMentions, useTavrineMentions } from './read-marks/use-tavrine-mentions.ts';
 import { type CommunityUnread, useTavrineUnread } from './read-marks/use-tavrine-unread.ts';
 
-/** What the screen shows at the moment. */
+/** What the screen currently shows. */
 interface MemberScreen {
   readonly channel: ChannelTransport;
   readonly feed: CommunityFeed;
@@ -45,11 +45,11 @@ export interface DeviceSetup {
   readonly member: FixtureMember;
   readonly community: Community;
   readonly messageId?: string;
-  /** The thread that is open. */
+  /** The open thread. */
   readonly threadRoot?: string;
-  /** What has been read, also by earlier visits. */
+  /** Read marks, including those from earlier visits. */
   readonly marks?: Record<string, number>;
-  /** What else is on the page. */
+  /** Additional content of the page. */
   readonly children?: ReactNode;
 }
 

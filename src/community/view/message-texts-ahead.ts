@@ -5,17 +5,17 @@ import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { prepareMessageTexts } from '#src/community/sync/store/message-texts.ts';
 
-/** By then the page has what came while it was closed. */
+/** By then, the page has loaded what arrived while it was closed. */
 const QUIET_MS = 20_000;
 
-/** Prepares the search of long histories while nobody searches. */
+/** Prepares the search index of long histories in advance. */
 export function MessageTextsAhead(): null {
   const isQuiet = useDelayedFlag(useBootSettled(), QUIET_MS);
   const ids = useSavedCommunityEntries().map(({ community_id }) => community_id);
   const signature = isQuiet ? ids.join() : '';
   useEffect(() => {
     let isOver = false;
-    // One after another: each has all its words in memory meanwhile.
+    // Sequential, because each index is held in memory while it is being built.
     const prepare = async () => {
       for (const id of signature.split(',').flatMap((text) => parseCommunityId(text) ?? [])) {
         if (isOver) return;

@@ -1,19 +1,19 @@
-// What the page adds to messages, in whichever pane they stand: entries of their menus, and the choice of several. Its
-// code comes with the rest of the page.
+// Provides additional actions for messages in all panes: menu items and selecting several messages. The code is loaded
+// after the conversation.
 import { createContext, useContext } from 'react';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { MessageSelection } from '#src/chat/timeline/list/selection/message-selection.ts';
 import type { MessageAction } from '#src/chat/timeline/message/types.ts';
 
-/** By id, in the order in which they were chosen. */
+/** By id, in the order of selection. */
 export type ChosenMessages = ReadonlyMap<string, TimelineMessage>;
 
 export interface MessageTools {
   readonly actionsFor: (message: TimelineMessage) => readonly MessageAction[];
   readonly selection: MessageSelection;
-  /** Nothing while none are being chosen. */
+  /** `undefined` unless messages are being selected. */
   readonly chosen?: ChosenMessages | undefined;
-  /** Begins with these, or ends the choice. */
+  /** Starts selecting with these messages, or ends it. */
   readonly choose?: (chosen: ChosenMessages | undefined) => void;
 }
 

@@ -1,4 +1,4 @@
-// What the page of a community can ask its member, from wherever it is asked for.
+// The dialogs that can be opened from anywhere on a community's page.
 import { createContext, useContext } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { CalendarEntry, ChannelCalendar, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -7,9 +7,9 @@ import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
 export interface MembersDialog {
   readonly targets: readonly Pubkey[];
-  /** Were chosen too, but stand too high. */
+  /** Selected members that the actor may not act on. */
   readonly ineligible?: readonly Pubkey[];
-  /** Not when the person has thought better of it. */
+  /** Not called if the user cancels. */
   readonly onDone?: () => void;
 }
 
@@ -22,9 +22,9 @@ export interface ChannelDialog {
 }
 
 export interface CategoryDialog {
-  /** With ranked roles: the category that is renamed. */
+  /** The category to rename. Only with ranked roles. */
   readonly categoryId?: Hex64;
-  /** Empty for a new one. */
+  /** Empty for a new category. */
   readonly name: string;
   readonly channelIds: readonly ChannelId[];
 }
@@ -34,7 +34,7 @@ export interface NamedCategory {
   readonly name: string;
 }
 
-/** Where permissions can be set apart from those of the community. */
+/** A channel or category with its own permissions. */
 export interface PermissionScope {
   readonly kind: 'channel' | 'category';
   readonly idHex: Hex64;
@@ -42,16 +42,16 @@ export interface PermissionScope {
 }
 
 export interface EventDialog {
-  /** Of the channel that the event belongs to. */
+  /** The calendar of the event's channel. */
   readonly calendar: ChannelCalendar;
-  /** Nothing for a new one. */
+  /** Omitted for a new event. */
   readonly editing?: CalendarEntry;
 }
 
 export interface TopicDialog {
-  /** Nothing for a new one. */
+  /** Omitted for a new topic. */
   readonly topicId?: ChannelId | undefined;
-  /** Above a new one. */
+  /** The parent of a new topic. */
   readonly parentId?: ChannelId | undefined;
 }
 
@@ -64,7 +64,7 @@ export interface MessageDialog {
 }
 
 export interface DialogEditor extends MessagesDialog {
-  /** Nothing for a new one, which begins with the messages. */
+  /** Omitted for a new dialog, which starts with the messages. */
   readonly dialogId?: string;
 }
 
@@ -77,19 +77,19 @@ export type PageDialog =
   | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)
   | ({ readonly kind: 'nameCategory' } & CategoryDialog)
   | ({ readonly kind: 'deleteCategory' } & NamedCategory)
-  /** `letsIn`: it was opened to let people into the channel. */
+  /** `letsIn`: whether it was opened to give members access to the channel. */
   | { readonly kind: 'permissions'; readonly scope: PermissionScope; readonly letsIn?: boolean }
   | ({ readonly kind: 'addChannelMembers' } & ChannelDialog)
   | ({ readonly kind: 'event' } & EventDialog)
   | ({ readonly kind: 'topic' } & TopicDialog)
-  /** `add` leaves the messages under the topics that they have. */
+  /** `add` keeps the messages' current topics. */
   | ({ readonly kind: 'placeMessages'; readonly operation: 'set' | 'add' } & MessagesDialog)
   | ({ readonly kind: 'deleteMessages' } & MessagesDialog)
   | ({ readonly kind: 'messageTopics' | 'messageTags' } & MessageDialog)
   | ({ readonly kind: 'editDialog' } & DialogEditor)
   | { readonly kind: 'definitions' };
 
-/** Opens it over the page. Outside a community nothing opens. */
+/** Opens a dialog over the page. Does nothing outside a community. */
 export const PageDialogContext = createContext<(dialog: PageDialog) => void>(() => {});
 
 export const useOpenPageDialog = (): ((dialog: PageDialog) => void) => useContext(PageDialogContext);

@@ -1,5 +1,5 @@
-// Reads what the device knows of a channel, all at once and before anything is drawn. The screens ask for one thing after
-// another, each when the one before has been drawn; they find everything here already.
+// Loads a channel's stored data concurrently before the first render. The screens request one query after another, each
+// after a render, and then find everything in the cache.
 import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
@@ -15,7 +15,7 @@ import { loadPendingJoins } from '#src/community/sync/list/pending-joins.ts';
 import { channelQueryKey } from '#src/community/sync/send/channel-rows.ts';
 import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
 
-/** Never fails: what could not be read is read again by whoever needs it. */
+/** Never rejects: missing data is loaded again by the component that needs it. */
 export async function prepareChannel(
   queryClient: QueryClient,
   viewer: Pubkey,
@@ -34,11 +34,11 @@ export async function prepareChannel(
 async function prepareCommunityList(queryClient: QueryClient, viewer: Pubkey): Promise<void> {
   const copy = await readDeviceCopy(viewer);
   const queryKey = communityListKey(viewer);
-  // As old as can be: the relays are still to be asked.
+  // The oldest possible date, so that relays are queried anyway.
   if (copy && !queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, copy, { updatedAt: 1 });
 }
 
-/** With the people who wrote them. */
+/** Includes the authors' profiles. */
 async function prepareRows(queryClient: QueryClient, viewer: Pubkey, channelIdHex: ChannelId): Promise<void> {
   const queryKey = channelQueryKey(channelIdHex);
   await prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, queryKey);

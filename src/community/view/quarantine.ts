@@ -1,5 +1,5 @@
-// What the screening of whole channels has found, for lists that show few messages of each: a flood of which little is
-// seen looks harmless.
+// Stores which messages were recognised as spam in whole channels, for lists that show only a few messages of each. A
+// flood can't be recognised by a small part of it.
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -11,9 +11,9 @@ import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { DEFAULT_SPAM_POLICY } from '#src/community/sync/rows/spam/spam-policy.ts';
 import { getSpamPolicy, subscribeSpamPolicy } from './chosen-spam-policy.ts';
 
-/** The time of each message, by its id. */
+/** Message times by message id. */
 type Quarantine = Readonly<Record<string, number>>;
-/** Without a time it is no spam after all. */
+/** Without a time, the message isn't spam after all. */
 type Verdict = readonly [rumorId: EventId, ms: number | undefined];
 
 const MAX_AGE_MS = 2_592_000_000;
@@ -22,7 +22,7 @@ const WRITE_DELAY_MS = 2_000;
 const NONE: ReadonlySet<string> = new Set();
 
 const stored = new KvPrefixMap<Quarantine>({ prefix: QUARANTINE_PREFIX });
-/** Found since the last write, by channel. */
+/** Verdicts since the last write, by channel. */
 const queued = new Map<string, Map<EventId, Verdict[1]>>();
 const idSets = new WeakMap<Quarantine, ReadonlySet<string>>();
 const changes = new Listeners();
@@ -32,7 +32,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 const keyOf = (communityIdHex: CommunityId, channelIdHex: ChannelId): string => `${communityIdHex}:${channelIdHex}`;
 
-/** The same set while nothing in it changes. Empty for people who want to see more than the screening lets through. */
+/** Returns the same set while its content is unchanged. Empty if the user has relaxed the spam settings. */
 export function storedQuarantine(communityIdHex: CommunityId, channelIdHex: ChannelId): ReadonlySet<string> {
   const { exemptBridged, sensitivity } = getSpamPolicy();
   const quarantine = stored.get(keyOf(communityIdHex, channelIdHex));
@@ -42,7 +42,7 @@ export function storedQuarantine(communityIdHex: CommunityId, channelIdHex: Chan
   return ids;
 }
 
-/** `spam` are those of the messages that were found to be it. Other policies are too eager or too lenient for this. */
+/** `spam`: the ids of those messages that are spam. Ignored if the user's settings differ from the default. */
 export function recordQuarantine(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -67,7 +67,7 @@ export function subscribeQuarantine(listener: () => void): Release {
   return changes.subscribe(listener);
 }
 
-/** Also has the stored ones read. */
+/** Also starts loading the stored entries. */
 function watch(): void {
   if (!isWatching) {
     isWatching = true;
@@ -78,10 +78,10 @@ function watch(): void {
   void stored.ready();
 }
 
-/** Grows with every change. */
+/** Increases with every change. */
 export const quarantineRevision = (): number => revision;
 
-/** The quarantine after these verdicts; nothing when they change nothing. */
+/** Merges verdicts into the quarantine. `undefined` if nothing changes. */
 export function addToQuarantine(
   quarantine: Quarantine = {},
   found: Iterable<Verdict>,

@@ -3,12 +3,12 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 type Inputs = Readonly<Record<string, unknown>>;
 
 /**
- * Computes a value for each key, and gives it again while all that went into it is still the same. `compute` also hears
- * what it has made last.
+ * Computes a value per key and caches it while all its inputs are identical. `compute` also receives the previous
+ * value.
  */
 export class RecentValues<Input extends Inputs, Value> {
   readonly #compute: (input: Input, last: Value | undefined) => Value;
-  /** The one asked for the longest time ago comes first. */
+  /** The least recently used entry comes first. */
   readonly #known: BoundedMap<string, { readonly input: Input; readonly value: Value }>;
 
   constructor(compute: (input: Input, last: Value | undefined) => Value, max: number) {

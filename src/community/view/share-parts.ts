@@ -1,6 +1,6 @@
 /**
- * The new record with every part of the last one that says the same: whoever reads only one of them, such as the
- * reactions, hears nothing of a new message.
+ * Returns the new record, but reuses each property of the last one that is equal. So components that only read some
+ * properties aren't rendered for changes of others.
  */
 export function shareParts<Whole extends object>(last: Whole | undefined, next: Whole): Whole {
   if (!last) return next;
@@ -12,7 +12,7 @@ export function shareParts<Whole extends object>(last: Whole | undefined, next: 
   return Object.fromEntries(parts) as Whole;
 }
 
-/** For what folds make: rows that live on, and lists, sets and maps of them and of small records. */
+/** Deep equality for fold results: rows, which are compared by identity, and arrays, sets, maps and small records. */
 function isSame(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((each, at) => isSame(each, b[at]));

@@ -1,4 +1,4 @@
-// The messages that panes show now, for whoever knows a row of theirs only by its id.
+// The messages currently shown in any pane, for code that only knows the id of a row.
 import { useEffect } from 'react';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
@@ -11,6 +11,6 @@ export function useShownMessages(messages: readonly TimelineMessage[]): void {
   }, [messages]);
 }
 
-/** All of them, each once. */
+/** All of them, without duplicates. */
 export const shownMessages = (): ReadonlyMap<string, TimelineMessage> =>
   new Map([...lists].flatMap((messages) => messages.map((message) => [message.id, message])));

@@ -14,11 +14,11 @@ const TITLES = messageDescriptorMap({
 
 export interface StaffPillProps {
   readonly tier: 'owner' | 'admin' | 'moderator';
-  /** What the community calls it. */
+  /** The name that the community gives to the role. */
   readonly role: string | undefined;
 }
 
-/** Says that a member runs the community. */
+/** A badge for staff members. */
 export function StaffPill({ role, tier }: StaffPillProps) {
   const { formatMessage } = useAppIntl();
   const title = formatMessage(TITLES[tier]);

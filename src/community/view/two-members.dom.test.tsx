@@ -85,11 +85,11 @@ test('members see the same, whoever did what, and so does a device that comes la
   await bob.screen.send('Oops');
   await vi.waitFor(() => expect(textsOf(alice)).toEqual(['Ahoy', 'Hello', 'Oops']), SOON);
 
-  // A reaction draws one message again.
+  // A reaction only renders one message again.
   const [ahoy, hello] = messagesOf(alice);
   const detailsOfHello = ofAlice().reactionsFor!(hello!.id);
   const reactionsToAhoy = ofBob().reactionsFor!(ahoy!.id)!;
-  // Pressed again before anything showed, it is still one.
+  // Reacting twice before the first one is shown still counts as one reaction.
   for (const content of ['👍', '👍']) reactionsToAhoy.react({ content });
   await vi.waitFor(() => expect(ofAlice().reactionsFor!(ahoy!.id)!.tallies).toMatchObject([{ count: 1 }]), SOON);
   expect(messagesOf(alice)[0]).toBe(ahoy);
@@ -153,7 +153,7 @@ test('what a device has not loaded counts as well when it looks for spam', async
   const stored = () => queryChannelPage(community.idHex, general.idHex, { limit: 200 });
   await vi.waitFor(async () => expect((await stored()).length).toBe(160));
   first.close();
-  // The next visit begins with the newest hundred, which look like one person's flood.
+  // The next visit starts with the latest hundred messages, which look like a flood by one person.
   const again = await startDevice('reader', { member: guest });
   await vi.waitFor(() => {
     expect(textsOf(again).length).toBeGreaterThanOrEqual(100);
@@ -190,10 +190,10 @@ test('an event far above the loaded messages keeps its answers, and goes with al
   await vi.waitFor(() => expect(titlesFor(first)).toEqual(['Party']), patient);
   calendarOf(first).setRsvp(calendarOf(first).events[0]!, 'accepted');
   await vi.waitFor(() => expect(comingFor(first)).toMatchObject([{ accepted: [owner.pubkey] }]), patient);
-  // Where it was written it also shows for as long as it is looked for on relays.
+  // The event's responses are also shown while relays are still being queried.
   const phone = await startDevice('phone of the host', { member: owner });
   await vi.waitFor(() => expect(comingFor(phone)).toMatchObject([{ accepted: [owner.pubkey] }]), patient);
-  await new Promise((resolve) => setTimeout(resolve, 1_100)); // Dates are in seconds.
+  await new Promise((resolve) => setTimeout(resolve, 1_100)); // Timestamps are in seconds.
   const { communityStore } = await import('#src/community/sync/store/community-store.ts');
   const tags = [
     ['channel', general.idHex],
@@ -211,7 +211,7 @@ test('an event far above the loaded messages keeps its answers, and goes with al
   first.close();
   phone.close();
 
-  // Either would bring the event among the newest messages.
+  // Either would add the event to the latest messages.
   const { clearChannelSnapshots } = await import('#src/community/sync/store/local/timeline-snapshots.ts');
   await clearChannelSnapshots(general.idHex);
   relay.script({ down: true });
@@ -229,7 +229,7 @@ test('what is unread is still so after a reload without a network, until it is r
   const marks: Record<string, number> = {};
   const alice = await startDevice('skipper', { member: owner });
   const bob = await startDevice('sailor', { member: guest, marks });
-  // Both have been open for hours. A login that is still on its way would be too old by then.
+  // Both pages have been open for hours. The login has to be complete first, because it would be rejected as outdated.
   await alice.screen.send('Good morning');
   await vi.waitFor(() => expect(textsOf(bob)).toEqual(['Good morning']), SOON);
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
@@ -255,7 +255,7 @@ test('what is unread is still so after a reload without a network, until it is r
   later.screen.mentions.markAllRead();
   await vi.waitFor(() => expect(unreadOf(later)).toEqual([]), SOON);
   expect(later.screen.mentions.hasNew).toBe(false);
-  // Another list would draw the whole conversation again.
+  // A new array would render the whole conversation again.
   expect(messagesOf(later)).toBe(messages);
 });
 

@@ -2,7 +2,10 @@ import { useContext } from 'react';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 
-/** For what a pane shows in its own place, without an address. While a list covers the pane, Back belongs to the list. */
+/**
+ * For content that a pane opens in place, without its own address. While a list covers the pane, Back belongs to the
+ * list.
+ */
 export function useBackCloses(close: () => void, isOpen = true): void {
   const isCovered = useContext(PaneCoveredContext);
   const onBack = () => {

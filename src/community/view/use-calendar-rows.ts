@@ -8,7 +8,7 @@ import { useRereading } from './use-nearby-rows.ts';
 
 const calendarRowsKey = (channelId: ChannelId | null) => ['tavrine-calendar-rows', channelId] as const;
 
-/** All events of a channel with their answers and deletions, also those announced before the loaded messages. */
+/** All events of a channel with their responses and deletions, including those older than the loaded messages. */
 export function useCalendarRows(
   communityIdHex: CommunityId | undefined,
   channelIdHex: ChannelId | undefined,

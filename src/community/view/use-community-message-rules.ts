@@ -4,7 +4,7 @@ import { useCommunityDissolved } from '#src/community/sync/control/use-community
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { communityMessageRules, type CommunityMessageRules } from './community-message-rules.ts';
 
-/** With `enabled` false no relay is asked on behalf of this screen. */
+/** If `enabled` is `false`, this doesn't trigger relay requests. */
 export function useCommunityMessageRules(community: Community | undefined, enabled = true): CommunityMessageRules {
   const { data: state } = useControlState(community, enabled);
   const { data: dissolvedAtMs } = useCommunityDissolved(community, enabled);

@@ -4,7 +4,7 @@ import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { type FirstSeen, loadFirstSeenAuthors } from '#src/community/sync/store/first-seen.ts';
 
-/** When people were first seen in a channel. */
+/** When users were first seen in a channel. */
 const channelFirstSeenKey = (communityId: string | null, channelId: string | null) =>
   ['tavrine-channel-first-seen', communityId, channelId] as const;
 
@@ -12,7 +12,7 @@ const SPAN_MS = 604_800_000;
 const MAX_MESSAGES = 4_000;
 const REFRESH_MS = 300_000;
 
-/** Nothing until it is known. */
+/** `undefined` until loaded. */
 export const useFirstSeen = (
   communityIdHex: CommunityId | undefined,
   channelIdHex: ChannelId | undefined,

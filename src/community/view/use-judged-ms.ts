@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 
-/** Far less than the hour by which something may be dated ahead. */
+/** Much less than the hour by which messages may be dated ahead. */
 const OUTDATED_MS = 600_000;
 
 /**
- * The time by which a screen judges `data`, and the way to judge anew. By the time at which a page was opened hours ago,
- * everything new would pass for dated ahead.
+ * The reference time for a screen's `data`, and a function to update it. A page that has been open for hours would
+ * otherwise treat all new messages as dated in the future.
  */
 export function useJudgedMs(data: unknown): readonly [judgedMs: number, judgeAnew: () => void] {
   const [judged, setJudged] = useState(() => ({ data, ms: nowMs() }));

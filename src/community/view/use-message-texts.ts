@@ -5,10 +5,10 @@ import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { throttled } from '#src/community/sync/history/throttle.ts';
 import { messageTextsOf, type MessageTextsState, watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
 
-/** While older history is being fetched there is always more. */
+/** Throttled, because there are constant updates while older history is being fetched. */
 const REFRESH_MS = 1_000;
 
-/** Has the words of the community at hand while somebody searches. */
+/** Keeps the search index of the community up to date while the user searches. */
 export function useMessageTexts(
   communityId: CommunityId | undefined,
   channelIds: readonly ChannelId[],
@@ -17,7 +17,7 @@ export function useMessageTexts(
     () =>
       throttled(REFRESH_MS, () => {
         const texts = communityId && messageTextsOf(communityId);
-        texts?.update().catch(() => {}); // The next news is another try.
+        texts?.update().catch(() => {}); // The next update tries again.
       }),
     [communityId],
   );

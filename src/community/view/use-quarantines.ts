@@ -4,7 +4,7 @@ import { quarantineRevision, storedQuarantine, subscribeQuarantine } from './qua
 
 const NONE: ReadonlySet<string> = new Set();
 
-/** The messages of each channel that were taken for spam before. The function changes with them. */
+/** Returns a lookup for messages already recognised as spam, by channel. The function changes when they do. */
 export function useQuarantines(
   communityIdHex: CommunityId | undefined,
 ): (channelIdHex: ChannelId) => ReadonlySet<string> {
@@ -12,6 +12,9 @@ export function useQuarantines(
   return lookupAt(revision, communityIdHex);
 }
 
-/** What is stored is read from memory, so its revision is an argument: the lookup is kept until that changes. */
+/**
+ * The stored values are read from memory. The unused revision argument makes the compiler create a new lookup when they
+ * change.
+ */
 const lookupAt = (_revision: number, communityIdHex: CommunityId | undefined) => (channelIdHex: ChannelId) =>
   communityIdHex ? storedQuarantine(communityIdHex, channelIdHex) : NONE;

@@ -3,7 +3,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { getSyncTopicState, subscribeSyncTopic, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import type { SyncPriority, SyncTopicState } from '#src/core/sync/types.ts';
 
-/** Keeps a topic of the background sync current for as long as the screen shows what it brings. */
+/** Keeps a topic of the background sync up to date while the component is mounted. */
 export function useSyncTopic(topic: string | undefined, priority: SyncPriority = 'visible'): SyncTopicState {
   useEffect(() => (topic ? wantSyncTopic(topic, priority) : undefined), [topic, priority]);
   return useSyncTopicState(topic);

@@ -1,4 +1,4 @@
-// What staff have to judge, out of all that the form's key has received.
+// Builds the queue of applications for staff from everything sent to the form's key.
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
 import { groupBy } from '#src/core/group-by.ts';
@@ -11,7 +11,7 @@ const MIN_COMPARED_LENGTH = 12;
 
 export type ApplicationTab = 'new' | 'claimed' | 'decided' | 'spam';
 
-/** One entry a person, newest first. Only reviews of those whom `isTrusted` names count. */
+/** One entry per person, newest first. Only counts reviews by members for whom `isTrusted` is true. */
 export function buildApplicationQueue(
   records: readonly OpenedRecord[],
   isTrusted: (reviewer: Pubkey) => boolean,
@@ -34,8 +34,8 @@ export function buildApplicationQueue(
 }
 
 /**
- * Whether an approval was given before the keys of the community changed: its invite leads to the old ones, and the applicant
- * doesn't believe the key that it was signed with.
+ * Whether the keys of the community have changed since this approval. Its invite leads to the old ones, and the
+ * applicant's app ignores decisions signed with the old form key.
  */
 export function isApprovalOutdated({ decision, revisions }: ApplicationQueueEntry, form: Pubkey): boolean {
   const latest = revisions.at(-1) ?? decision;
@@ -48,7 +48,7 @@ export function applicationTab({ claim, decision, earlyRetry }: ApplicationQueue
   return claim ? 'claimed' : 'new';
 }
 
-/** Who has sent the same first answer as somebody else, by applicant. */
+/** By applicant, the others who gave the same first answer. */
 export function duplicateAnswerGroups(
   entries: readonly ApplicationQueueEntry[],
 ): ReadonlyMap<Pubkey, readonly Pubkey[]> {
@@ -92,7 +92,7 @@ function readReviews(records: readonly OpenedRecord[]) {
       const earlier = decisions.get(key) ?? [];
       const review: Review = { by, at, verdict, reader, ...readRemarks(rest) };
       const last = earlier.at(-1);
-      // Renewed for other keys, it is the same approval.
+      // Renewed for other keys, but still the same approval.
       const isRenewal = verdict === 'approve' && last?.verdict === 'approve';
       decisions.set(key, isRenewal ? [...earlier.slice(0, -1), { ...last, reader }] : [...earlier, review]);
     }

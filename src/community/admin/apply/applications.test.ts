@@ -17,7 +17,7 @@ const decision = (createdAt: number, content: object) => ({
   createdAt,
   content: JSON.stringify(content),
 });
-/** From the key that the form had before a ban. */
+/** A decision signed with the form's key from before a ban. */
 const earlier = (createdAt: number, content: object) => ({ ...decision(createdAt, content), sender: formerForm });
 const withdrawn = application(3, { withdrawn: true });
 

@@ -15,7 +15,7 @@ import type {
 const MAX_NAME = 80;
 const MAX_COMMENT = 1_000;
 
-/** Each as it was sent last, oldest first. Withdrawn ones are among them. */
+/** The latest version of each application, oldest first. Includes withdrawn ones. */
 export function latestApplications(
   records: readonly OpenedRecord[],
   isWanted: (sender: Pubkey) => boolean = () => true,
@@ -33,8 +33,8 @@ export function latestApplications(
 }
 
 /**
- * Where somebody stands. Only what the key of the form has said counts. A former one may be in the hands of somebody who
- * was sent away: it can't let anybody in, and of what this person has sent it can only say that it was declined.
+ * The state of a person's application. Only decisions signed with the form's current key count. Former members of staff
+ * may still have an older key. It can't approve anyone, and can only decline applications that were sent to it.
  */
 export function applicantState(
   records: readonly OpenedRecord[],
@@ -58,22 +58,22 @@ export function applicantState(
     return { kind: 'none', blockedUntil: dates.includes(null) ? null : Math.max(...(dates as number[])) };
   }
   const decision = decisions.get(application.id);
-  // An approval from before the keys changed has brought an invite to the old ones. Staff send another.
+  // An approval from before the keys changed came with an invite to the old ones. Staff will send another.
   if (!decision) return { kind: 'pending', application };
   return { kind: decision.content.verdict === 'approve' ? 'approved' : 'rejected', application, decision };
 }
 
-/** `blockedUntil` in unix seconds; null is for ever. */
+/** `blockedUntil` in unix seconds; `null` means forever. */
 export const mayApplyAgain = (blockedUntil: number | null | undefined, nowSecs: number): boolean =>
   blockedUntil !== null && (blockedUntil ?? 0) <= nowSecs;
 
-/** What a person has said, in one text. */
+/** An answer as plain text. */
 export const answerText = (answer: ApplyAnswer | undefined): string =>
   typeof answer === 'string' ? answer : (answer?.text ?? answer?.option ?? '');
 
 /**
- * The first refusal counts. But whoever was refused and approved after all has an invite waiting, and is to hear of it. Of
- * several approvals the last has come with the newest keys.
+ * The first rejection counts, but a later approval overrides it, because an invite is waiting. Of several approvals the
+ * last counts, since it comes with the newest keys.
  */
 function outranks(decision: Pick<Decision, 'content' | 'createdAt'>, known: Decision): boolean {
   const isApproval = decision.content.verdict === 'approve';
@@ -93,7 +93,7 @@ function firstDecisions(records: readonly OpenedRecord[], forms: readonly Pubkey
   return first;
 }
 
-/** Anybody can send anything to the staff. */
+/** Anyone can send arbitrary data to the staff. */
 function parseApplication(text: string): ApplicationPayload | undefined {
   const { answers, descriptor, lang, profile, withdrawn } = parseJsonObject(text) ?? {};
   if (!isRecord(answers) || typeof descriptor !== 'string') return undefined;
@@ -122,7 +122,7 @@ function parseDecision(content: string): DecisionPayload | undefined {
   return { verdict, ...readRemarks(rest), ...(typeof inviter === 'string' && { inviter }) };
 }
 
-/** What reviews and decisions have in common. */
+/** The fields that reviews and decisions have in common. */
 export function readRemarks({ comment, reason, retryAfter }: Readonly<Record<string, unknown>>) {
   return {
     ...(typeof reason === 'string' && reason && { reason }),

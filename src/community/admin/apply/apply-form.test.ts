@@ -28,7 +28,7 @@ test('all staff derive the same key, and find what it has signed by one address'
   const stranger = deriveApplyFormKey(new Uint8Array(32).fill(8));
   expect(readApplyForm(await buildApplyFormEvent(form, stranger), key.pk)).toBeUndefined();
   expect(readApplyForm({ ...event, content: event.content.replace('open', 'closed') }, key.pk)).toBeUndefined();
-  // Of two forms of one second, relays would keep either.
+  // Of two forms with the same timestamp, relays could keep either.
   const next = await buildApplyFormEvent(form, key, { createdAt: event.created_at });
   expect(next.created_at).toBeGreaterThan(event.created_at);
 });

@@ -1,5 +1,5 @@
-// The form by which people apply. It is signed with a key that all staff can derive, and applications are sealed for that
-// key: so whoever comes to the staff later reads them too.
+// The application form. It is signed with a key that all staff can derive, and applications are encrypted for that key,
+// so members who join the staff later can read them too.
 import { getPublicKey } from 'nostr-tools/pure';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
@@ -31,7 +31,10 @@ export function deriveApplyFormKey(controlRoot: Uint8Array): ApplyFormKey {
   return { sk, pk: getPublicKey(sk) as Pubkey };
 }
 
-/** `replaced` is the form in force: of two of one second, relays keep either. */
+/**
+ * `replaced` is the current form. The new one must be dated later: of two events with the same timestamp, relays may
+ * keep either.
+ */
 export const buildApplyFormEvent = (
   form: ApplyForm,
   { sk }: ApplyFormKey,
@@ -65,7 +68,7 @@ export function readApplyForm(event: NostrEvent, author: Pubkey): PublishedApply
   return descriptor && { descriptor, id: event.id, pubkey: author, createdAt: event.created_at };
 }
 
-/** The newest one that any of the relays has; null when there is none. Fails when no relay has answered. */
+/** The newest form on any of the relays; `null` if there is none. Rejects if no relay answered. */
 export async function fetchApplyForm(
   pool: ReadingPool,
   author: Pubkey,
@@ -77,7 +80,7 @@ export async function fetchApplyForm(
   return form ?? null;
 }
 
-/** The newest of each author, and of these the newest first. Fails when there is none and no relay has answered. */
+/** The newest form of each author, sorted newest first. Rejects if there is none and no relay answered. */
 export async function fetchApplyForms(
   pool: ReadingPool,
   authors: readonly Pubkey[],
@@ -90,11 +93,11 @@ export async function fetchApplyForms(
   const forms = events
     .flatMap((event) => authors.flatMap((author) => readApplyForm(event, author) ?? []))
     .toSorted((a, b) => b.createdAt - a.createdAt);
-  // Whoever took this for "none" would write a new form over the one that is there.
+  // A caller that took this for "none" would overwrite an existing form.
   if (forms.length === 0 && answered.length === 0) throw new Error(NO_ANSWER);
   return forms.filter((form) => form === forms.find(({ pubkey }) => pubkey === form.pubkey));
 }
 
-/** How long relays are waited for when applications or their form are read. */
+/** Limits how long relays may take when applications or forms are read. */
 export const withinTime = (signal?: AbortSignal, timeoutMs = RELAY_TIMEOUT_MS): AbortSignal =>
   AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]);

@@ -1,4 +1,4 @@
-// Applications and what staff say of them travel sealed (NIP-59): relays see neither who applies nor what is answered.
+// Applications and decisions are gift-wrapped (NIP-59), so relays learn neither who applies nor what the answer is.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { countLeadingZeroBits } from '#src/accounts/signers/proof-of-work.ts';
 import { nowSeconds } from '#src/core/clock.ts';
@@ -29,7 +29,7 @@ const APPLICATION_ID = /^[0-9a-f]{16,64}$/;
 
 export const applicationRecordId = (applicationId: string): string => APPLICATION + applicationId;
 export const decisionRecordId = (applicationId: string): string => DECISION + applicationId;
-/** Which application a record is, or decides; nothing for any other. */
+/** The id of the application that a record contains or decides; `undefined` for other records. */
 export const applicationIdOf = (d: string): string | undefined => idBehind(APPLICATION, d);
 export const decidedIdOf = (d: string): string | undefined => idBehind(DECISION, d);
 
@@ -62,7 +62,10 @@ export async function giftWrapApplyPayload(
   return wrapSealFor(await sealDirectInvite(rumor, recipient, signer), recipient, { kind: APPLY_KIND, powBits });
 }
 
-/** Nothing for what was not sealed for this reader, or by another than its author. Fails when the signer is away. */
+/**
+ * Resolves to `undefined` if the wrap wasn't encrypted for this reader or not signed by its author. Rejects if the
+ * signer isn't available.
+ */
 async function unwrapApplyPayload(
   wrap: NostrEvent,
   reader: Pubkey,
@@ -75,7 +78,7 @@ async function unwrapApplyPayload(
   return { sender: opened.sender, d, content, createdAt, reader };
 }
 
-/** The work in an event whose id has been checked. */
+/** Proof of work of an event whose id has been verified. */
 export const powBitsOf = ({ id }: Pick<NostrEvent, 'id'>): number => countLeadingZeroBits(hexToBytes(id));
 
 export interface ApplyReader {
@@ -85,13 +88,13 @@ export interface ApplyReader {
 
 interface RecordSearch extends Pick<MailSearch, 'beforeRelay' | 'memo' | 'relays' | 'signal' | 'timeoutMs'> {
   readonly readers: readonly ApplyReader[];
-  /** What carries less work stays closed, so spam that has paid nothing costs nothing. */
+  /** Wraps with less proof of work aren't decrypted, so spam without it costs nothing. */
   readonly powBits?: number;
 }
 
 /**
- * All that these readers have got, in this look or an earlier one. Each wrap is opened once for as long as `memo` lives: a
- * signer may ask the person for every one. Fails when no relay has answered.
+ * All records for these readers, including those read earlier. Each wrap is decrypted once for as long as `memo`
+ * exists, because a signer may prompt the user for each. Rejects if no relay answered.
  */
 export async function readApplyRecords(
   pool: Pick<RelayPool, 'relay'>,
@@ -104,7 +107,7 @@ export async function readApplyRecords(
       const key = memoPrefix(reader) + wrap.id;
       if (memo.has(key) || powBitsOf(wrap) < powBits) continue;
       await giveWay();
-      // Fails while the signer is away, and the next look asks it again.
+      // Throws if the signer isn't available; the next poll tries again.
       memo.set(key, (await unwrapApplyPayload(wrap, reader, signer)) ?? null);
     }
   };
@@ -114,10 +117,10 @@ export async function readApplyRecords(
   return pubkeys.flatMap((reader) => openedRecords(memo, reader, powBits));
 }
 
-/** Under which a memo has the records of a reader. */
+/** Prefix of a reader's records in a memo. */
 const memoPrefix = (reader: Pubkey): string => `${reader}:`;
 
-/** What this page has opened for a reader. */
+/** The records that this page has decrypted for a reader. */
 export function openedRecords(memo: ReadonlyMap<string, unknown>, reader: Pubkey, powBits = 0): OpenedRecord[] {
   const prefix = memoPrefix(reader);
   return [...memo].flatMap(([key, record]) =>
@@ -127,6 +130,6 @@ export function openedRecords(memo: ReadonlyMap<string, unknown>, reader: Pubkey
   );
 }
 
-/** What was written on this device needs no opening. */
+/** Adds a record written on this device, so that it needn't be decrypted. */
 export const noteOpenedRecord = (memo: Map<string, unknown>, reader: Pubkey, id: EventId, record: OpenedRecord): void =>
   void memo.set(memoPrefix(reader) + id, record);

@@ -20,7 +20,7 @@ import type { ApplyForm, ApplyFormKey } from './types.ts';
 
 let device: AdminDevice;
 let form: ApplyForm;
-/** Somebody who was staff under the first key, and can still sign with it. */
+/** The key of a former staff member, who can still sign with it. */
 let formerKey: ApplyFormKey;
 
 beforeEach(async () => {
@@ -32,13 +32,13 @@ beforeEach(async () => {
 });
 afterEach(() => device.close());
 
-/** As the applicant finds it, who has the address from the settings. */
+/** The form as found by an applicant, who only has the address from the settings. */
 const found = () => {
   const address = { pubkey: formerKey.pk, relays: device.urls };
   return findApplyForm(device.pool, device.community.idHex, address, AbortSignal.timeout(30_000));
 };
 const present = (): Pubkey => deriveApplyFormKey(device.community.controlRoot!).pk;
-/** What somebody who was sent away makes of the address that everybody has. */
+/** A change to the form at the well-known address by a former staff member. */
 const rewrite = async (changes: Partial<ApplyForm>, aheadSecs = 60) =>
   device.relays[0].add(
     await buildApplyFormEvent({ ...form, ...changes }, formerKey, undefined, nowSeconds() + aheadSecs),
@@ -72,14 +72,14 @@ test('without the owner people apply at the old address, which staff put right, 
     await moveApplyForm(device.pool, device.community, mod);
   }
   await rewrite({ movedTo: newMember().pubkey, status: 'closed' });
-  // It leads nowhere, as nobody but the owner can move people on.
+  // The redirect is ignored, since only the owner can redirect applicants.
   expect(await found()).toMatchObject({ pubkey: formerKey.pk, descriptor: { status: 'closed' } });
   await moveApplyForm(device.pool, device.community, mod);
   expect(await found()).toMatchObject({ pubkey: formerKey.pk, descriptor: { ...form, movedTo: present() } });
 
   await moveApplyForm(device.pool, device.community, device.user);
   expect(await found()).toMatchObject({ pubkey: present(), descriptor: form });
-  // What changes by then, changes at the new address.
+  // Later changes are made at the new address.
   const next = await fetchApplyForm(device.pool, present(), device.urls);
   const key = deriveApplyFormKey(device.community.controlRoot!);
   device.relays[1].add(await buildApplyFormEvent({ ...form, status: 'paused' }, key, next));
@@ -127,7 +127,7 @@ test('an application follows the form, so nobody who was sent away can make it d
   const readers = [{ pubkey, signer: new SecretKeySigner(sk) }];
   const read = () => readApplyRecords(device.pool, { memo: new Map(), readers, relays: device.urls });
   expect(await read()).toMatchObject([{ ...record, sender: ana.pubkey }]);
-  // Once is enough.
+  // It is only sent once.
   await sendToPresentForm(device.pool, ana, now, stateIn(now));
   expect(await read()).toHaveLength(1);
 });

@@ -3,12 +3,12 @@ import { type ApplyFormAddress, fetchApplyForm } from './apply-form.ts';
 import { findSignpost } from './form-signpost.ts';
 import type { PublishedApplyForm } from './types.ts';
 
-/** Whoever comes to the gate waits no longer for a silent relay, as long as another one answers. */
+/** On the first attempt, new users don't wait longer for a silent relay if another one answers. */
 export const FIRST_LOOK_MS = 3_000;
 
 /**
- * The form of a community, for who has only the address in the settings. Where its owner has said which form it is, that one
- * counts; null when there is none. Fails when no relay has answered.
+ * Finds a community's form, given only the address in the settings. If the owner has published another address, that
+ * one counts. `null` if there is no form. Rejects if no relay answered.
  */
 export async function findApplyForm(
   pool: ReadingPool,
@@ -18,7 +18,8 @@ export async function findApplyForm(
 ): Promise<PublishedApplyForm | null> {
   const find = (timeoutMs?: number) => findOnce(pool, communityId, address, signal, timeoutMs);
   const form = await find(FIRST_LOOK_MS).catch(() => null);
-  // Whoever is banned by now can read what is sent to a form that has moved. So the owner's word is worth the wait.
+  // Members who were banned since can read what is sent to a form that has moved. So it is worth waiting for the
+  // owner's signpost.
   return form && (form.formerPubkeys || !form.descriptor.movedTo) ? form : find();
 }
 
@@ -30,7 +31,7 @@ async function findOnce(
   timeoutMs: number | undefined,
 ): Promise<PublishedApplyForm | null> {
   const atAddress = fetchApplyForm(pool, pubkey, relays, signal, timeoutMs);
-  atAddress.catch(() => {}); // It only matters where the owner has named no other.
+  atAddress.catch(() => {}); // An error only matters if the owner hasn't named another form.
   const signpost = await findSignpost(pool, communityId, relays, signal, timeoutMs);
   if (!signpost) return atAddress;
   const { form, formerForms } = signpost;

@@ -1,5 +1,6 @@
-// Which form is the community's. The form itself is signed with a key that all staff have had, among them those who were sent
-// away since then. So the owner's account says where people apply; whoever reads it learns who the owner is.
+// A signpost names the community's current form. The form itself is signed with a key that all staff have had,
+// including those who were removed since. So the owner's account publishes which form counts. This reveals the owner's
+// identity.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
@@ -18,21 +19,23 @@ import { APPLY_KIND, FORM_ID, withinTime } from './apply-form.ts';
 
 export interface FormSignpost {
   readonly owner: Pubkey;
-  /** Signs the form, and reads what people answer. */
+  /** The key that signs the form and decrypts the answers. */
   readonly form: Pubkey;
-  /** Did so before. */
+  /** Earlier keys of the form. */
   readonly formerForms: readonly Pubkey[];
   readonly relays: readonly RelayUrl[];
   readonly createdAt: number;
 }
 
 const MAX_FORMER = 16;
-/** Once a relay has shown the owner's word, the others have this long to show a newer one. */
+/** Once a relay has returned a signpost, the others have this long to return a newer one. */
 const GRACE_MS = 700;
 
 export const signpostId = (communityId: string): string => `${FORM_ID}:${communityId}`;
 
-/** Anybody can write under this name. Only the owner's key and the salt give the community's id. */
+/**
+ * Anyone can publish under this identifier. Only the owner's key together with the salt results in the community's id.
+ */
 function readSignpost(event: NostrEvent, communityId: string): FormSignpost | undefined {
   const { form, former, relays, salt } = parseJsonObject(event.content) ?? {};
   const isNamed = event.tags.some(([name, value]) => name === 'd' && value === signpostId(communityId));
@@ -53,10 +56,13 @@ const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((text): text is string => typeof text === 'string') : [];
 const pubkeysIn = (value: unknown): Pubkey[] => textsIn(value).flatMap((text) => parsePubkey(text) ?? []);
 
-/** The latest that this page has read. What a relay lacks later doesn't make an older form count again. */
+/**
+ * The latest signposts that this page has read, so that an older form doesn't count again if a relay loses the newer
+ * one.
+ */
 const known = new Map<string, FormSignpost>();
 
-/** The owner's latest word; nothing when there is none. Fails when no relay has shown all that it has. */
+/** The owner's latest signpost; `undefined` if there is none. Rejects if no relay has returned all it has. */
 export async function findSignpost(
   pool: ReadingPool,
   communityId: string,
@@ -66,7 +72,7 @@ export async function findSignpost(
 ): Promise<FormSignpost | undefined> {
   const first = known.get(communityId) ?? (await searchPastJunk(pool, communityId, relays, signal, timeoutMs));
   if (!first) return undefined;
-  // Now that the owner is known, nobody else's events are in the way.
+  // Now that the owner is known, events by others can be filtered out.
   const limit = withinTime(signal, timeoutMs);
   const latest = await readOwners(pool, communityId, first.owner, relays, limit, GRACE_MS).catch(() => undefined);
   const newest = latest && latest.createdAt > first.createdAt ? latest : first;
@@ -74,7 +80,7 @@ export async function findSignpost(
   return newest;
 }
 
-/** Fails when no relay has answered. */
+/** Rejects if no relay answered. */
 async function readOwners(
   pool: ReadingPool,
   communityId: string,
@@ -137,14 +143,14 @@ async function searchRelay(
 }
 
 interface Signposting {
-  /** All that the staff have signed forms with, the present one first. */
+  /** All keys with which staff have signed forms, the current one first. */
   readonly forms: readonly Pubkey[];
   readonly relays: readonly string[];
-  /** For the person whose relays take nothing. */
+  /** Error message for when no relay accepts the signpost. */
   readonly failure: string;
 }
 
-/** For the owner. Does nothing when it has been said, and on a device that is behind the others. */
+/** Publishes the signpost, as the owner. Does nothing if it is up to date or if this device is behind others. */
 export async function putUpSignpost(
   pool: ReadingPool,
   { idHex, ownerSalt }: Pick<Community, 'idHex' | 'ownerSalt'>,

@@ -1,4 +1,5 @@
-// The key of the application form comes from the control root, and every ban changes that. The form goes along.
+// Moves the application form when its key changes. The key is derived from the control root, which changes with every
+// ban.
 import { nowSeconds } from '#src/core/clock.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
@@ -12,20 +13,20 @@ import { configuredApplyForm } from './configured-form.ts';
 import { putUpSignpost } from './form-signpost.ts';
 import type { ApplyForm, ApplyFormKey } from './types.ts';
 
-/** The present one, then those that people may still write to. None for who doesn't belong to the staff. */
+/** The current key, then the former ones to which people may still write. Empty for members who aren't staff. */
 export const applyFormKeysOf = ({ controlRoot, formerControlRoots = [] }: Community): ApplyFormKey[] =>
   controlRoot ? [controlRoot, ...formerControlRoots.map(({ key }) => key)].map(deriveApplyFormKey) : [];
 
-/** The relays of the form come first. */
+/** Starts with the form's own relays. */
 export const applyRelays = (
   { relays }: Pick<Community, 'relays'>,
   form: Pick<ApplyForm, 'relays'> | undefined,
 ): readonly string[] => [...new Set([...(form?.relays ?? []), ...relays])];
 
 /**
- * Publishes the form with the present key, unless it is there, and at all addresses that people have: there they apply until
- * the owner's account has said which form counts. The owner's device does so here. Whoever was sent away can sign at the old
- * addresses, and the next look of the staff puts them right.
+ * Publishes the form under the current key if it is missing. Also updates it at all former addresses, because people
+ * use those until the owner's account has published the new one; if this is the owner's device, it does that here.
+ * Former staff can still overwrite the old addresses, which staff devices correct at the next check.
  */
 export async function moveApplyForm(pool: ReadingPool, community: Community, user: SignedInUser): Promise<void> {
   const keys = applyFormKeysOf(community);
@@ -40,19 +41,20 @@ export async function moveApplyForm(pool: ReadingPool, community: Community, use
     const event = await buildApplyFormEvent(form, key, formOf(key), atSecs);
     await publishToAnyRelay(pool, relays, event, translate(APPLY_TEXTS.sendFailed));
   };
-  // That of the latest key, whatever is dated later: people who were sent away long ago can still sign with older ones.
+  // The form of the latest key, even if another has a later date: people who were removed long ago can still sign with
+  // older keys.
   const source = keys.flatMap((key) => formOf(key) ?? [])[0]?.descriptor;
-  // Others have moved it on, and this device has yet to hear of it.
+  // The form has already moved on, and this device hasn't received the new key yet.
   const isBehind = formOf(present)?.descriptor.movedTo !== undefined;
   if (!source || isBehind) return;
   const { movedTo: _, ...form } = { ...source, community: community.idHex };
   const relays = applyRelays(community, form);
-  // As old as the key: a relay that is away may have what staff have changed since then.
+  // Dated like the key, because an unreachable relay may have a newer version by staff.
   if (!formOf(present)) await publish(form, present, relays, keyedAtSecs(community));
   const moved: ApplyForm = { ...form, movedTo: present.pk };
   const former = keys.slice(1).map(async (key) => {
     const there = formOf(key)?.descriptor;
-    // People look there, and whoever holds the key can have the form deleted.
+    // Applicants look for the form here, and anyone with the key can have it deleted.
     const isMissing = !there && (key === latestFormer || key.pk === configured?.pubkey);
     const isWrong = there && JSON.stringify(there) !== JSON.stringify(moved);
     if (isMissing || isWrong) await publish(moved, key, applyRelays(community, there ?? form));
@@ -61,7 +63,7 @@ export async function moveApplyForm(pool: ReadingPool, community: Community, use
   if (!isOwner) return;
   await putUpSignpost(pool, community, user, {
     forms: authors,
-    // Whoever applies looks where the settings say.
+    // Applicants use the relays from the settings.
     relays: [...new Set([...relays, ...(configured?.relays ?? [])])],
     failure: translate(APPLY_TEXTS.sendFailed),
   });

@@ -21,7 +21,7 @@ export const defaultApplyForm = (community: string, relays: readonly string[]): 
   relays,
 });
 
-/** Nothing for what is no form. A part that is wrong is left out, or stands as in a new form. */
+/** Returns `undefined` if it isn't a form. Invalid parts are left out or replaced by the defaults. */
 export function parseApplyForm(value: unknown): ApplyForm | undefined {
   if (!isRecord(value) || !isHex64(value['community'])) return undefined;
   const { community, dailyLimit, pow, questions, relays, retryAfterDays, status } = value;

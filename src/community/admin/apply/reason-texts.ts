@@ -1,7 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import type { ApplyReason } from './types.ts';
 
-/** Why an application was declined. */
+/** Reasons for declining an application. */
 export const APPLY_REASON_MESSAGES = messageDescriptorMap({
   short: { id: 'apply.reason.short', defaultMessage: 'Answers are too short' },
   offtopic: { id: 'apply.reason.offtopic', defaultMessage: "Doesn't look like interest in the community" },
@@ -9,7 +9,7 @@ export const APPLY_REASON_MESSAGES = messageDescriptorMap({
   other: { id: 'apply.reason.other', defaultMessage: 'Other reason' },
 });
 
-/** A reason of a later build reads as another one. */
+/** Reasons from later versions are shown as "other". */
 export const reasonMessage = (reason: string) =>
   Object.hasOwn(APPLY_REASON_MESSAGES, reason)
     ? APPLY_REASON_MESSAGES[reason as ApplyReason]

@@ -14,13 +14,13 @@ import {
 import { keepSentApplications, readSentApplications } from './sent-applications.ts';
 import type { ApplicantState, OpenedRecord, PublishedApplyForm } from './types.ts';
 
-/** Where a form and what belongs to it travels. */
+/** A form and the relays for its applications. */
 export interface FormPlace {
   readonly form: PublishedApplyForm;
   readonly relays: readonly string[];
 }
 
-/** Seals an application for the staff, and a copy for the person's other devices. */
+/** Encrypts an application for the staff, and a copy for the applicant's other devices. */
 export async function sendApplication(
   pool: Pick<RelayPool, 'relay'>,
   { pubkey: me, signer }: SignedInUser,
@@ -34,15 +34,15 @@ export async function sendApplication(
   };
   await send(form.pubkey, form.descriptor.pow);
   const record = { sender: me, d, content, createdAt, reader: form.pubkey };
-  noteOpenedRecord(decryptMemo, me, rumor.id, record); // Storage can be full.
+  noteOpenedRecord(decryptMemo, me, rumor.id, record); // Storing it may fail.
   keepSentApplications(me, [record]);
-  // This device knows already.
+  // This device already has it.
   await send(me).catch(() => {});
 }
 
 /**
- * Brings an application that waits for its answer to where the form is now. Whoever has a former key can have deleted what was
- * sent there, and those who have joined the staff since then can't read it.
+ * Sends a pending application again after the form has moved. Holders of a former key can have the original deleted,
+ * and newer staff can't decrypt it.
  */
 export async function sendToPresentForm(
   pool: Pick<RelayPool, 'relay'>,

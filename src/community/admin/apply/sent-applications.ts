@@ -1,4 +1,5 @@
-// What this device has sent is known here at once, whatever the relays do with the copy for the applicant.
+// Stores the applications that this device has sent, so that they are known immediately, even if relays lose the
+// applicant's copy.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { sentApplicationsKey } from '#src/core/names/storage-keys.ts';
@@ -23,7 +24,7 @@ export function keepSentApplications(me: Pubkey, records: readonly OpenedRecord[
     among.find((each) => each.d === d && each.createdAt === createdAt);
   const added = records.filter((record) => {
     const known = find(kept, record);
-    // The person's own copy doesn't say to which form it went.
+    // The applicant's own copy doesn't say to which form it was sent.
     const isElsewhere = record.reader !== me && record.reader !== known?.reader;
     return record.sender === me && (!known || isElsewhere);
   });

@@ -1,8 +1,8 @@
-// Joining by application: what staff publish, what somebody answers, and what staff make of it.
+// Types for joining by application: the form, the answers, and the staff's reviews.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { LanguageTexts } from '#src/i18n/language-texts.ts';
 
-/** The secret belongs to all who hold the community's control root. */
+/** A key that everyone with the community's control root can derive. */
 export interface ApplyFormKey {
   readonly sk: Uint8Array;
   readonly pk: Pubkey;
@@ -13,7 +13,7 @@ export type ApplyQuestionType = 'short' | 'long' | 'choice';
 export interface ApplyOption {
   readonly id: string;
   readonly text: LanguageTexts;
-  /** Who chooses it answers in their own words. */
+  /** Adds a text field to this option. */
   readonly freeText?: true;
 }
 
@@ -25,25 +25,25 @@ export interface ApplyQuestion {
   /** In characters. */
   readonly minLength?: number;
   readonly maxLength?: number;
-  /** Of a choice. */
+  /** For questions of type "choice". */
   readonly options?: readonly ApplyOption[];
 }
 
 export interface ApplyForm {
   readonly status: 'open' | 'paused' | 'closed';
   readonly questions: readonly ApplyQuestion[];
-  /** How many bits of proof of work an application has to carry. */
+  /** Required proof of work of an application, in bits. */
   readonly pow: number;
-  /** After a refusal; null is never. */
+  /** How long rejected applicants have to wait; `null` means forever. */
   readonly retryAfterDays: number | null;
-  /** How many new applications staff are shown a day. */
+  /** Maximum number of new applications that staff see per day. */
   readonly dailyLimit: number;
-  /** Says why nobody can apply now. */
+  /** Explains why applications are closed. */
   readonly message?: LanguageTexts;
   readonly rules?: LanguageTexts;
   readonly community: string;
   readonly relays: readonly string[];
-  /** The staff have another key by now. Older builds follow it; today only the owner's word counts. */
+  /** The staff's new key. Older builds follow it; current ones only trust the owner's signpost. */
   readonly movedTo?: Pubkey;
 }
 
@@ -52,7 +52,7 @@ export interface PublishedApplyForm {
   readonly id: string;
   readonly pubkey: Pubkey;
   readonly createdAt: number;
-  /** Where it was before. Present where the community's owner has said that this is the form. */
+  /** Earlier keys of the form. Only present if the community's owner has confirmed this form. */
   readonly formerPubkeys?: readonly Pubkey[];
 }
 
@@ -63,7 +63,7 @@ export type ApplyAnswers = Readonly<Record<string, ApplyAnswer>>;
 export interface ApplicationPayload {
   readonly answers: ApplyAnswers;
   readonly lang: string;
-  /** The event of the form that was answered. */
+  /** Event id of the answered form. */
   readonly descriptor: string;
   readonly rulesAccepted?: string;
   readonly profile?: { readonly name: string };
@@ -75,20 +75,20 @@ export interface Application {
   readonly applicant: Pubkey;
   readonly content: ApplicationPayload;
   readonly createdAt: number;
-  /** The key of the form that was answered, where staff have read it. */
+  /** The form key for which it was encrypted, if staff have read it. */
   readonly reader?: Pubkey | undefined;
 }
 
 export type ApplyReason = 'short' | 'offtopic' | 'rules' | 'other';
 
-/** What an applicant is told. */
+/** What an applicant gets to see. */
 export interface DecisionPayload {
   readonly verdict: 'approve' | 'reject';
-  /** Unix seconds; null is never. */
+  /** In unix seconds; `null` means forever. */
   readonly retryAfter?: number | null;
   readonly reason?: string;
   readonly comment?: string;
-  /** Who sends the invite. */
+  /** The member who sends the invite. */
   readonly inviter?: string;
 }
 
@@ -103,12 +103,12 @@ export type ApplicantState =
   | { readonly kind: 'pending'; readonly application: Application }
   | { readonly kind: 'approved' | 'rejected'; readonly application: Application; readonly decision: Decision };
 
-/** What a member of staff has found. */
+/** A staff member's verdict. */
 export interface Review {
   readonly by: Pubkey;
   readonly at: number;
   readonly verdict: 'approve' | 'reject' | 'spam';
-  /** The key of the form by then. An approval from before the keys changed has brought an invite to the old ones. */
+  /** The form's key at the time. An approval from before a key change came with an invite to the old keys. */
   readonly reader?: Pubkey | undefined;
   readonly reason?: string;
   readonly comment?: string;
@@ -116,23 +116,23 @@ export interface Review {
 }
 
 export interface ApplicationQueueEntry extends Application {
-  /** The first one is what holds. */
+  /** The first decision. It is the one that counts. */
   readonly decision?: Review;
   readonly revisions: readonly Review[];
   readonly claim?: { readonly by: Pubkey; readonly at: number };
-  /** The same person's earlier applications. */
+  /** Earlier applications by the same person. */
   readonly history: readonly (Application & { readonly decision?: Review })[];
-  /** Came before the person was allowed to try again. */
+  /** Whether it was sent before the person was allowed to apply again. */
   readonly earlyRetry: boolean;
 }
 
-/** A record that was sealed for one reader, opened. */
+/** A decrypted record. */
 export interface OpenedRecord {
-  /** Has signed it. */
+  /** The account that signed it. */
   readonly sender: Pubkey;
   readonly d: string;
   readonly content: string;
   readonly createdAt: number;
-  /** For whom it was sealed. */
+  /** The public key for which it was encrypted. */
   readonly reader?: Pubkey | undefined;
 }

@@ -1,4 +1,4 @@
-// The applicant's side: the form of this deployment's community, and the person's own application.
+// The applicant's side: the form of this deployment's community, and the user's own application.
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -18,13 +18,13 @@ import { sendApplication, sendToPresentForm } from './send-application.ts';
 import { keepSentApplications, readSentApplications } from './sent-applications.ts';
 import type { ApplicantState, Application, ApplicationPayload, ApplyAnswers, PublishedApplyForm } from './types.ts';
 
-/** Begins the key of every query below. */
+/** First part of all query keys below. */
 export const APPLY_QUERIES_KEY = ['ostrel-apply'] as const;
 /** The form of this deployment's community. */
 const applyFormQueryKey = (form = '') => [...APPLY_QUERIES_KEY, 'descriptor', form] as const;
-/** The same for who is not signed in. */
+/** The same form, loaded without a login. */
 const publicApplyFormKey = (form = '') => [...APPLY_QUERIES_KEY, 'public-descriptor', form] as const;
-/** Where the account's own application stands. */
+/** The state of the account's own application. */
 const myApplicationKey = (pubkey = '', form = '', relays: readonly string[] = []) =>
   [...APPLY_QUERIES_KEY, 'mine', pubkey, form, relays.join(',')] as const;
 
@@ -36,7 +36,7 @@ const formRelays = ({ descriptor }: PublishedApplyForm): readonly string[] => [
   ...new Set([...descriptor.relays, ...(configuredApplyForm()?.relays ?? [])]),
 ];
 
-/** Null when the form of this deployment belongs to another community. Fails when no relay has it. */
+/** `null` if this deployment's form belongs to another community. Rejects if no relay has it. */
 export function useApplyForm(communityId: string) {
   const { nostr } = useNostr();
   const address = configuredApplyForm();
@@ -49,13 +49,13 @@ export function useApplyForm(communityId: string) {
     },
     select: (form) => (form.descriptor.community === communityId ? form : null),
     staleTime: FORM_POLL_MS,
-    // Whoever waits for an answer gets it from the form's present key.
+    // Answers are signed with the form's current key, so waiting applicants need it.
     refetchInterval: FORM_POLL_MS,
     retry: 1,
   });
 }
 
-/** The form of this deployment, whoever asks; null when there is none. */
+/** The form of this deployment, with or without a login; `null` if there is none. */
 export function usePublicApplyForm() {
   const { nostr } = useNostr();
   const address = configuredApplyForm();
@@ -68,7 +68,7 @@ export function usePublicApplyForm() {
   });
 }
 
-/** With `isPolling`, an answer shows soon after it was given. */
+/** With `isPolling`, a decision shows up soon after it was made. */
 export function useMyApplication(form: PublishedApplyForm | null | undefined, isPolling: boolean) {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();
@@ -79,7 +79,8 @@ export function useMyApplication(form: PublishedApplyForm | null | undefined, is
       readMyApplication(nostr, user!, form!, signal, client.getQueryData(queryKey) === undefined),
     enabled: user?.signer.nip44 !== undefined && relays.length > 0,
     staleTime: 5_000,
-    // The form moves when somebody is banned. Whoever is filling it in stays there.
+    // The form moves when a member is banned. The previous state keeps users who are filling in the form from losing
+    // it.
     placeholderData: (before: ApplicantState | undefined, last) => {
       if (before && last?.queryKey[2] === user?.pubkey) return before;
       return user && form ? sentFromHere(user.pubkey, form) : undefined;
@@ -109,18 +110,20 @@ async function readMyApplication(
   const look = isFirst ? read(FIRST_LOOK_MS).catch(() => read()) : read();
   keepSentApplications(me, await look.catch(() => []));
   const state = knownState(me, form);
-  sendToPresentForm(pool, user, { form, relays }, state).catch(() => {}); // The next look tries again.
+  sendToPresentForm(pool, user, { form, relays }, state).catch(() => {}); // The next poll tries again.
   return state;
 }
 
-/** As far as this device knows. */
+/** The application's state according to this device. */
 function knownState(me: Pubkey, form: PublishedApplyForm): ApplicantState {
-  // An answer that was there stays, also while the relay that has it is away.
+  // Includes earlier records, so that a decision stays visible while its relay is unreachable.
   const records = [...readSentApplications(me), ...openedRecords(decryptMemo, me)];
   return applicantState(records, me, form.pubkey, form.formerPubkeys);
 }
 
-/** Nobody has to wait for a silent relay to see that they have applied. Whether they haven't, only the relays know. */
+/**
+ * Shows immediately that the user has applied, without waiting for silent relays. Only the relays know if they haven't.
+ */
 function sentFromHere(me: Pubkey, form: PublishedApplyForm): ApplicantState | undefined {
   const state = knownState(me, form);
   return state.kind === 'none' ? undefined : state;
@@ -128,15 +131,15 @@ function sentFromHere(me: Pubkey, form: PublishedApplyForm): ApplicantState | un
 
 export interface ApplicationInput {
   readonly answers: ApplyAnswers;
-  /** In which the person has read the form. */
+  /** The language in which the user read the form. */
   readonly lang: string;
   readonly name?: string | undefined;
-  /** The application that this one takes the place of. */
+  /** The application that this one replaces. */
   readonly replaced?: Application | undefined;
   readonly withdrawn?: true;
 }
 
-/** Sends an application, changes the one that was sent, or takes it back. Fails with a text for the person. */
+/** Sends, changes or withdraws an application. Rejects with a message for the user. */
 export function useSubmitApplication(form: PublishedApplyForm | null | undefined) {
   const { nostr: pool } = useNostr();
   const { user } = useCurrentUser();

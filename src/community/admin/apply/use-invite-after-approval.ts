@@ -27,15 +27,15 @@ import { APPLY_QUERIES_KEY } from './use-application.ts';
 const approvalInviteKey = (communityId: string, applicationId: string, approvedAt: number, isTrusted: boolean) =>
   [...APPLY_QUERIES_KEY, 'invite', communityId, applicationId, approvedAt, isTrusted] as const;
 
-/** By what the last look has found. Who has signed for the keys stands among all entries of the community. */
+/** Poll interval, by the result of the last poll. */
 const RETRY_MS = { awaited: 8_000, unvouched: 60_000, joined: false } as const;
-/** The invite goes first. A signer may ask for each step in between. */
+/** The invite is sent before the decision, and a signer may prompt for each step in between. */
 const SENDING_SECS = 600;
 
 /**
- * Joins with the invite that an approval brings, as soon as it is there. Anybody can send an invite that looks like one to
- * this community, so only that of the member whom the decision names is taken without a question. Whoever was sent away can
- * still answer at a former address: where nobody who runs the community has signed for its keys, the person decides.
+ * Joins with the invite that follows an approval, as soon as it arrives. Anyone can send an invite that seems to be for
+ * this community, so only one from the member named in the decision is accepted automatically. Former staff can still
+ * answer from an old address, so if no authorised member has signed for the keys, the user decides.
  */
 export function useInviteAfterApproval(communityId: string, { applicationId, content, createdAt }: Decision) {
   const access = useJoinAccess();
@@ -60,12 +60,12 @@ export function useInviteAfterApproval(communityId: string, { applicationId, con
   });
   return {
     failed: error?.message,
-    /** For who trusts the inviter. Present while nobody else answers for the invite. */
+    /** For users who trust the inviter. Only defined if no one else vouches for the invite. */
     joinAnyway: outcome === 'unvouched' ? () => setTrusted(true) : undefined,
   };
 }
 
-/** Whether these are the keys of the community, and not of a copy in which somebody else reads along. */
+/** Whether these are the community's real keys, rather than those of a copy in which an outsider can read along. */
 export async function isInviteVouched(pool: Pick<RelayPool, 'relay'>, bundle: InviteBundle): Promise<boolean> {
   const community = communityFromEntry(entryFromInviteBundle(bundle));
   if (!community) return false;
@@ -76,7 +76,7 @@ export async function isInviteVouched(pool: Pick<RelayPool, 'relay'>, bundle: In
 interface WantedInvite {
   readonly communityId: string;
   readonly inviter: string;
-  /** An earlier one may lead to keys that have changed since then. */
+  /** Earlier invites may lead to keys that have changed since. */
   readonly sinceSecs: number;
   readonly signal: AbortSignal;
 }
@@ -87,7 +87,7 @@ interface OpenedInvite {
   readonly createdAt: number;
 }
 
-/** The newest one that still holds. Fails when it may be among those that the signer doesn't open at the moment. */
+/** The newest valid invite. Rejects if it may be among those that the signer can't decrypt at the moment. */
 export async function findInvite(
   pool: ReadingPool,
   { pubkey, signer }: SignedInUser,
@@ -110,7 +110,7 @@ export async function findInvite(
   };
   const relays = await fetchOwnInboxRelays(pool, pubkey);
   const mail = { relays, readers: [pubkey], kind: DIRECT_INVITE_KIND, purpose: 'invites', memo: decryptMemo };
-  await readMail(pool, { ...mail, signal, take }).catch(() => {}); // The next look asks again.
+  await readMail(pool, { ...mail, signal, take }).catch(() => {}); // The next poll tries again.
   const invites = [...decryptMemo].flatMap(([key, invite]) =>
     invite && key.startsWith(prefix) ? (invite as OpenedInvite) : [],
   );

@@ -1,4 +1,4 @@
-// Communities without ranked roles let people into a private channel by a role of its own.
+// In communities without ranked roles, each private channel has a role that gives access to it.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -26,7 +26,7 @@ const TEXTS = messageDescriptorMap({
 });
 const NAME_CHARACTERS = 64;
 
-/** Resolves with the new role's id. */
+/** Resolves to the new role's id. */
 export async function mintAccessRole(
   { community, pool, user }: CommunityAccess,
   { channelIdHex, name: text }: { readonly channelIdHex: ChannelId; readonly name: string },

@@ -19,7 +19,7 @@ const NEEDS_PERMISSION = {
   defaultMessage: 'Rearranging channels needs the Manage-channels permission.',
 };
 
-/** `direction`: −1 is one place up, 1 one place down. At the end of its category a channel stays. */
+/** `direction`: −1 moves up by one, 1 moves down. Has no effect at the end of a category. */
 export const moveChannel = (
   access: CommunityAccess,
   { channelIdHex, direction }: { readonly channelIdHex: ChannelId; readonly direction: number },
@@ -32,13 +32,15 @@ export const reorderChannel = (
 
 export interface ArrangedChannel {
   readonly idHex: ChannelId;
-  /** In the list that the person sees, the main channel included. Without ranked roles it is stored as it is. */
+  /**
+   * Index in the list as shown to the user, including the main channel. Without ranked roles, it is stored as it is.
+   */
   readonly position: number;
-  /** A name or an id; absent above all categories. */
+  /** A name or an id. Omit it for a channel outside all categories. */
   readonly category?: string | undefined;
 }
 
-/** Moves several channels at once. Where it fails, the channels before have moved. */
+/** Moves several channels. If it rejects, the channels before the failed one have been moved. */
 export async function arrangeChannels(access: CommunityAccess, arranged: readonly ArrangedChannel[]): Promise<void> {
   const { community, user } = access;
   const state = await newestControlState(community);
@@ -61,7 +63,7 @@ export async function arrangeChannels(access: CommunityAccess, arranged: readonl
   }
 }
 
-/** Nothing is written for a place that the list doesn't have, nor for the one where the channel stands. */
+/** Does nothing if the position is out of range or unchanged. */
 async function moveTo(
   access: CommunityAccess,
   channelId: ChannelId,

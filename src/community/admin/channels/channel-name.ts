@@ -3,7 +3,10 @@ import { refuseLongName } from '#src/community/protocol/editions/kind-editions.t
 
 const NAME_REQUIRED = { id: 'useCommunityActions.channelNameRequired', defaultMessage: 'Channel name is required.' };
 
-/** The name as the channel gets it. In a private channel's seal nobody would notice one that is too long. */
+/**
+ * Validates and trims a channel's name. In a private channel's encrypted metadata, a name that is too long would go
+ * unnoticed.
+ */
 export function channelNameOf(text: string): string {
   const name = text.trim();
   if (!name) throw new Error(translate(NAME_REQUIRED));

@@ -21,18 +21,18 @@ const INVALID_ADDRESS = {
 export interface RepositoryInput {
   /** The repository's coordinate. */
   readonly address: string;
-  /** Where its activity is found. */
+  /** Relays that have the repository's activity. */
   readonly relayHints: readonly string[];
 }
 
-/** The repository as it is attached to a channel from `attachedAt` on. */
+/** The attachment of a repository to a channel, starting at `attachedAt`. */
 export const newAttachment = ({ address, relayHints }: RepositoryInput, attachedAt: number): GitAttachment => ({
   address: requireRepository(address),
   relayHints: normalizeRelayList(relayHints),
   attachedAt,
 });
 
-/** One that is attached already stays as it is. */
+/** Does nothing if the repository is already attached. */
 export async function attachRepository(
   access: CommunityAccess,
   { channelIdHex, ...repository }: RepositoryInput & { readonly channelIdHex: ChannelId },
@@ -43,7 +43,7 @@ export async function attachRepository(
   );
 }
 
-/** What happened in the repository until now still belongs to the channel. */
+/** The repository's earlier activity still belongs to the channel. */
 export async function detachRepository(
   access: CommunityAccess,
   { address, channelIdHex }: { readonly channelIdHex: ChannelId; readonly address: string },
@@ -68,7 +68,7 @@ const isOpen =
   ({ address, detachedAt }: GitAttachment): boolean =>
     address.coordinate === coordinate && detachedAt === undefined;
 
-/** Dated like the change that it holds. Nothing is written when the list is to stay as it is. */
+/** The edition gets the date of the attachment or detachment. Does nothing if `change` returns `undefined`. */
 const changeRepositories = (
   access: CommunityAccess,
   channelId: ChannelId,

@@ -1,4 +1,4 @@
-// What every change of a channel asks first. Refusals are texts for the person.
+// The permission checks before every change of a channel. Errors are messages for the user.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -19,7 +19,7 @@ const TEXTS = messageDescriptorMap({
   deleted: { id: 'useCommunityActions.channelDeleted', defaultMessage: 'This channel was deleted.' },
 });
 
-/** `refusal`: what somebody without the right is told about this change. */
+/** `refusal`: message for users without the permission. */
 export function requireChannelManager(
   { banned, ownerHex, roster }: ControlState,
   actor: Pubkey,

@@ -43,17 +43,19 @@ export interface NewChannelInput {
   readonly name: string;
   readonly isPrivate?: boolean;
   readonly view?: NonNullable<CommunityChannel['view']>;
-  /** Its id. Communities without ranked roles have none. */
+  /** The category's id. Not available in communities without ranked roles. */
   readonly category?: Hex64;
   readonly topicDetails?: TopicDetails;
   readonly repository?: RepositoryInput;
-  /** Without ranked roles: what the role is called that opens a private channel. As the channel, when absent. */
+  /**
+   * Only without ranked roles: name of the role that gives access to a private channel. Defaults to the channel's name.
+   */
   readonly accessRoleName?: string;
 }
 
 export interface CreatedChannel {
   readonly channelIdHex: ChannelId;
-  /** The key of a private one. */
+  /** The key, if the channel is private. */
   readonly minted?: ChannelKey;
 }
 
@@ -75,10 +77,7 @@ export async function createChannel(access: CommunityAccess, input: NewChannelIn
   });
 }
 
-/**
- * Its key stands in the account's list before anybody hears of the channel. To be called by whoever holds the community's
- * lock.
- */
+/** Saves the key in the account's list before the channel is published. The caller must hold the community's lock. */
 export async function publishPrivateChannel(
   access: CommunityAccess,
   state: ControlState,
@@ -105,7 +104,7 @@ export async function publishPrivateChannel(
     }
     return minted;
   } catch (error) {
-    // Lists never forget a key that any device still has, unless they are told that the channel is lost to the account.
+    // The list keeps every key that any device still has, unless it is marked as lost.
     const cuts = [{ id: channelId, epoch: Number(epoch) + 1 }];
     const loss = { type: 'refresh-channels', communityId: community.idHex, channels: [], upsert: true, cuts } as const;
     await changeList(loss).catch(() => {});
@@ -141,7 +140,7 @@ function planMetadata(
   return repository ? setChannelGitRepositories(metadata, [newAttachment(repository, nowSeconds())]) : metadata;
 }
 
-/** A public channel takes over the category's permissions, so its maker must be allowed to write them. */
+/** A public channel is synced with the category's permissions, so its creator must be allowed to change them. */
 function requireCategory(state: ControlState, actor: Pubkey, category: Hex64, isPrivate: boolean): Hex64 {
   const { categories, ownerHex, roster } = state;
   if (categories?.get(category)?.deleted !== false) throw new Error(translate(TEXTS.noSuchCategory));

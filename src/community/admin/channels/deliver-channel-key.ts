@@ -17,14 +17,14 @@ const NOT_ACCEPTED = {
 };
 
 export interface ChannelKeyDelivery {
-  /** The first key of a channel that was public before, or didn't exist. */
+  /** The first key of a channel that is new or was public. */
   readonly key: Pick<ChannelKey, 'id' | 'key' | 'epoch'>;
-  /** Whoever delivers the key gets it too, for their other devices. */
+  /** Includes the sender, whose other devices need the key. */
   readonly recipients: readonly Pubkey[];
   readonly authority?: EditionAuthority | undefined;
 }
 
-/** Hands a channel's first key to its readers. Each part of the delivery reaches a relay, or this fails. */
+/** Sends a channel's first key to its readers. Rejects unless every part of the delivery is accepted by a relay. */
 export async function deliverChannelKey(
   access: Pick<CommunityAccess, 'community' | 'pool' | 'user'>,
   { authority, key: { epoch, id, key }, recipients }: ChannelKeyDelivery,
@@ -35,7 +35,7 @@ export async function deliverChannelKey(
   const plain = wrapEpochKey(id, epoch, key);
   const blobs = await encryptForMembers(user, members, scopeHex, epoch, () => plain);
   const prevEpoch = epoch - 1n;
-  // Until now the community's root was the channel's key.
+  // Until now, the channel used the community's root as its key.
   const prevCommit = bytesToHex(epochKeyCommitment(prevEpoch, community.root));
   const step = { scopeHex, newEpoch: epoch, prevEpoch, prevCommit };
   const stream = deriveRekeyPseudonymKey(community.root, id, epoch);

@@ -7,8 +7,9 @@ import { requireChannelManager } from './channel-rights.ts';
 import { type ChannelChange, planChannelEdition } from './plan-channel-edition.ts';
 
 /**
- * The one way in which a channel that exists is changed. `plan` gets the community as it is when its turn comes: it refuses
- * by throwing, and returns nothing where nothing is left to do. Tells whether something was written.
+ * All changes of an existing channel go through this function. `plan` receives the latest state once it is its turn. It
+ * throws to refuse, and returns `undefined` if there is nothing to change. Resolves to whether an edition was
+ * published.
  */
 export const editChannel = (
   { community, pool, user }: CommunityAccess,

@@ -1,5 +1,5 @@
-// Categories of channels. With ranked roles they are records with permissions of their own, which the channels in them
-// follow; before, each channel only names one.
+// Channel categories. With ranked roles, they are records with their own permissions, with which their channels can be
+// synced. Otherwise, a category is just a name stored in each channel.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { formatList, translate } from '#src/i18n/translate.ts';
@@ -39,7 +39,7 @@ const TEXTS = messageDescriptorMap({
 });
 const NAME_MAX_BYTES = 64;
 
-/** `category`: a name or an id; without one the channel stands above all categories. */
+/** `category`: a name or an id. Without it, the channel is moved out of its category. */
 export async function setChannelCategory(
   access: CommunityAccess,
   { category = '', channelIdHex }: { readonly channelIdHex: ChannelId; readonly category?: string | undefined },
@@ -58,7 +58,7 @@ export async function setChannelCategory(
   if (categoryId) await syncChannelsToCategory(access, [channelIdHex], categoryId);
 }
 
-/** Renames the category; without `categoryId` the channels get a new one of this name. */
+/** Renames a category. Without `categoryId`, moves the channels to a new category with this name. */
 export async function nameCategory(
   access: CommunityAccess,
   input: { readonly channelIds: readonly ChannelId[]; readonly categoryId?: Hex64; readonly name: string },
@@ -73,7 +73,7 @@ export async function nameCategory(
   for (const channelIdHex of channelIds) await setChannelCategory(access, { channelIdHex, category });
 }
 
-/** The live category of that id or name. */
+/** Finds a category by id or name. Ignores deleted ones. */
 export function resolveCategoryId({ categories }: ControlState, text = ''): Hex64 | undefined {
   const live = [...(categories?.values() ?? [])].filter(({ deleted }) => !deleted);
   const found =
@@ -86,7 +86,7 @@ export function withCategory(metadata: ChannelMetadata, categoryId: Hex64 | unde
   return { ...(rest as ChannelMetadata), ...(categoryId && { category: categoryId }) };
 }
 
-/** Public channels without permissions of their own take over those of the category. */
+/** Syncs public channels with the category's permissions, unless they have their own. */
 export async function syncChannelsToCategory(
   access: CommunityAccess,
   channelIds: readonly ChannelId[],

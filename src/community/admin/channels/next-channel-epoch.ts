@@ -15,8 +15,8 @@ const EPOCH_UNKNOWN = {
 const MAX_ROTATIONS = 64;
 
 /**
- * An epoch in which the channel has had no key yet, also when others have rotated it. With a wrong one, half of the members
- * would hold another key than the rest, so this fails when no relay answers.
+ * The next epoch for which the channel has never had a key, even from others. With a wrong epoch, half of the members
+ * would hold another key than the rest, so this rejects if no relay answers.
  */
 export async function findNextChannelEpoch(
   { community, pool }: Pick<CommunityAccess, 'community' | 'pool'>,
@@ -31,7 +31,7 @@ export async function findNextChannelEpoch(
   const { rows, wholeRelays } = await readRekeyScopes(pool, community, [{ keys }]);
   if (wholeRelays === 0) throw new Error(translate(EPOCH_UNKNOWN));
   const channelIdHex = bytesToHex(channelId) as ChannelId;
-  // An earlier look has opened some of them already.
+  // Some of them were already opened by an earlier call.
   const wanted = [...new Set(epochs.values())].map((epoch) => ({ scopeIdHex: channelIdHex, newEpoch: BigInt(epoch) }));
   const known = new Set((await storedRekeyChunks(community, wanted)).map(({ newEpoch }) => Number(newEpoch)));
   const fresh = new Set(rows.map(({ streamPk }) => streamPk));

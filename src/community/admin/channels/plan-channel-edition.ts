@@ -34,13 +34,13 @@ const TEXTS = messageDescriptorMap({
 
 export interface ChannelChange {
   readonly metadata?: (metadata: ChannelMetadata) => ChannelMetadata;
-  /** What becomes of the channel itself. */
+  /** Whether the change deletes the channel or makes it public. */
   readonly outcome?: 'deleted' | 'public';
-  /** Now, when absent. */
+  /** Defaults to now. */
   readonly createdAtSecs?: number;
 }
 
-/** The channel's next edition. Fails with a text for the person when they can't read what they would change. */
+/** Plans the channel's next edition. Throws a message for the user if they can't read the metadata to be changed. */
 export function planChannelEdition(
   state: ControlState,
   community: Pick<Community, 'id' | 'privateChannels'>,
@@ -60,7 +60,7 @@ export function planChannelEdition(
   };
 
   if (channel?.sealed) {
-    // Whoever may delete a channel can do so without having its key.
+    // Deleting a channel requires the permission but not its key.
     if (outcome === 'deleted') return buildChannelEditionRaw(id, deletedSeal(state, channel), fields);
     const opened = openedSealOf(community, channel);
     const metadata = change(opened.metadata);
@@ -79,7 +79,7 @@ export function planChannelEdition(
   return seal(metadata, keys);
 }
 
-/** What the person can read of a channel, sealed or not. */
+/** The metadata that the user can read, encrypted or not. */
 export const readableChannelMetadata = (
   community: Pick<Community, 'privateChannels'>,
   channel: FoldedChannel,
@@ -100,7 +100,7 @@ function openedSealOf(
   return opened;
 }
 
-/** The seal stays, so that members with the key still learn what the channel was called. */
+/** Keeps the encrypted metadata, so members with the key can still see the channel's name. */
 function deletedSeal({ headEditions }: ControlState, { channelIdHex, sealed }: FoldedChannel): string {
   const content = parseJsonObject(headEditions.get(channelIdHex)?.content ?? '') ?? {
     private: true,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { countWithinCategories, type PlacedChannel, planChannelOrder } from './plan-channel-order.ts';
 
-/** "a" stands above all categories, "sb" in the category "s". */
+/** "a" is outside all categories, "sb" is in the category "s". */
 const placed = (...names: readonly string[]): PlacedChannel[] =>
   names.map((name, index) => ({
     idHex: name as ChannelId,

@@ -1,5 +1,5 @@
-// Where channels stand in communities with ranked roles: in a category or above all of them, by keys that leave room
-// between them. So a move rewrites few channels, best one.
+// Plans the order of channels in communities with ranked roles: in or outside categories, sorted by keys with gaps
+// between them. So a move rewrites few channels, ideally one.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { reassignRankKeys } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
@@ -8,22 +8,22 @@ export type PlacedChannel = Pick<CommunityChannel, 'idHex' | 'categoryId' | 'pos
 
 export interface ChannelMove {
   readonly idHex: ChannelId;
-  /** Its new place, counted from 0. */
+  /** The new index, starting at 0. */
   readonly position: number;
-  /** Absent: above all categories. */
+  /** Omit it for a channel outside all categories. */
   readonly categoryId?: Hex64 | undefined;
 }
 
-/** A channel that has to be written. */
+/** A channel that needs a new edition. */
 export interface ChannelPlacement {
   readonly idHex: ChannelId;
-  /** Absent: the key stays. */
+  /** If omitted, the key stays the same. */
   readonly positionKey?: string | undefined;
   readonly categoryId?: Hex64 | undefined;
   readonly hasNewCategory: boolean;
 }
 
-/** `channels`: all of them, in order. The positions of the moves count within their categories. */
+/** `channels`: all channels, in order. The positions in `moves` are relative to their categories. */
 export function planChannelOrder(
   channels: readonly PlacedChannel[],
   moves: readonly ChannelMove[],
@@ -51,8 +51,8 @@ export function planChannelOrder(
 }
 
 /**
- * Whoever arranges channels counts in the list that they see. The same moves, counted within the categories: a channel that
- * they can't see stays behind the one that it follows.
+ * Converts the positions in the list that the user sees to positions within categories. Channels that the user can't
+ * see stay behind the one that they follow.
  */
 export function countWithinCategories(
   channels: readonly PlacedChannel[],
@@ -75,7 +75,7 @@ export function countWithinCategories(
   });
 }
 
-/** From the first place to the last, since each takes its place among those before. */
+/** In ascending order, because each position includes the channels inserted before it. */
 function withMoved(staying: readonly ChannelId[], moves: readonly ChannelMove[]): ChannelId[] {
   const order = [...staying];
   for (const { idHex, position } of moves.toSorted((a, b) => a.position - b.position)) {

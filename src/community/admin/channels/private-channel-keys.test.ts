@@ -5,7 +5,7 @@ import { openKeyCommunity } from '#src/community/sync/rekey/key-community.fixtur
 test('the owner reads in a channel that a moderator has made private', async () => {
   const { close, deviceOf, general } = await openKeyCommunity();
   const [owner, mod] = [await deviceOf('owner'), await deviceOf('mod')];
-  // It belongs to the device that was made last.
+  // Imported late, because the module uses the device created last.
   const { privatiseChannel } = await import('./privatise-channel.ts');
   await mod.state();
   await privatiseChannel({ ...mod.access, community: mod.community }, { channelIdHex: general });

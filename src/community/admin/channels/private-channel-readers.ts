@@ -3,7 +3,7 @@ import { channelPermissions } from '#src/community/protocol/roster/channel-permi
 import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 
-/** Who gets the key when `creator` makes the channel private. */
+/** The members who get the key when `creator` makes the channel private. */
 export function privateChannelReaders(
   { banned, ownerHex, roster }: Pick<ControlState, 'banned' | 'ownerHex' | 'roster'>,
   channelId: ChannelId,

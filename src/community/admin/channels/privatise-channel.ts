@@ -26,8 +26,9 @@ const TEXTS = messageDescriptorMap({
 });
 
 /**
- * Gives a public channel a key of its own, for those whom roles let in. What stands in it stays readable for all. When this
- * fails the channel is as public as before; the new key stays in the account's list, and the next try takes another.
+ * Gives a public channel its own key, for the members whose roles allow it. Existing messages stay readable for
+ * everyone. If this fails, the channel stays public. The new key then stays in the account's list, and the next attempt
+ * creates another.
  */
 export const privatiseChannel = (
   access: CommunityAccess,

@@ -8,7 +8,7 @@ import { type CommunityAccess, newestControlState } from '../community-access.ts
 import { planSetSync } from '../roles/ranked/plan-channel-permissions.ts';
 
 /**
- * Makes a channel follow its category's permissions; one that can't keeps its own. To be called by whoever holds the
+ * Syncs a channel with its category's permissions; if that isn't possible, it keeps its own. The caller must hold the
  * community's lock.
  */
 export async function syncChannel(

@@ -20,7 +20,10 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** `channelId`: absent for a topic that is still to be made. `readable` tells where the private channels stand. */
+/**
+ * `channelId`: omit it for a new topic. `readable`: channels that the user can read, since the parents of private ones
+ * are encrypted.
+ */
 export function isValidTopicParent(
   channelId: ChannelId | undefined,
   parentId: ChannelId | undefined,

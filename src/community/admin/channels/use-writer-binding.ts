@@ -5,7 +5,10 @@ import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { canSendInChannel } from '#src/community/sync/keys/writer-binding.ts';
 import { subscribeWriterKeys } from '#src/community/sync/keys/writer-keys.ts';
 
-/** Whether the member may write in the channel now. In a restricted one that changes when their writer key arrives. */
+/**
+ * Whether the member may currently write in the channel. In a restricted one, this changes when their writer key
+ * arrives.
+ */
 export const useWriterBinding = (
   community: Community | undefined,
   channelId: ChannelId | undefined,

@@ -1,14 +1,14 @@
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { forumTitle } from './forum-titles.ts';
 
-/** A post with what has become of it. Times are unix seconds. */
+/** A post and a summary of its replies. Times are in unix seconds. */
 export interface ForumPost {
   readonly root: TimelineMessage;
   readonly title: string;
   readonly replyCount: number;
   readonly lastActivityAt: number;
   readonly lastActivityBy: string;
-  /** Who has replied, the latest first. */
+  /** Authors of replies, latest first. */
   readonly participants: readonly string[];
   readonly pinned: boolean;
 }
@@ -19,11 +19,11 @@ export interface ForumOrder {
 }
 
 interface ForumRules extends ForumOrder {
-  /** Nothing for a message that is no post. */
+  /** Returns `undefined` for messages that aren't posts. */
   readonly titleOf?: (message: TimelineMessage) => string | undefined;
 }
 
-/** The posts of a forum, pinned ones first. `repliesOf` gives a post's replies, oldest first. */
+/** The posts of a forum, pinned ones first. `repliesOf` returns a post's replies, oldest first. */
 export function buildForumThreads(
   posts: readonly TimelineMessage[],
   repliesOf: (id: string) => readonly TimelineMessage[],
@@ -54,7 +54,7 @@ export function buildForumThreads(
 
 type Authored = Pick<TimelineMessage, 'pubkey' | 'created_at'>;
 
-/** `replies` are in the order of their times. */
+/** `replies` must be in chronological order. */
 const threadParticipants = (
   replies: readonly Authored[],
 ): { readonly participants: string[]; readonly lastReplyAt: number | undefined } => ({

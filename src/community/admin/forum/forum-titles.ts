@@ -1,4 +1,4 @@
-// A post in a forum is a message with a title, which stands in its "subject" tag.
+// A forum post is a message with a title in its "subject" tag.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -13,13 +13,16 @@ const TEXTS = messageDescriptorMap({
 });
 export const FORUM_TITLE_MAX_BYTES = 256;
 
-/** Nothing for a message that is no post, or whose title nobody can see. What is too long was written elsewhere, and gets cut. */
+/**
+ * `undefined` for messages that aren't posts and for titles without visible characters. Truncates titles that are too
+ * long, which only other apps write.
+ */
 export function forumTitle({ kind, tags }: { readonly kind: number; readonly tags: Tags }): string | undefined {
   const subject = kind === CHAT_MESSAGE_KIND ? tagValue(tags, 'subject') : undefined;
   return clipToBytes(visibleName(collapseBlanks(subject ?? '')), FORUM_TITLE_MAX_BYTES).trimEnd() || undefined;
 }
 
-/** The tags of a new post. Fails with a text for the person. */
+/** The tags of a new post. Throws a message for the user. */
 export function forumTitleTags(text: string): string[][] {
   const title = collapseBlanks(text);
   if (!visibleName(title)) throw new Error(translate(TEXTS.titleRequired));

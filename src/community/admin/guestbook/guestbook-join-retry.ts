@@ -9,7 +9,7 @@ import { GUESTBOOK_JOIN_BACKOFF_MS, publishGuestbookJoin } from './publish-guest
 
 const PASS_MS = 30_000;
 
-/** Goes on trying until every join of the account stands in its guestbook. Mounted once, while it is signed in. */
+/** Retries until the account's joins are published in all its guestbooks. Mounted once per login. */
 export function GuestbookJoinRetry(): null {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
@@ -22,7 +22,7 @@ export function GuestbookJoinRetry(): null {
       const entry = entries.find(({ community_id }) => community_id === communityIdHex);
       const community = entry && communityFromEntry(entry);
       const waitMs = nextAttemptAt - deviceMs();
-      // A longer wait was noted before somebody set the clock back.
+      // A longer wait means that the device's clock was set back since.
       const isEarly = waitMs > 0 && waitMs <= GUESTBOOK_JOIN_BACKOFF_MS.at(-1)!;
       if (!community || (!isForced && isEarly)) continue;
       void publishGuestbookJoin(nostr, community, user.signer, user.pubkey);

@@ -7,14 +7,14 @@ import { deriveGuestbookState, type GuestbookState } from '#src/community/sync/c
 import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 import { useGuestbook } from './use-guestbook.ts';
 
-/** `firstPostedMs`: when each person was first seen posting, in milliseconds. Some never wrote that they had joined. */
+/** `firstPostedMs`: when each person was first seen posting, in milliseconds. Some members never published a join. */
 export function useGuestbookMembers(community: Community | undefined, firstPostedMs: ReadonlyMap<Pubkey, number>) {
   const { coalesced, history, refound } = useGuestbook(community);
   const { data: controlState } = useControlState(community);
   return { members: membersOf({ coalesced, refound }, controlState, firstPostedMs), coalesced, history, refound };
 }
 
-/** The same from what this device has stored, for duties that can't wait for a relay. */
+/** Like `useGuestbookMembers`, but only from data on this device, for tasks that can't wait for relays. */
 export async function loadGuestbookMembers(
   community: Community,
   controlState: ControlState | undefined,

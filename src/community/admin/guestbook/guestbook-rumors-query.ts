@@ -1,4 +1,4 @@
-// The rumors of a guestbook in the query cache: from the device's store, and from what relays bring.
+// Keeps the rumors of a guestbook in the query cache, from both the device's store and the relays.
 import type { QueryClient } from '@tanstack/react-query';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -16,14 +16,14 @@ import { setPlaneMark } from './plane-marks.ts';
 
 type Rumors = readonly PlainRumor[];
 
-/** Who is here can wait until the first messages stand. */
+/** The member list can wait until the first messages are shown. */
 const loadReading = lazyModule('following', () => import('#src/community/sync/control/planes/read-planes.ts'));
 
-/** What the device has of a guestbook, with what its relays have added, under one root. */
+/** Query key for a guestbook under one root. */
 export const guestbookKeyOf = (community: Community | undefined) =>
   [...guestbookQueryKey(community?.idHex ?? null), community ? rootNameOf(community) : ''] as const;
 
-/** What the device has, at once. What the relays add follows in the cache. */
+/** Resolves to the stored rumors immediately. Those from relays are added to the cache later. */
 export async function readGuestbookRumors(
   queryClient: QueryClient,
   pool: Pick<RelayPool, 'relay'>,
@@ -38,11 +38,11 @@ export async function readGuestbookRumors(
         onWalked: () => setPlaneMark(community, 'walked'),
       }),
     )
-    .catch(() => {}); // The next reading asks again.
+    .catch(() => {}); // The next read tries again.
   return joinRumors(queryClient.getQueryData<Rumors>(guestbookKeyOf(community)), stored);
 }
 
-/** Reads the store again whenever something has written to it. */
+/** Reloads the rumors whenever the store has changed. */
 export function watchGuestbookRumors(queryClient: QueryClient, community: Community): Release {
   watchStoredPlanes(community.idHex);
   return subscribeWireScopes((scopes) => {
@@ -51,35 +51,32 @@ export function watchGuestbookRumors(queryClient: QueryClient, community: Commun
       .then((stored) =>
         queryClient.setQueryData<Rumors>(guestbookKeyOf(community), (known) => {
           const joined = joinRumors(known, stored);
-          // Several screens listen, and one of them is enough.
+          // Several screens subscribe, but only one needs to update the cache.
           return joined === known ? undefined : joined;
         }),
       )
-      .catch(() => {}); // What the screen shows stays.
+      .catch(() => {}); // The screen keeps its current data.
   });
 }
 
-/** With the address that each was read from: what is written in an older guestbook can count for less. */
+/** Fills in the address from which each rumor was read, because entries in older guestbooks can count for less. */
 export const loadStoredGuestbook = async (community: Community): Promise<Rumors> =>
   fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
 
 async function addRumors(queryClient: QueryClient, community: Community, added: Rumors): Promise<void> {
   if (added.length === 0) return;
-  // An entry that was carried over stands in several guestbooks, and the newest counts wherever it was read last.
+  // An entry that was carried over is in several guestbooks. The newest one counts, no matter where it was last read.
   const unplaced = added.map((rumor): PlainRumor => ({ ...rumor, streamPk: undefined }));
   const placed = await fillGuestbookAddresses(community, unplaced);
   queryClient.setQueryData<Rumors>(guestbookKeyOf(community), (known) => joinRumors(known, placed));
 }
 
-/**
- * The same list comes back when there is nothing new, and the other one when it has all there is: what has been folded of
- * either is not folded again.
- */
+/** Returns one of its arguments unchanged where possible, so that results memoised by identity stay valid. */
 function joinRumors(known: Rumors | undefined, added: Rumors): Rumors {
   if (!known || known === added) return added;
   const newCount = added.length - known.length;
   if (newCount >= 0) {
-    // The store gives back what it has given before, with the new ones in front.
+    // The store returns the known rumors in the same order, with new ones in front.
     if (known.every((rumor, at) => rumor === added[at + newCount])) return added;
     const ids = new Set<string>(added.map(({ rumorId }) => rumorId));
     if (known.every(({ rumorId }) => ids.has(rumorId))) return added;

@@ -22,7 +22,7 @@ import { useGuestbookPublish } from './use-guestbook-publish.ts';
 import { useRestoreOwnJoin } from './use-restore-own-join.ts';
 
 const NOBODY: ReadonlyMap<Pubkey, number> = new Map();
-/** Who is signed in. */
+/** The signed-in user. */
 const me = newMember();
 const member = newMember();
 let relay: TestRelay;
@@ -44,7 +44,7 @@ const joinOf = ({ pubkey, sk }: typeof member, community: Community, ms: number)
 
 test('a moderator sees at once what a time-out, a nickname and a kick have done', async () => {
   const town = new InvitedCommunity([relay.url], me);
-  // Whoever dates a join ahead isn't safe from a kick until then.
+  // A join with a future date doesn't protect a member from being kicked.
   relay.add(await town.newChannel('general'), await joinOf(member, town.community, Date.now() + 59 * 60_000));
   let members = new Set<Pubkey>();
   let moderation: ReturnType<typeof useGuestbookModeration>;

@@ -1,4 +1,5 @@
-// Joins that no relay has taken yet. They outlive the page, and stay until the guestbook has them or the person leaves.
+// Joins that no relay has accepted yet. They are stored across visits until the guestbook contains them or the user
+// leaves the community.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -11,14 +12,14 @@ import type { InviteAttribution } from '#src/community/protocol/guestbook/types.
 export interface PendingGuestbookJoin {
   readonly viewer: Pubkey;
   readonly communityIdHex: CommunityId;
-  /** When the person joined, as their entry will say. */
+  /** The user's join time, which the entry will state. */
   readonly ms: number;
   readonly attribution?: InviteAttribution;
-  /** Signed already, for the guestbook of this root epoch. */
+  /** The signed entry, for the guestbook of the root epoch in `epoch`. */
   readonly wrap?: NostrEvent;
   readonly epoch?: string;
   readonly failures: number;
-  /** By the device's clock; 0 is at once. */
+  /** Device time; 0 means immediately. */
   readonly nextAttemptAt: number;
   readonly lastError?: string;
 }
@@ -29,7 +30,7 @@ const attempts = new Listeners();
 
 const nameOf = (viewer: Pubkey, communityIdHex: CommunityId): string => `${viewer}:${communityIdHex}`;
 
-/** The same join again is due at once and keeps what was done for it. */
+/** Saving the same join again makes it due immediately but keeps its progress. */
 export function savePendingGuestbookJoin(
   join: Pick<PendingGuestbookJoin, 'viewer' | 'communityIdHex' | 'ms' | 'attribution'>,
 ): void {
@@ -52,10 +53,10 @@ export const getPendingGuestbookJoin = (
 export const pendingGuestbookJoinsOf = (viewer: Pubkey): PendingGuestbookJoin[] =>
   joins.ids().flatMap((id) => (id.startsWith(`${viewer}:`) ? (joins.get(id) ?? []) : []));
 
-/** Resolves when the functions above know what the device keeps. */
+/** Resolves when the joins have been loaded from the device. The functions above need that. */
 export const pendingGuestbookJoinsReady = (): Promise<void> => joins.ready();
 
-/** Hears of every join that comes, changes or goes, and when an attempt begins or ends. */
+/** Notifies when a join is added, changed or removed, and when an attempt starts or ends. */
 export function subscribePendingGuestbookJoins(listener: () => void): Release {
   void joins.ready();
   const releases = [joins.subscribe(listener), attempts.subscribe(listener)];
@@ -67,7 +68,7 @@ export function subscribePendingGuestbookJoins(listener: () => void): Release {
 export const isGuestbookJoinInFlight = (viewer: Pubkey, communityIdHex: CommunityId): boolean =>
   inFlight.has(nameOf(viewer, communityIdHex));
 
-/** Returns the way to end the attempt; nothing while another one runs. */
+/** Returns a function that ends the attempt, or `undefined` if another one is running. */
 export function beginGuestbookJoinAttempt(viewer: Pubkey, communityIdHex: CommunityId): Release | undefined {
   const name = nameOf(viewer, communityIdHex);
   if (inFlight.has(name)) return undefined;

@@ -1,12 +1,12 @@
-// What has been done for a guestbook since the program started. Each root of a community has a guestbook of its own, and
-// some things are due once for each.
+// Remembers what has been done for a guestbook since the app started. Each root of a community has its own guestbook,
+// and some tasks are due once for each.
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
-/** `walked`: every relay that answered was read to the end. */
+/** `walked`: every relay that answered was read completely. */
 type PlaneMark = 'walked' | 'restored' | 'swept' | 'carried';
 
 const marks = new Set<string>();
@@ -16,7 +16,7 @@ const nameOf = (community: Community, mark: PlaneMark): string => `${mark} ${com
 
 export const hasPlaneMark = (community: Community, mark: PlaneMark): boolean => marks.has(nameOf(community, mark));
 
-/** False when it was there already. */
+/** Returns `false` if it was already set. */
 export function setPlaneMark(community: Community, mark: PlaneMark): boolean {
   if (hasPlaneMark(community, mark)) return false;
   registerExitReset('guestbook planes', resetGuestbookPlaneMarks);

@@ -41,16 +41,18 @@ export const GUESTBOOK_TEXTS = messageDescriptorMap({
   noRelayAccepted: { id: 'useGuestbook.noRelayAccepted', defaultMessage: 'No relay accepted the update.' },
 });
 
-/** A leave that no relay takes now is sent for a week. */
+/** How long a leave is retried if no relay accepts it. */
 const LEAVE_RETRY_MS = 604_800_000;
 
 type Pool = Pick<RelayPool, 'relay'>;
 
 export type GuestbookPublishRequest =
   | { readonly type: 'join'; readonly attribution?: InviteAttribution }
-  /** `onQueued` hears when the entry is signed and kept: from then on it goes out even if the page closes. */
+  /**
+   * `onQueued` is called once the entry is signed and stored. From then on, it will be sent even if the page closes.
+   */
   | { readonly type: 'leave'; readonly onQueued?: () => void }
-  /** `ms`: when it is said to be written; now when absent. An empty nickname clears the one before. */
+  /** `ms`: the entry's date, by default now. An empty nickname clears the previous one. */
   | {
       readonly type: 'nickname';
       readonly target: Pubkey;
@@ -66,7 +68,7 @@ export type GuestbookPublishRequest =
       readonly ms?: number;
       readonly authority?: EditionAuthority | undefined;
     }
-  /** Without `ms` it comes after the member's last join. */
+  /** Without `ms`, the kick is dated after the member's last join. */
   | {
       readonly type: 'kick';
       readonly target: Pubkey;
@@ -74,7 +76,7 @@ export type GuestbookPublishRequest =
       readonly vac?: EditionAuthority | undefined;
     };
 
-/** Signs an entry and brings it to the community's relays. Fails with a text for the person. */
+/** Signs an entry and publishes it to the community's relays. Rejects with a message for the user. */
 export async function publishGuestbookEntry(
   pool: Pool,
   community: Community,
@@ -96,25 +98,26 @@ export async function publishGuestbookEntry(
     await enqueueOutbox(wrap, undefined, relays, { expiresAt: deviceMs() + LEAVE_RETRY_MS });
     request.onQueued?.();
   }
-  // Only a leave goes on in the background. Whoever waits need not do so for a relay that never answers.
+  // Only a leave is retried in the background. For others, the caller shouldn't have to wait for a relay that never
+  // answers.
   const isAccepted = isLeave ? await publishQueued(pool, relays, wrap) : await sendToRelays(pool, relays, wrap);
   if (!isAccepted) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
   const isStored = await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], 'guestbook');
   if (isStored) announceWireScopes([communityGuestbookScope(idHex)]);
 }
 
-/** What some relays didn't take stays queued for them. */
+/** Relays that didn't accept it stay in the queue. */
 async function publishQueued(pool: Pool, relays: readonly string[], wrap: NostrEvent): Promise<boolean> {
   const { accepted, rejected } = await publishToRelaySet(pool, wrap, relays, GUESTBOOK_RELAY_TIMEOUT_MS);
   await dropAcceptedOutboxTargets(wrap.id, relays, rejected);
   return accepted.length > 0;
 }
 
-/** What people say of themselves is heard in a dissolved community too. */
+/** Entries about oneself are still accepted in a dissolved community. */
 const isModeration = (request: GuestbookPublishRequest, self: Pubkey): boolean =>
   request.type === 'kick' || request.type === 'timeout' || (request.type === 'nickname' && request.target !== self);
 
-/** `joins`: those of a member who is to be kicked. */
+/** `joins`: the joins of a member to be kicked. */
 function rumorOf(request: GuestbookPublishRequest, self: Pubkey, joins: readonly PlainRumor[]): StreamRumor {
   switch (request.type) {
     case 'join':

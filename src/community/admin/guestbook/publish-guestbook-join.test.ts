@@ -66,7 +66,7 @@ test('a join that fails waits longer each time, and is never given up', async ()
   expect(waits).toEqual([1, 5, 15, 30, 60, 60, 60]);
   expect(pending()).toMatchObject({ failures: 7, lastError: 'no relay accepted the join' });
 
-  // The person joins once more: the same join is due at once, another one begins anew.
+  // The user joins again: the same join is due immediately, another one starts over.
   savePendingGuestbookJoin({ viewer, communityIdHex: community.idHex, ms: 1_234_567 });
   expect(pending()).toMatchObject({ failures: 7, nextAttemptAt: 0 });
   savePendingGuestbookJoin({ viewer, communityIdHex: community.idHex, ms: 2_000_000 });
@@ -87,7 +87,7 @@ test('a join that waits while the community gets a new root goes into the new gu
 test('who leaves while the signer is asked does not join after all', async () => {
   const slow = vi.spyOn(signer, 'signEvent').mockImplementation(async (template) => {
     expect(isGuestbookJoinInFlight(viewer, community.idHex)).toBe(true);
-    expect(await publish()).toBe(false); // One attempt at a time.
+    expect(await publish()).toBe(false); // Only one attempt at a time.
     clearPendingGuestbookJoin(viewer, community.idHex);
     slow.mockRestore();
     return signer.signEvent(template);

@@ -17,11 +17,11 @@ import {
   writePendingGuestbookJoin,
 } from './pending-guestbook-joins.ts';
 
-/** How long to wait after the first, second… failure; from the last one on it stays. */
+/** Delays after the first, second… failure. The last one is repeated. */
 export const GUESTBOOK_JOIN_BACKOFF_MS = [60_000, 300_000, 900_000, 1_800_000, 3_600_000] as const;
 export const GUESTBOOK_RELAY_TIMEOUT_MS = 8_000;
 
-/** One attempt to get the account's own join into the guestbook. Tells whether a relay has it now; it never fails. */
+/** Makes one attempt to publish the account's own join. Resolves to whether a relay has accepted it; never rejects. */
 export async function publishGuestbookJoin(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
@@ -51,7 +51,7 @@ export async function publishGuestbookJoin(
   }
 }
 
-/** Signed once for each root. Nothing when the person has left while the signer was asked. */
+/** Signed once per root. Resolves to `undefined` if the user left the community while the signer was asked. */
 async function wrapOf(
   { attribution, epoch, ms, viewer, wrap }: PendingGuestbookJoin,
   community: Community,
@@ -67,7 +67,7 @@ async function wrapOf(
   return signed;
 }
 
-/** Fails when no relay has the wrap. */
+/** Rejects if no relay accepts the wrap. */
 async function publish(pool: Pick<RelayPool, 'relay'>, relays: readonly string[], wrap: NostrEvent): Promise<void> {
   const signal = AbortSignal.timeout(GUESTBOOK_RELAY_TIMEOUT_MS);
   const outcomes = await Promise.allSettled(relays.map(async (url) => pool.relay(url).event(wrap, { signal })));

@@ -9,7 +9,7 @@ import { useGuestbook } from './use-guestbook.ts';
 import { useGuestbookPublish } from './use-guestbook-publish.ts';
 import { useGuestbookWalked } from './use-guestbook-walked.ts';
 
-/** When a community gets a new root, the account's nickname there moves along. */
+/** When a community gets a new root, copies the account's nickname to its guestbook. */
 export function useCarryOwnNickname(community: Community | undefined): void {
   const me = useCurrentUser().user?.pubkey;
   const { nostr } = useNostr();

@@ -16,7 +16,7 @@ import { GUESTBOOK_TEXTS } from './publish-guestbook-entry.ts';
 import { useGuestbook } from './use-guestbook.ts';
 import { useGuestbookPublish } from './use-guestbook-publish.ts';
 
-/** Time-outs and nicknames: who has them, and what the signed-in account may do about them. */
+/** Time-outs and nicknames of members, and what the signed-in account may change about them. */
 export function useGuestbookModeration(community: Community | undefined) {
   const { user } = useCurrentUser();
   const { data: rumors = [], nicknames, timeouts } = useGuestbook(community);
@@ -46,7 +46,7 @@ export function useGuestbookModeration(community: Community | undefined) {
     };
   };
 
-  /** 0 seconds end a time-out. */
+  /** 0 seconds ends a time-out. */
   const timeout = async (member: Pubkey, seconds: number): Promise<void> => {
     const { authority, rights } = requireState();
     const until = seconds <= 0 ? 0 : Math.floor(nowMs() / 1000) + Math.min(seconds, MAX_TIMEOUT_SECONDS);

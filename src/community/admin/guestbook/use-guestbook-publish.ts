@@ -6,7 +6,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { GUESTBOOK_TEXTS, type GuestbookPublishRequest, publishGuestbookEntry } from './publish-guestbook-entry.ts';
 
-/** Writes into the guestbook as the signed-in account. */
+/** Publishes guestbook entries as the signed-in account. */
 export function useGuestbookPublish(community: Community | undefined) {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { Community } from '#src/community/protocol/types.ts';
 import { hasPlaneMark, subscribePlaneMarks } from './plane-marks.ts';
 
-/** Whether the relays have been asked for the whole guestbook. Before that, an entry that is missing may still come. */
+/** Whether the whole guestbook has been requested from the relays. Until then, missing entries may still arrive. */
 export const isGuestbookWalked = (community: Community | undefined): boolean =>
   community !== undefined && hasPlaneMark(community, 'walked');
 

@@ -11,16 +11,19 @@ import { guestbookKeyOf, readGuestbookRumors, watchGuestbookRumors } from './gue
 
 const STALE_MS = 30_000;
 const POLL_MS = 60_000;
-/** Timers can't wait longer. */
+/** Maximum delay of browser timers. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface GuestbookQuery extends Partial<GuestbookState> {
-  /** The entries as they were written. */
+  /** The raw entries. */
   readonly data: readonly PlainRumor[] | undefined;
   readonly isLoading: boolean;
 }
 
-/** Who has joined, left, been kicked, timed out or named: as this device knows it at once, then as the relays do. */
+/**
+ * Members who joined, left or were kicked, with their time-outs and nicknames. Starts with stored data, then updates
+ * from relays.
+ */
 export function useGuestbook(community: Community | undefined, { poll = true } = {}): GuestbookQuery {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();

@@ -11,7 +11,7 @@ import { useGuestbook } from './use-guestbook.ts';
 import { useGuestbookPublish } from './use-guestbook-publish.ts';
 import { useGuestbookWalked } from './use-guestbook-walked.ts';
 
-/** The owner ends the membership of those whose ban was lifted: their old join must not bring them back. */
+/** Kicks former members whose ban was lifted, as the owner: their old join must not make them members again. */
 export function useOwnerBanKickSweep(
   community: Community | undefined,
   firstPostedMs: ReadonlyMap<Pubkey, number>,
@@ -27,7 +27,7 @@ export function useOwnerBanKickSweep(
     if (!community || !coalesced || !state || !setPlaneMark(community, 'swept')) return;
     const hasPosted = (member: Pubkey, ms: number) => hasChannelPostSince(community.idHex, member, ms);
     const kicks = await pendingBanKicks(state, coalesced, firstPostedMs, hasPosted, nowMs());
-    // One after another: each is signed, and a signer may ask for each.
+    // Sequential, because a signer may prompt for each.
     for (const { ms, pk } of kicks) await publish({ type: 'kick', target: pk, ms }).catch(() => {});
   });
   useEffect(() => {

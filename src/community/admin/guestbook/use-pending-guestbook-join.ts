@@ -11,10 +11,10 @@ import {
 
 const loadPublishing = lazyModule('page', () => import('./publish-guestbook-join.ts'));
 
-/** Absent once the guestbook has the join. "failed" waits for the next attempt. */
+/** `undefined` once the guestbook contains the join. "failed" means that another attempt will follow. */
 export type GuestbookJoinState = 'signing' | 'sending' | 'failed';
 
-/** How far the account's own join has got. */
+/** The progress of the account's own join. */
 export function usePendingGuestbookJoin(community: Community | undefined) {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
@@ -29,6 +29,6 @@ export function usePendingGuestbookJoin(community: Community | undefined) {
     const { publishGuestbookJoin } = await loadPublishing();
     if (user && community) await publishGuestbookJoin(nostr, community, user.signer, user.pubkey);
   };
-  const retry = () => void publish().catch(() => {}); // It goes on showing as failed.
+  const retry = () => void publish().catch(() => {}); // The state stays "failed".
   return { state, retry };
 }

@@ -14,7 +14,7 @@ import { publishGuestbookJoin } from './publish-guestbook-join.ts';
 import { useGuestbook } from './use-guestbook.ts';
 import { useGuestbookWalked } from './use-guestbook-walked.ts';
 
-/** When a community gets a new root, the account's own join can be left behind. Then it is written again. */
+/** Publishes the account's join again if it was lost when the community got a new root. */
 export function useRestoreOwnJoin(community: Community | undefined): void {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
@@ -22,7 +22,7 @@ export function useRestoreOwnJoin(community: Community | undefined): void {
   const isWalked = useGuestbookWalked(community);
   useEffect(() => {
     if (!user || !community || !isWalked || !rumors || !coalesceOpts) return;
-    // Without the roles it is not known who is banned.
+    // Without the roles, the banned members aren't known yet.
     if (coalesceOpts.banned === undefined || !setPlaneMark(community, 'restored')) return;
     const { pubkey, signer } = user;
     const restore = async () => {

@@ -51,13 +51,13 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface NewLinkInput {
-  /** For ever, when absent. */
+  /** If omitted, the link never expires. */
   readonly expiresAtMs?: number;
-  /** Tells the members by which link somebody came. */
+  /** Shows members which link a newcomer used. */
   readonly label?: string;
 }
 
-/** Resolves with the link as soon as it works. The account's other devices and the community hear of it afterwards. */
+/** Resolves to the link as soon as it works. The account's other devices and the community are informed afterwards. */
 export async function createInviteLink(
   access: InviteAccess,
   { expiresAtMs, label }: NewLinkInput = {},
@@ -80,7 +80,7 @@ export async function createInviteLink(
     epoch: bundle.root_epoch,
   };
 
-  // Before the link works: without this secret nobody could ever revoke it.
+  // Stored before the link works: without this secret, it could never be revoked.
   await keepInvites(access, { entries: [entry] });
   try {
     await publishToAnyRelay(pool, community.relays, event, translate(TEXTS.notAccepted));
@@ -100,7 +100,7 @@ export async function createInviteLink(
   return entry.url;
 }
 
-/** Browsers of secure pages, and the apps, open no other sockets. The link is made all the same. */
+/** Secure pages and the apps can't connect to such relays. The link is created anyway. */
 function warnOfInsecureRelays(relays: readonly string[]): void {
   const insecure = relays.filter((url) => !/^wss:\/\//i.test(url));
   if (insecure.length === 0) return;

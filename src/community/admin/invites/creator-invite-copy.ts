@@ -1,5 +1,5 @@
-// The device's own copy of the invite links that an account has made. It has a link's secret before the link works, and
-// without that secret nobody can ever revoke the link.
+// The device's copy of the account's invite links. It stores a link's secret before the link works, because without the
+// secret the link could never be revoked.
 import type { QueryClient } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
@@ -25,9 +25,9 @@ const NOT_SAVED = {
 
 export interface CreatorInviteListCopy {
   readonly list: CreatorInviteList;
-  /** Of the newest edition that is known, in seconds. */
+  /** Timestamp of the newest known edition, in seconds. */
   readonly newestCreatedAt: number;
-  /** No relay is known to have the list as it stands here. */
+  /** Whether the relays still lack changes from this copy. */
   readonly needsPublish?: true;
 }
 
@@ -38,13 +38,16 @@ export interface CopyAccess {
 
 const EMPTY: CreatorInviteListCopy = { list: emptyCreatorInviteList, newestCreatedAt: 0 };
 
-/** Fails when there is a copy that can't be opened now. */
+/** Rejects if there is a copy that can't be decrypted at the moment. */
 export async function readInviteCopy(pubkey: Pubkey): Promise<CreatorInviteListCopy> {
   const value = await readSealed(creatorInviteListCacheKey(pubkey));
   return isRecord(value) && isRecord(value.list) ? (value as unknown as CreatorInviteListCopy) : EMPTY;
 }
 
-/** Fails when the device did not keep the changed copy. The screens show it at once. The same copy changes nothing. */
+/**
+ * Updates the copy and the screens. Rejects if the device couldn't store it. Does nothing if `change` returns the same
+ * copy.
+ */
 export const changeInviteCopy = (
   { queryClient, user }: CopyAccess,
   change: (copy: CreatorInviteListCopy) => CreatorInviteListCopy,
@@ -60,7 +63,7 @@ export const changeInviteCopy = (
     return copy;
   });
 
-/** Adds links and revocations that the relays will have to get. */
+/** Adds links and revocations that still have to be published to the relays. */
 export const keepInvites = (access: CopyAccess, change: Partial<CreatorInviteList>): Promise<CreatorInviteListCopy> =>
   changeInviteCopy(access, ({ list, newestCreatedAt }) => ({
     list: mergeCreatorInviteLists(list, { ...emptyCreatorInviteList, ...change }),

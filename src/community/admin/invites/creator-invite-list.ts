@@ -1,5 +1,5 @@
-// The invite links that an account has made, on all of its devices. The relays hold the list encrypted to the account
-// itself; the device's copy is ahead of theirs until they have taken it.
+// The account's invite links across all of its devices. The relays hold the list encrypted for the account itself; the
+// device's copy may be newer until they have accepted it.
 import { nowSeconds } from '#src/core/clock.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -43,13 +43,13 @@ const RELAY_TIMEOUT_MS = 8_000;
 
 export interface InviteReading extends FoldedCreatorInvites {
   readonly answered: readonly RelayUrl[];
-  /** Whether a relay has answered on which the account keeps its state: what the others hold may be old or nothing. */
+  /** Whether one of the account's home relays answered. Others may have an outdated list or none. */
   readonly isConfirmed: boolean;
 }
 
 /**
- * Adds links and revocations, first on this device and then on the relays. When it fails after that, the next reading brings
- * them to the relays.
+ * Adds links and revocations, first on this device and then on the relays. If publishing fails, the next read of the
+ * list publishes them.
  */
 export async function updateCreatorInviteList(
   access: ListAccess,
@@ -60,11 +60,11 @@ export async function updateCreatorInviteList(
   return inTurn(access, async () => publishInvites(access, await readInvites(access)));
 }
 
-/** All links that any of the account's devices has made and none has revoked. */
+/** All links created on any of the account's devices that haven't been revoked. */
 export const readCreatorInviteList = async (access: ListAccess, signal?: AbortSignal): Promise<CreatorInviteList> =>
   (await readConfirmedInvites(access, signal)).list;
 
-/** `isConfirmed` is false when a revocation of another device may be missing. */
+/** `isConfirmed` is `false` if revocations from other devices may be missing. */
 export const readConfirmedInvites = (
   access: ListAccess,
   signal?: AbortSignal,
@@ -81,7 +81,10 @@ export const readConfirmedInvites = (
     return { list: copy.list, isConfirmed: isConfirmed && !isUnreadable };
   });
 
-/** What another device has made a moment ago may be missing elsewhere. Nothing where relays can't tell. */
+/**
+ * Only trusts the account's home relays, because others may lack recent changes by other devices. `undefined` if those
+ * didn't answer.
+ */
 export const readNewestInvites = (access: ListAccess): Promise<CreatorInviteList | undefined> =>
   inTurn(access, async () => {
     const reading = await readInvites(access);
@@ -89,7 +92,9 @@ export const readNewestInvites = (access: ListAccess): Promise<CreatorInviteList
     return reading.isConfirmed && !reading.isUnreadable ? list : undefined;
   });
 
-/** Has the relays know together what each of them and this device know. Refuses as `updateCreatorInviteList` does. */
+/**
+ * Merges the lists of all relays and of this device, and publishes the result. Rejects like `updateCreatorInviteList`.
+ */
 export const joinCreatorInvites = (access: ListAccess): Promise<void> =>
   inTurn(access, async () => {
     const reading = await readInvites(access);
@@ -99,7 +104,7 @@ export const joinCreatorInvites = (access: ListAccess): Promise<void> =>
     await publishInvites(access, reading);
   });
 
-/** Adds to the device's copy what the relays hold. */
+/** Merges the relays' list into the device's copy. */
 export const takeInInvites = (access: ListAccess, reading: FoldedCreatorInvites): Promise<CreatorInviteListCopy> =>
   changeInviteCopy(access, (known) => {
     const { needsPublish, ...rest } = known;
@@ -113,11 +118,11 @@ export const takeInInvites = (access: ListAccess, reading: FoldedCreatorInvites)
 const inTurn = <Result>({ user }: ListAccess, task: () => Promise<Result>): Promise<Result> =>
   runSerialByKey(`invite list ${user.pubkey}`, task);
 
-/** What has expired need not reach the relays. */
+/** Ignores expired links, which needn't be published. */
 const isSettled = (list: CreatorInviteList, onRelays: CreatorInviteList): boolean =>
   isSameList(pruneExpiredInvites(list, nowSeconds()), pruneExpiredInvites(onRelays, nowSeconds()));
 
-/** What the relays hold, and nothing of this device. */
+/** Reads the list from relays only, ignoring the device's copy. */
 export async function readInvites(
   access: ListAccess,
   signal?: AbortSignal,
@@ -136,7 +141,7 @@ export async function readInvites(
   return { ...folded, answered, isConfirmed: listHomeRelays(access).some((url) => answered.includes(url)) };
 }
 
-/** Refuses wherever the new edition could replace secrets that this device doesn't have. */
+/** Refuses if the new edition could overwrite secrets that this device doesn't have. */
 async function publishInvites(access: ListAccess, reading: InviteReading): Promise<CreatorInviteList> {
   const { pool, user } = access;
   const { answered, isConfirmed, isUnreadable } = reading;
@@ -159,7 +164,7 @@ async function publishInvites(access: ListAccess, reading: InviteReading): Promi
   const { accepted } = await deliverEvent(pool, event, { relays: answered }, RELAY_TIMEOUT_MS);
   if (accepted.length === 0) throw new Error(translate(TEXTS.notAccepted));
   await changeInviteCopy(access, (current) => {
-    // A link that was made meanwhile still has to go out.
+    // A link created in the meantime still has to be published.
     const { needsPublish: _, ...settled } = { ...current, list };
     return isSettled(current.list, list) ? settled : current;
   });

@@ -12,15 +12,15 @@ import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
 
 export interface FoldedCreatorInvites {
   readonly list: CreatorInviteList;
-  /** Of the newest edition, in seconds; 0 without one. */
+  /** Timestamp of the newest edition, in seconds; 0 without one. */
   readonly newestCreatedAt: number;
-  /** Whether the newest edition could not be opened. */
+  /** Whether the newest edition couldn't be decrypted. */
   readonly isUnreadable: boolean;
-  /** Whether the newest edition has all that the others have. */
+  /** Whether the newest edition contains everything from the others. */
   readonly isWhole: boolean;
 }
 
-/** Puts together what several relays hold: each device of the account may have written the edition of one of them. */
+/** Merges the editions from several relays, since each may have been written by another device of the account. */
 export async function foldCreatorInvites(
   events: readonly NostrEvent[],
   user: SignedInUser,
@@ -48,7 +48,10 @@ const joinLists = (lists: readonly (CreatorInviteList | undefined)[]): CreatorIn
     emptyCreatorInviteList,
   );
 
-/** By the edition's id. A signer elsewhere may ask a person each time, and the relays show the same edition for weeks. */
+/**
+ * Caches decrypted lists by event id. A remote signer may prompt the user every time, and relays return the same
+ * edition for weeks.
+ */
 const opened = new BoundedMap<string, CreatorInviteList>(32);
 
 async function openCreatorInvites(
@@ -58,7 +61,7 @@ async function openCreatorInvites(
   const known = opened.get(id);
   if (known || !content || !signer.nip44) return known;
   try {
-    // The text holds secrets, so it is kept from the cache on the device.
+    // Contains secrets, so it must not be stored in the decryption cache.
     const stored = parseJsonObject(await signer.nip44.decrypt(pubkey, content, { cache: false }));
     if (!stored) return undefined;
     const list = {
@@ -70,7 +73,7 @@ async function openCreatorInvites(
     opened.set(id, list);
     return list;
   } catch {
-    return undefined; // Encrypted with another key, or the signer refused.
+    return undefined; // Encrypted with another key, or refused by the signer.
   }
 }
 

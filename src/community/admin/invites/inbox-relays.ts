@@ -12,7 +12,10 @@ import { ownListsPool } from '#src/accounts/lists/own/own-lists.ts';
 const TIMEOUT_MS = 6_000;
 const MAX_RELAYS = 5;
 
-/** Where somebody looks for invites: where they want private messages, else where they read. Fails without a network. */
+/**
+ * The relays on which a user looks for invites: those for direct messages, otherwise those the user reads. Rejects
+ * without a network connection.
+ */
 export async function fetchInboxRelays(pool: Pick<RelayPool, 'query'>, pubkey: Pubkey): Promise<readonly RelayUrl[]> {
   const filter = { kinds: [DM_RELAY_LIST_KIND, RELAY_LIST_KIND], authors: [pubkey], limit: 4 };
   const events = await pool.query([filter], { signal: AbortSignal.timeout(TIMEOUT_MS) });
@@ -20,12 +23,15 @@ export async function fetchInboxRelays(pool: Pick<RelayPool, 'query'>, pubkey: P
   const wanted = dmRelayListUrls(pickNewestReplaceable(own, pubkey, DM_RELAY_LIST_KIND));
   const list = newestRelayListEvent(own);
   const read = list ? parseRelayListTags(list).flatMap((relay) => (relay.read ? relay.url : [])) : [];
-  // Anybody could name an address in the sender's own network.
+  // Otherwise, a user could make the sender connect to the sender's local network.
   const relays = normalizeRelayList(wanted.length > 0 ? wanted : read).filter((url) => !isPrivateHost(url));
   return relays.length > 0 ? relays.slice(0, MAX_RELAYS) : DEFAULT_COMMUNITY_RELAYS;
 }
 
-/** Where invites to the account itself can lie: whoever didn't find its lists has written to the usual relays. */
+/**
+ * The relays that may have invites for the account itself. Includes the defaults, which senders use if they don't find
+ * the account's lists.
+ */
 export const fetchOwnInboxRelays = async (pool: ReadingPool, pubkey: Pubkey): Promise<RelayUrl[]> => [
   ...new Set([...(await fetchInboxRelays(ownListsPool(pool, pubkey), pubkey)), ...DEFAULT_COMMUNITY_RELAYS]),
 ];

@@ -1,8 +1,8 @@
 import type { ListAccess } from '#src/community/sync/list/list-access.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
-/** Whoever invites into the community, with the way to the account's own list of links. */
+/** What creating and changing invites to a community needs, including access to the account's list of links. */
 export interface InviteAccess extends ListAccess {
-  /** With the keys that this account holds now. */
+  /** Includes all keys that this account currently holds. */
   readonly community: Community;
 }

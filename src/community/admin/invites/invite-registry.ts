@@ -16,9 +16,9 @@ import { readNewestInvites } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
 
 /**
- * Tells the community which of the account's links are live: without any the community is closed to strangers. `change` gives
- * back nothing where that is known already. Never fails, since links work without it. Resolves to how many links the community
- * counts no more.
+ * Publishes which of the account's links are live. Without any live links, the community is closed to strangers.
+ * `change` returns `undefined` if there is nothing to change. Never rejects, because links work without this. Resolves
+ * to the number of links removed from the community's list.
  */
 export async function updateInviteRegistry(
   access: InviteAccess,
@@ -46,7 +46,10 @@ export async function updateInviteRegistry(
   }
 }
 
-/** Links that this device doesn't know may be those of another one. Nothing when that can't be told now. */
+/**
+ * Links that this device doesn't know may have been created on another one. Resolves to `undefined` if that can't be
+ * checked at the moment.
+ */
 async function listKnowing(access: InviteAccess, signers: readonly Hex64[]): Promise<CreatorInviteList | undefined> {
   const { list } = await readInviteCopy(access.user.pubkey);
   const known = new Set(list.entries.map(({ url }) => parseInviteLink(url)?.linkSigner));

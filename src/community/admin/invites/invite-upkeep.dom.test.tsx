@@ -21,7 +21,7 @@ test('whoever opens a community brings their old links up to date', async () => 
   const { id, idHex, relays } = device.community;
   const fields = nextEditionFields(await device.state(), id, device.owner.pubkey, idHex);
   await device.writeByHand(device.owner, buildMetadataEdition(id, { name: 'Port', relays }, fields));
-  // As the live subscription would bring it.
+  // Normally, the live subscription would trigger this.
   await device.state();
   const nameInLink = async () => (await openInvite(device.pool, parseInviteLink(url)!, relays)).name;
   expect(await nameInLink()).toBe('Harbour');

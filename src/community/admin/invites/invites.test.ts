@@ -42,7 +42,7 @@ import { inviteDuty } from './use-invite-upkeep.ts';
 let device: AdminDevice;
 const timeout = AbortSignal.timeout.bind(AbortSignal);
 beforeEach(async () => {
-  // Nobody waits eight seconds here.
+  // Shortens the time-outs.
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 4));
   vi.stubGlobal('location', { origin: 'https://ostrel.example' });
   device = await AdminDevice.open();
@@ -55,7 +55,7 @@ afterEach(async () => {
   await device.close();
 });
 
-/** As somebody finds it who has never seen the link. */
+/** Opens the link as a person who has never seen it. */
 const open = (url: string): Promise<InviteBundle> => openInvite(device.pool, parseInviteLink(url)!, device.urls);
 const registered = async () => [...(await device.state()).liveInviteLinks];
 const signerOf = (url: string) => parseInviteLink(url)!.linkSigner;
@@ -71,7 +71,7 @@ test('a link opens the community without its private channels until it is revoke
   });
   await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(url)]));
 
-  // One relay is away, and learns of it later.
+  // One relay is unavailable and gets the revocation later.
   device.relays[1].script({ refuseEvents: 'error: busy' });
   await revokeInviteLink(access, { url });
   await expect(open(url)).rejects.toThrow('revoked');
@@ -126,7 +126,7 @@ test('links follow the community, but none from before a cut or that another dev
   await refreshInviteLinks({ ...access, community: next }, 1n);
   expect([await rootOf(kept), await rootOf(fresh)]).toEqual([0, 1]);
 
-  // The other device's revocation of the link itself got lost, but not the account's list.
+  // The other device's revocation of the link was lost, but not its change of the account's list.
   const { entries } = await readCreatorInviteList(access);
   const [entry] = entries.filter(({ url }) => url === revoked) as [InviteLinkEntry];
   const otherDevice = { ...access, queryClient: new QueryClient() };

@@ -3,9 +3,9 @@ import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts'
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
 
-/** The invite link by which the settings let everybody in; nothing where people apply. */
+/** The invite link in the build settings, which lets everyone in; `undefined` if people have to apply. */
 export const openDoorLink = (): ParsedInviteLink | undefined =>
   getBuildConfig('OSTREL_APPLY') ? undefined : parseInviteLink(getBuildConfig('OSTREL_INVITE_URL') ?? '');
 
-/** Its key, by which the community's entries name it. */
+/** The link's key, which identifies it in the community's entries. */
 export const openDoor = (): Hex64 | undefined => openDoorLink()?.linkSigner;

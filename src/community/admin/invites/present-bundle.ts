@@ -3,7 +3,7 @@ import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import type { InviteAccess } from './invite-access.ts';
 
-/** What an invite of this account leads to today. */
+/** The bundle that the account's invites currently lead to. */
 export function presentBundle(
   { community, user }: Pick<InviteAccess, 'community' | 'user'>,
   { heads, metadata }: ControlState,

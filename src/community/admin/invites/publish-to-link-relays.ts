@@ -8,8 +8,8 @@ import type { InviteAccess } from './invite-access.ts';
 const RELAY_TIMEOUT_MS = 8_000;
 
 /**
- * Replaces what a link leads to, on all relays where somebody may look for it: one that misses it now gets it later. Resolves
- * as soon as one has it, and fails with `message` when none takes it.
+ * Replaces the bundle of a link on all relays where people may look for it. Relays that miss it now get it later.
+ * Resolves as soon as one accepts it, and rejects with `message` if none does.
  */
 export async function publishToLinkRelays(
   { community, pool }: Pick<InviteAccess, 'community' | 'pool'>,
@@ -20,7 +20,7 @@ export async function publishToLinkRelays(
   const relays = [...new Set([...community.relays, ...(parseInviteLink(url)?.bootstrapRelays ?? [])])];
   if (relays.length === 0) throw new Error(message);
   await enqueueOutbox(event, undefined, relays, { inheritPendingTargets: false });
-  // Whoever asks for the same event meanwhile shares the relays' answers.
+  // Concurrent requests to send the same event share the relays' answers.
   void deliverEvent(pool, event, { relays }, RELAY_TIMEOUT_MS);
   await publishToAnyRelay(pool, relays, event, message);
 }

@@ -22,16 +22,16 @@ const NOT_ACCEPTED = {
 };
 
 /**
- * Makes the account's links lead to the community's present keys and look. Somebody who was cut off may still have a link from
- * before: one that is older than `severedEpoch`, the root epoch that began with the last cut, stays as it is. So does every
- * link while another device may have revoked it, and that fails.
+ * Updates the account's links to the community's current keys, name and images. Links older than `severedEpoch`, the
+ * root epoch of the last lock-out, aren't updated, because the person who was locked out may have one. Rejects without
+ * changing any link if another device may have revoked some.
  */
 export async function refreshInviteLinks(access: InviteAccess, severedEpoch: Epoch): Promise<void> {
   const { community } = access;
   const { list, isConfirmed } = await readConfirmedInvites(access);
   const own = list.entries.filter(({ community_id }) => community_id === community.idHex);
   const isExpired = (entry: InviteLinkEntry) => (expirySeconds(entry.expires_at) ?? Infinity) <= nowSeconds();
-  // As long as the community counts a link as live, a ban by others leaves its keys as they are.
+  // As long as the community counts a link as live, bans by others don't change the keys.
   const expired = new Set(own.filter(isExpired).map(linkSignerOf));
   if (isConfirmed && expired.size > 0) {
     await updateInviteRegistry(access, (links) => (links.some((link) => expired.has(link)) ? links : undefined));
@@ -45,13 +45,13 @@ export async function refreshInviteLinks(access: InviteAccess, severedEpoch: Epo
   if (sent.length > 0 && sent.every(({ status }) => status === 'rejected')) throw new Error(translate(NOT_ACCEPTED));
 }
 
-/** Tells whether there was something to do. */
+/** Resolves to whether there was anything to update. */
 async function refreshLink(access: InviteAccess, link: InviteLinkEntry, base: InviteBundle): Promise<boolean> {
   const invite = parseInviteLink(link.url);
   if (!invite) return false;
   try {
     const current = await openInvite(access.pool, invite, access.community.relays);
-    // Another device knows the community better, or has done this already.
+    // Another device has newer metadata or has already updated the link.
     if ((current.meta_v ?? 0) > (base.meta_v ?? 0) || isUpToDate(current, base)) return false;
   } catch (error) {
     if (error instanceof InviteError && error.code === 'revoked') return false;

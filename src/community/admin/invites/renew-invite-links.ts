@@ -8,9 +8,9 @@ import { refreshInviteLinks } from './refresh-invite-links.ts';
 import { ownInviteLinks, revokeOwnInviteLinks } from './revoke-invite-links.ts';
 
 /**
- * The community has just got a new root. `severedEpoch`: it began with somebody being cut off, so the account's links from
- * before it are revoked. Those of somebody who may not invite any more stay as they are. Fails when the others still lead to
- * the old keys.
+ * Call this after the community got a new root. `severedEpoch`: the root epoch that started with a lock-out; the
+ * account's links from before it are revoked. Does nothing about links of an account that may no longer invite. Rejects
+ * if some of the remaining links still lead to the old keys.
  */
 export async function renewInviteLinks(access: InviteAccess, severedEpoch: Epoch = 0n): Promise<void> {
   if ((await ownInviteLinks(access)).length === 0) return;

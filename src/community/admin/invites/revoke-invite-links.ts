@@ -27,7 +27,7 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** From now on the link opens for nobody. */
+/** Revokes the link, so that no one can use it any more. */
 export async function revokeInviteLink(access: InviteAccess, { url }: { readonly url: string }): Promise<void> {
   const { idHex } = access.community;
   const signer = parseInviteLink(url)?.linkSigner;
@@ -40,27 +40,27 @@ export async function revokeInviteLink(access: InviteAccess, { url }: { readonly
   try {
     await updateCreatorInviteList(access, { tombstones: [inviteTombstoneOf(entry)] });
   } finally {
-    // The link is dead, whatever the account's own relays say.
+    // The link no longer works, even if the account's own relays couldn't be updated.
     await updateInviteRegistry(access, (links) => links.filter((link) => link !== signer));
   }
 }
 
 export interface RevokedLinks {
   readonly revoked: number;
-  /** As many links as the community counts no more: also those of which the account has lost the secret. */
+  /** Number of links removed from the community's list. Includes those whose secret the account has lost. */
   readonly delisted: number;
-  /** Another call tries these again. */
+  /** Call the function again to retry these. */
   readonly failed: number;
 }
 
 export interface RevokeOptions {
-  /** The community takes no entries of the account any more. */
+  /** Set this if the community no longer accepts entries by the account. */
   readonly skipRegistry?: boolean;
-  /** Only links that were made under an older root. */
+  /** Only revoke links created under an older root. */
   readonly beforeEpoch?: Epoch;
 }
 
-/** Revokes what the account has made for this community. */
+/** Revokes the account's links to this community. */
 export async function revokeOwnInviteLinks(
   access: InviteAccess,
   { beforeEpoch, skipRegistry = false }: RevokeOptions = {},
@@ -83,7 +83,7 @@ export async function revokeOwnInviteLinks(
   return { revoked: revoked.length, delisted, failed };
 }
 
-/** The account's links into this community. */
+/** The account's links to this community. */
 export async function ownInviteLinks(access: InviteAccess): Promise<readonly InviteLinkEntry[]> {
   hastenOwnLists(access.pool, access.user.pubkey);
   const { entries } = await readCreatorInviteList(access);

@@ -13,7 +13,10 @@ import { vouchForRoot } from '#src/community/sync/rekey/vouch-for-root.ts';
 import type { CommunityAccess } from '../community-access.ts';
 import { useCommunityAccess } from '../use-community-change.ts';
 
-/** Older programs founded roots without signing for them, and who comes in by an invite link is warned then. */
+/**
+ * Signs for a root that has no signature yet. Older versions didn't add one, and people who join by an invite link are
+ * warned about that.
+ */
 export function RootVoucher({ community }: { readonly community: Community }): null {
   const me = useCurrentUser().user?.pubkey;
   const openAccess = useCommunityAccess(community);
@@ -37,7 +40,7 @@ const mayVouch = ({ banned, ownerHex, roster }: ControlState, member: Pubkey): b
 
 type VoucherAccess = Pick<CommunityAccess, 'community' | 'pool' | 'user'>;
 
-/** Most often it is there, or another of the staff is faster. */
+/** Waits a while first: usually the signature already exists or another staff member adds it. */
 export async function vouchInTurn(
   { community, pool, user }: VoucherAccess,
   state: ControlState,

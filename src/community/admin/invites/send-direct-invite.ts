@@ -35,14 +35,14 @@ const TEXTS = messageDescriptorMap({
 export interface DirectInviteInput {
   readonly recipientPubkey: Pubkey;
   readonly expiresAtMs?: number;
-  /** Of the private channels that the recipient may read, the keys of these only. */
+  /** Limits which keys of private channels are sent. */
   readonly onlyChannelIdHexes?: ReadonlySet<Hex64>;
-  /** Roles that the recipient is about to get, or to lose. */
+  /** Roles that the recipient is about to gain or lose. */
   readonly entitlementOverlay?: RoleOverlay;
   readonly label?: string;
 }
 
-/** Invites one person, with the keys of the private channels that their roles open. */
+/** Sends an invite to one person, with the keys of the private channels that their roles give access to. */
 export async function sendDirectInvite(access: InviteAccess, input: DirectInviteInput): Promise<void> {
   const { community, pool, user } = access;
   const { entitlementOverlay: overlay, expiresAtMs, label, onlyChannelIdHexes: only, recipientPubkey: member } = input;

@@ -12,13 +12,13 @@ import { openInvite } from '../join/open-invite.ts';
 import { creatorInviteListKey, readInviteCopy } from './creator-invite-copy.ts';
 import { readCreatorInviteList } from './creator-invite-list.ts';
 
-/** The root epochs that the account's links of a community lead to, by their tokens. */
+/** The root epochs that the account's links to a community lead to, by token. */
 const inviteEpochsKey = (communityId: string | null, rootEpoch: string, tokens: readonly string[]) =>
   ['tavrine', 'invite-epochs', communityId, rootEpoch, tokens.toSorted().join()] as const;
 
 const STALE_MS = 60_000;
 
-/** All links that the account has made, with their secrets. */
+/** All links that the account has created, with their secrets. */
 export function useCreatorInviteList() {
   const { user } = useCurrentUser();
   const openAccess = useListAccess();
@@ -26,7 +26,7 @@ export function useCreatorInviteList() {
     queryKey: creatorInviteListKey(user?.pubkey),
     queryFn: async ({ client, queryKey, signal }) => {
       const access = await openAccess();
-      // Mostly that is all there is, and the relays may answer late.
+      // Shows the device's copy first. It is usually complete, and relays may be slow.
       const { list } = await readInviteCopy(access.user.pubkey).catch(() => ({ list: undefined }));
       if (list?.entries.length) client.setQueryData<CreatorInviteList>(queryKey, (shown) => shown ?? list);
       return readCreatorInviteList(access, signal);
@@ -36,7 +36,7 @@ export function useCreatorInviteList() {
   });
 }
 
-/** Those that lead into this community, as others can open them. */
+/** The account's links to this community, with a public origin. */
 export function useOwnInviteLinks(community: Community | undefined): readonly InviteLinkEntry[] {
   const { data } = useCreatorInviteList();
   return (data?.entries ?? [])
@@ -44,7 +44,10 @@ export function useOwnInviteLinks(community: Community | undefined): readonly In
     .map((entry) => ({ ...entry, url: rebaseInviteUrl(shareWebOrigin(), entry.url) }));
 }
 
-/** The root epoch that each of the account's links leads to, by its token. One behind the community's is out of date. */
+/**
+ * The root epoch that each of the account's links leads to, by token. A link behind the community's current epoch is
+ * outdated.
+ */
 export function useInviteEpochs(community: Community | undefined) {
   const { nostr } = useNostr();
   const links = useOwnInviteLinks(community);
@@ -65,13 +68,16 @@ export function useInviteEpochs(community: Community | undefined) {
 }
 
 export interface PresentInviteLinks {
-  /** Those that lead to the community's present keys, or are not known to lead elsewhere. */
+  /** Links that lead to the community's current keys or whose epoch isn't known. */
   readonly liveLinks: readonly InviteLinkEntry[];
-  /** The newest that surely does, has not ended, and names a relay that the community still has. `among`: their signers. */
+  /**
+   * Finds the newest link that is certain to be current, hasn't expired, and names a relay that the community still
+   * uses. `among`: restricts the search to links with these signers.
+   */
   readonly findLink: (among?: readonly Hex64[]) => Promise<string | undefined>;
 }
 
-/** What the account can hand out without making a new link. */
+/** The links that the account can share without creating a new one. */
 export function usePresentInviteLinks(community: Community | undefined): PresentInviteLinks {
   const links = useOwnInviteLinks(community);
   const { data: epochs, refetch: readEpochs } = useInviteEpochs(community);
@@ -92,7 +98,7 @@ export function usePresentInviteLinks(community: Community | undefined): Present
   return { liveLinks: links.filter(({ token }) => (epochs?.get(token) ?? current) === current), findLink };
 }
 
-/** Whether strangers can't come in any more once the links with these signers are revoked. */
+/** Whether revoking the links with these signers would close the community to strangers. */
 export const closesCommunity = (
   { liveInviteLinks }: Pick<ControlState, 'liveInviteLinks'>,
   revoked: readonly (Hex64 | undefined)[],

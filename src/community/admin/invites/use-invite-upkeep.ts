@@ -18,8 +18,8 @@ import { revokeOwnInviteLinks } from './revoke-invite-links.ts';
 import { useOwnInviteLinks } from './use-invite-links.ts';
 
 /**
- * What an account owes its invite links when it opens a community: they have to lead to its present keys, and they go when
- * the account may not invite any more.
+ * Maintains the account's invite links when it opens a community: updates them to the current keys, and revokes them if
+ * the account may no longer invite.
  */
 export function useInviteUpkeep(community: Community | undefined): void {
   const me = useCurrentUser().user?.pubkey;
@@ -29,7 +29,7 @@ export function useInviteUpkeep(community: Community | undefined): void {
   const hasLinks = useOwnInviteLinks(community).length > 0;
   const duty =
     community && state && me && hasLinks && isAlive && !isFetching ? inviteDuty(state, community, me) : undefined;
-  // Each is done once for the keys, the relays and the look that the community has.
+  // Runs once for each combination of keys, relays and metadata.
   const look = String(community && state?.heads.get(community.idHex)?.version);
   const name = community && duty && [duty, community.idHex, community.rootEpoch, look, ...community.relays].join(' ');
   const done = useRef(new Set<string>());
@@ -42,7 +42,7 @@ export function useInviteUpkeep(community: Community | undefined): void {
       if (duty === 'revoke') await revokeIfSure(access);
       else await refreshInviteLinks(access, await findSeveredEpoch(access.pool, community));
     } catch (error) {
-      // The next change of the community brings another attempt.
+      // The next change of the community triggers another attempt.
       done.current.delete(owed);
       syncLog('invites', `${community.idHex.slice(0, 8)}: own links left as they are: ${String(error)}`);
     }
@@ -52,7 +52,7 @@ export function useInviteUpkeep(community: Community | undefined): void {
   }, [name, state]);
 }
 
-/** A revoked link never works again, so this device must have read all that says who may invite. */
+/** A revoked link can't be restored, so this first makes sure that all roles and bans have been read. */
 async function revokeIfSure(access: OpenCommunityAccess): Promise<void> {
   const { community, pool, user } = access;
   const read = await foldControlPlaneExhaustive(pool, community, { isPatient: true });
@@ -61,7 +61,7 @@ async function revokeIfSure(access: OpenCommunityAccess): Promise<void> {
   await revokeOwnInviteLinks(access, { skipRegistry: true });
 }
 
-/** Nothing for somebody who never held a role: their roles may not have come yet. */
+/** `undefined` for members who never had a role, because their roles may not have arrived yet. */
 export function inviteDuty(
   { banned, heads, ownerHex, roster }: ControlState,
   { id }: Pick<Community, 'id'>,

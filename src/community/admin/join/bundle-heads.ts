@@ -1,5 +1,5 @@
-// The newest event of each invite link that this device has seen. A relay may still serve an older one, from before the
-// link was revoked or the community got new keys.
+// The newest event of each invite link that this device has seen. A relay may still return an older one, from before
+// the link was revoked or the community got new keys.
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -22,7 +22,7 @@ export async function readBundleHead(linkSigner: Hex64): Promise<NostrEvent | un
   return stored as NostrEvent;
 }
 
-/** What the device fails to keep is known until the page goes. */
+/** If storing fails, the event is still remembered until the page closes. */
 export function writeBundleHead(linkSigner: Hex64, event: NostrEvent): void {
   remember(linkSigner, event);
   getLocalDb()
@@ -30,13 +30,16 @@ export function writeBundleHead(linkSigner: Hex64, event: NostrEvent): void {
     .catch(() => {});
 }
 
-/** How the link's next event is dated, in seconds: a relay keeps the latest, and of two of one second either. */
+/**
+ * The timestamp for the link's next event, in seconds. It must be later than the last one: relays keep the latest
+ * event, and either of two with the same timestamp.
+ */
 export async function nextBundleSecs(linkSigner: Hex64): Promise<number> {
   const head = await readBundleHead(linkSigner);
   return Math.max(nowSeconds(), (head?.created_at ?? nowSeconds()) + 1);
 }
 
-/** What the link led to when it was last opened here; null when that is unknown, or over. */
+/** The bundle that the link led to when it was last opened on this device; `null` if unknown or no longer valid. */
 export async function cachedInviteBundle({ linkSigner, token }: ParsedInviteLink): Promise<InviteBundle | null> {
   const head = await readBundleHead(linkSigner);
   try {

@@ -5,7 +5,7 @@ import { encodeInviteFragment } from '#src/community/protocol/invites/invite-fra
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import type { CommunityListEntry, JoinMaterial } from '#src/community/sync/list/types.ts';
 
-/** The community as it stands in the list of whoever joins by this invite, now. */
+/** The community list entry for a person who joins with this invite now. */
 export function entryFromInviteBundle(
   bundle: InviteBundle,
   { inviteRef }: { readonly inviteRef?: string | undefined } = {},
@@ -34,6 +34,6 @@ export function entryFromInviteBundle(
   };
 }
 
-/** The link in the form in which the list keeps it; `parseInviteLink` reads it back. */
+/** The link in the format used by the community list. `parseInviteLink` can parse it. */
 export const inviteRefOf = ({ bootstrapRelays, naddr, token }: ParsedInviteLink): string =>
   `${naddr}#${encodeInviteFragment(token, bootstrapRelays)}`;

@@ -1,4 +1,4 @@
-// Why a community can't be joined. Screens tell the person the text, and treat some reasons differently by their class.
+// The reasons why joining a community can fail. Screens show the message, and handle some classes specially.
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
@@ -32,7 +32,7 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Nobody who may give the community keys has signed for those of the link, so they can be somebody else's. */
+/** No member who may rotate the community's keys has signed for those in the link, so they may be someone else's. */
 export class UnvouchedRootError extends Error {
   override readonly name = 'UnvouchedRootError';
   constructor() {
@@ -40,7 +40,7 @@ export class UnvouchedRootError extends Error {
   }
 }
 
-/** None of the relays can be reached, so nobody knows yet whether they have it. */
+/** None of the relays can be reached, so it isn't known whether they have the invite. */
 export class InviteRelaysSilentError extends Error {
   override readonly name = 'InviteRelaysSilentError';
   constructor() {
@@ -48,7 +48,7 @@ export class InviteRelaysSilentError extends Error {
   }
 }
 
-/** None of the relays that were asked shows it. */
+/** None of the queried relays has the invite. */
 export class InviteNotFoundError extends Error {
   override readonly name = 'InviteNotFoundError';
   constructor() {
@@ -77,12 +77,12 @@ export class BlockedCommunityError extends Error {
   }
 }
 
-/** Its text is that of `relayUsabilityProblem`. */
+/** The message comes from `relayUsabilityProblem`. */
 export class UnusableRelaysError extends Error {
   override readonly name = 'UnusableRelaysError';
 }
 
-/** Nobody knows yet whether the person may join: another attempt can find out. */
+/** It isn't known whether the user may join. Another attempt may succeed. */
 export class ControlUnreadableError extends Error {
   override readonly name = 'ControlUnreadableError';
   constructor() {
@@ -98,5 +98,5 @@ const TERMINAL = [
   InviteError,
 ];
 
-/** Whether another attempt would end the same way. */
+/** Whether retrying is pointless. */
 export const isTerminalJoinError = (error: unknown): error is Error => TERMINAL.some((type) => error instanceof type);

@@ -46,14 +46,14 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Who joins, and what joining takes. */
+/** What joining a community needs. */
 export interface JoinAccess {
   readonly pool: Pick<RelayPool, 'relay' | 'group' | 'asGuest'>;
   readonly user: SignedInUser | undefined;
   readonly queryClient: QueryClient;
-  /** Asked when a link names no relays. */
+  /** Queried if a link names no relays. */
   readonly fallbackRelays: readonly string[];
-  /** Changes the published list. */
+  /** Changes the community list and publishes it. */
   readonly changeList: (action: CommunityListAction) => Promise<CommunityList>;
 }
 
@@ -64,12 +64,12 @@ export interface JoinResult {
 
 export interface JoinOptions {
   readonly invite: ParsedInviteLink;
-  /** The pending join that this is another attempt at. */
+  /** Id of the pending join, if this is a retry. */
   readonly pendingId?: string;
   readonly expectedCommunityId?: string | undefined;
-  /** The person trusts whoever made the link. */
+  /** Whether the user has confirmed that they trust the link's creator. */
   readonly isTrusted?: boolean | undefined;
-  /** What has just been read under the keys of the invite. */
+  /** Control entries just read with the invite's keys, so that they needn't be read again. */
   readonly entries?: InviteEntries | undefined;
 }
 
@@ -84,8 +84,8 @@ export function requireUsableRelays({ relays }: InviteBundle): void {
 }
 
 /**
- * Of a join and a leaving in the list the later one counts. The device that has left may be ahead of this one, so whoever
- * comes back does so after that.
+ * The list entry of a new member. The list counts the later of a join and a leave. The device that left may have had a
+ * fast clock, so a new join is dated after that.
  */
 export function entryOfNewcomer(
   { queryClient, user }: JoinAccess,
@@ -98,20 +98,23 @@ export function entryOfNewcomer(
   return left ? { ...entry, added_at: Math.max(entry.added_at, left.removed_at + 1) } : entry;
 }
 
-/** The whole way: from the link to the published list, and on to the guestbook, which is not waited for. */
+/**
+ * Joins with a link: opens it, checks the community and updates the published list. The guestbook entry follows without
+ * being awaited.
+ */
 export async function joinFromInvite(
   access: JoinAccess,
   { expectedCommunityId, ...options }: JoinOptions,
 ): Promise<JoinResult> {
   requireUser(access.user);
-  // Its links are over as well then, which would sound as if others could still get in.
+  // The links of a dissolved community are invalid too. That error would sound as if others could still join.
   const expected = parseCommunityId(expectedCommunityId);
   if (expected && (await readDissolvedAt(expected)) !== undefined) throw new DissolvedCommunityError();
   const bundle = await openInviteInto(access, options.invite, expectedCommunityId);
   return joinByBundle(access, bundle, options);
 }
 
-/** Whoever has made a link can turn it elsewhere at any time. Without `communityId`, anywhere is welcome. */
+/** The creator of a link can redirect it to another community at any time. Without `communityId`, any is accepted. */
 export async function openInviteInto(
   { fallbackRelays, pool }: Pick<JoinAccess, 'fallbackRelays' | 'pool'>,
   invite: ParsedInviteLink,
@@ -122,7 +125,7 @@ export async function openInviteInto(
   return bundle;
 }
 
-/** The rest of the way, for who has the bundle of an invite in hand. */
+/** The second half of `joinFromInvite`, for callers that already have the invite's bundle. */
 export async function joinByBundle(
   access: JoinAccess,
   bundle: InviteBundle,
@@ -136,9 +139,9 @@ export async function joinByBundle(
   await checkNotDissolved(pool, bundle);
   const entry = entryOfNewcomer(access, bundle, invite);
   const community = communityFromEntry(entry);
-  // In the list it would be a community that never opens.
+  // In the list, it would be a community that never opens.
   if (!community) throw new InviteError('bad-bundle', "bundle's keys are no keys");
-  // Since then the link may have got other keys.
+  // The link may have received other keys since.
   const isKnown = known && equalBytes(known.root, community.root);
   const entries = isKnown ? known : await readInviteEntries(pool, community);
   checkNotBanned(entries, user.pubkey);
@@ -146,9 +149,9 @@ export async function joinByBundle(
   const result = { communityId, name: bundle.name };
   const pendingJoin = () => pendingId && getPendingJoin(user.pubkey, pendingId);
   const accepted = pendingJoin();
-  if (pendingId && !accepted) return result; // Settled on another way meanwhile.
+  if (pendingId && !accepted) return result; // Already joined or cancelled by another path.
   const isAccepted = isTrusted || (accepted && accepted.current.community_root === bundle.community_root);
-  // Of a direct invite the person knows who has sent it.
+  // Direct invites don't need this check, because the user knows who sent them.
   if (invite && !isAccepted) checkVouched(invite, community, entries);
   const addedAt = accepted ? accepted.added_at : entry.added_at;
   const joined = await addToList(access, user, { ...entry, added_at: addedAt }, pendingId !== undefined);
@@ -167,8 +170,8 @@ export async function joinByBundle(
 }
 
 /**
- * The community as it stands in the list then; nothing when it was left. Who is in it already keeps the keys: anybody can
- * make a link with keys of their own, and would read what a member writes under them.
+ * Adds the community and resolves to its list entry, or to `undefined` if it was left. Existing members keep their
+ * keys: anyone can create a link with their own keys, and could then read what a member writes.
  */
 async function addToList(
   { changeList, pool }: JoinAccess,

@@ -60,7 +60,7 @@ let stopToasts: () => void;
 
 const timeout = AbortSignal.timeout.bind(AbortSignal);
 beforeEach(async () => {
-  // Nobody waits eight seconds here.
+  // Shortens the time-outs.
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 4));
   await wipeLocalDatabases();
   relays = [await startTestRelay(), await startTestRelay()];
@@ -87,10 +87,10 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-/** What is written now is dated so much later. */
+/** Dates everything written from now on this much later. */
 const at = (ms: number) => vi.useFakeTimers({ toFake: ['Date'], now: nowMs() + ms });
 
-/** The joins that stand in the guestbook. */
+/** The joins in the guestbook. */
 const guestbook = () => {
   const key = currentGuestbookStreamKey(town.community);
   return relays[1].events.filter(({ pubkey }) => pubkey === key.pk).map((wrap) => openStreamRumor(wrap, key));
@@ -138,11 +138,11 @@ test.each([
   expect(await joining).toMatchObject({ name: 'Harbour' });
   const [entry] = liveCommunityEntries(list);
   expect(entry?.current).toMatchObject({ community_root: current.community_root, channels: current.channels });
-  // The guestbook that others read.
+  // The joins that others can read.
   await vi.waitFor(() => expect(guestbook()).toHaveLength(1));
 });
 
-/** With the real owner's entries, and read by whoever has set it up. */
+/** Contains the real owner's entries, but can be read by the person who created it. */
 async function copyTown(epoch = 0): Promise<Community> {
   const root = randomKey32();
   const { pk: controlPk } = deriveControlSignerKey(town.community.controlRoot!, town.community.id, epoch);
@@ -224,7 +224,7 @@ test.each<[string, () => unknown, string, boolean]>([
     false,
   ],
 ])('nobody joins when %s', async (_, change, message, isTerminal) => {
-  at(5_000); // What is changed is newer than what was there.
+  at(5_000); // Makes the changes newer than the existing entries.
   await change();
   const error: unknown = await joinFromInvite(access, { invite: invite() }).catch((reason: unknown) => reason);
   vi.useRealTimers();
@@ -252,7 +252,7 @@ test('who accepts an invite waits for the entries of the community once', async 
   await vi.waitFor(() => expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false));
   expect(liveCommunityEntries(list!)).toHaveLength(1);
   const asked = relays[0].received.map((frame) => JSON.stringify(frame)).filter((frame) => frame.includes(controlPk));
-  // The first page of each reading, without those below it.
+  // Counts the first page of each read, not the following ones.
   expect(asked.filter((frame) => !frame.includes('until'))).toHaveLength(1);
 });
 
@@ -307,7 +307,7 @@ test('a silent relay keeps no newcomer waiting for what it knows of bans', { tim
 
 test('a link opens a moment after the first relay has it, whatever the others do', async () => {
   relays[1].script({ silent: true });
-  // The silent relay is never given up, so nothing opens for whoever waits for it.
+  // The silent relay never times out, so waiting for it would block forever.
   vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => new AbortController().signal);
   const bundle = await openInvite(pool, town.invite(relays.map(({ url }) => url)), []);
   expect(bundle.name).toBe('Harbour');
@@ -329,7 +329,7 @@ test("the community's own relays know a newer bundle, also when it comes later",
   });
   expect(await later).toMatchObject({ bundle: { name: 'New Harbour' } });
   expect(await cachedInviteBundle(invite())).toMatchObject({ name: 'New Harbour' });
-  // What this device has seen once is not taken back by a relay that serves the older one.
+  // A bundle that this device has seen isn't replaced by an older one from a relay.
   relays[1].clear();
   expect((await openInvite(pool, invite(), [])).name).toBe('New Harbour');
 });
@@ -411,7 +411,7 @@ test('looking at an invite tells nobody who looks, until the person trusts it', 
   await replaceBundle({ relays: [relays[1].url] });
   relays[0].script({ login: 'streams' });
   expect(await preview(stranger, false)).toMatchObject({ name: 'Harbour' });
-  // It lies in the person's own network, and only the link says so.
+  // The relay is in the user's local network, and only the link names it.
   expect(relays[1].received).toEqual([]);
   expect(logins()).toEqual([]);
 
@@ -423,7 +423,7 @@ test('looking at an invite tells nobody who looks, until the person trusts it', 
 
   await runExitResets();
   await wipeLocalDatabases();
-  // Nothing is wrong with the link, and trust would not help.
+  // The link is fine, so trusting it wouldn't help.
   await relays[0].close();
   await expect(preview(`${stranger}/again`, false)).rejects.toThrow(InviteRelaysSilentError);
   await visitor.close();

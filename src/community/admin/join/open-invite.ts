@@ -1,5 +1,5 @@
-// From an invite link to what it offers: first on the relays that the link names, then on those of the community itself,
-// which get a new bundle first.
+// Loads the bundle of an invite link: first from the relays in the link, then from those of the community, which
+// receive new bundles first.
 import { nowMs, sleep } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { RelaySubscriptionClosedError } from '#src/core/contracts/errors.ts';
@@ -19,19 +19,22 @@ type Pool = Pick<RelayPool, 'relay'>;
 
 const RELAY_TIMEOUT_MS = 8_000;
 const GRACE_MS = 250;
-/** So long the relays of a link have for themselves. */
+/** How long the relays in the link are queried before any others. */
 const OWN_TURN_MS = 1_500;
 
 export type SecondHopResult = { readonly bundle: InviteBundle } | { readonly revoked: true };
 
 export interface OpenInviteOptions {
-  /** With it, the first bundle comes at once, and this hears of a newer one on the community's own relays. */
+  /**
+   * If set, the first bundle is returned immediately, and this is called if the community's own relays have a newer
+   * one.
+   */
   readonly onSecondHop?: (result: SecondHopResult) => void;
 }
 
 /**
- * What the link's own key has published on these relays, newest first. Slow relays are not waited for once one has it.
- * Fails when none has given any answer.
+ * The events that the link's key has published on these relays, newest first. Doesn't wait for slow relays once one has
+ * an event. Rejects if none answered.
  */
 async function fetchBundleEvents(
   pool: Pool,
@@ -46,7 +49,7 @@ async function fetchBundleEvents(
   const answers = urls.map(async (url) => {
     const asking = async () => pool.relay(url).query([filter], { signal: AbortSignal.timeout(RELAY_TIMEOUT_MS) });
     const events = await asking().catch((error: unknown) => {
-      // Guests are turned away by some relays, and never ask any in a private network.
+      // Some relays reject guests, and guests never query relays in private networks.
       if (error instanceof RelaySubscriptionClosedError || isPrivateHost(url)) isSilent = false;
       throw error;
     });
@@ -61,7 +64,10 @@ async function fetchBundleEvents(
   return found.toSorted((a, b) => b.created_at - a.created_at);
 }
 
-/** Where the relays of the link have no bundle, or are gone, a community that has moved is found on the program's own. */
+/**
+ * If the relays in the link have no bundle or don't exist any more, also tries the built-in ones, because the community
+ * may have moved.
+ */
 async function findBundleEvents(
   pool: Pool,
   link: ParsedInviteLink,
@@ -74,7 +80,7 @@ async function findBundleEvents(
   const found = asking.then(requireSome);
   const hasFound = await Promise.race([found.then(Boolean, () => false), sleep(OWN_TURN_MS).then(() => false)]);
   if (hasFound) return found;
-  // When none has it, the relays of the link say why.
+  // If none has it, the error comes from the relays in the link.
   return Promise.any([found, fetchBundleEvents(pool, link, others).then(requireSome)]).catch(() => asking);
 }
 
@@ -83,7 +89,7 @@ function requireSome(events: NostrEvent[]): NostrEvent[] {
   return events;
 }
 
-/** Fails with an `InviteError` for a link that leads nowhere any more, and with another one when no relay has it. */
+/** Rejects with an `InviteError` if the link is no longer valid, and with other errors if no relay has it. */
 export async function openInvite(
   pool: Pool,
   link: ParsedInviteLink,
@@ -99,7 +105,8 @@ export async function openInvite(
   const head = newest && cached ? (cached.created_at > newest.created_at ? cached : newest) : (newest ?? cached);
   if (!head) throw new InviteNotFoundError();
   const keep = () => head !== cached && writeBundleHead(link.linkSigner, head);
-  if (isRevocationMarker(head)) keep(); // A relay that has missed it must not open the link later.
+  // Stored, so that a relay that missed the revocation can't reopen the link later.
+  if (isRevocationMarker(head)) keep();
   const bundle = open(link, head);
   keep();
 
@@ -119,7 +126,7 @@ export async function openInvite(
 const open = ({ linkSigner, token }: ParsedInviteLink, event: NostrEvent): InviteBundle =>
   openInviteBundle(event, linkSigner, token, nowMs());
 
-/** Never fails: without a better one, the bundle that is there is good. */
+/** Never rejects: the bundle already found is sufficient. */
 async function findNewer(
   pool: Pool,
   link: ParsedInviteLink,

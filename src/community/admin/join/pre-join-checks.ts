@@ -27,7 +27,7 @@ import {
 } from './join-errors.ts';
 
 const CONTROL_TIMEOUT_MS = 12_000;
-/** Once a relay has shown all that it has, the others get this long: a newcomer is waiting. */
+/** How long the other relays may take after the first has sent all it has. Short, because a new user is waiting. */
 const GRACE_MS = 2_000;
 
 export async function checkNotBlocked(pool: Pick<RelayPool, 'group'>, communityId: string): Promise<void> {
@@ -45,15 +45,18 @@ export async function checkNotDissolved(
   if (dissolvedMs !== undefined) throw new DissolvedCommunityError();
 }
 
-/** What stands under the keys of an invite, and what it comes to. Whoever made the keys has chosen what stands there. */
+/**
+ * The control entries under an invite's keys, and the state folded from them. Whoever created the keys controls these
+ * entries.
+ */
 export interface InviteEntries {
-  /** The community's key under which they stand. */
+  /** The community root under which the entries were read. */
   readonly root: Uint8Array;
   readonly editions: readonly ControlEdition[];
   readonly state: ControlState;
 }
 
-/** Asks the relays only: nothing of a community that is not joined is stored. */
+/** Only uses relays, so that no data of unjoined communities is stored. */
 export async function readInviteEntries(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<InviteEntries> {
   const { heldRoots, id, owner, relays, root } = community;
   if (heldRoots.length !== 1) throw new ControlUnreadableError();
@@ -79,7 +82,7 @@ export function checkNotBanned({ state }: InviteEntries, pubkey: Pubkey): void {
   if (state.banned.has(pubkey)) throw new BannedFromCommunityError();
 }
 
-/** The settings answer for their own link. */
+/** The link from the build settings is always trusted. */
 export function checkVouched(
   { linkSigner }: Pick<ParsedInviteLink, 'linkSigner'>,
   community: Community,
@@ -88,21 +91,21 @@ export function checkVouched(
   if (linkSigner !== openDoor() && !isRootVouched(editions, state, community)) throw new UnvouchedRootError();
 }
 
-/** The same for a link whose entries nobody has read yet. Resolves to them, if it took them. */
+/** Reads a link's entries and checks them like `checkVouched`. Resolves to the entries if it had to read them. */
 export async function checkLinkVouched(
   pool: Pick<RelayPool, 'relay'>,
   entry: CommunityListEntry,
   link: Pick<ParsedInviteLink, 'linkSigner'>,
 ): Promise<InviteEntries | undefined> {
   const community = communityFromEntry(entry);
-  // Without keys there is nothing to join.
+  // Without valid keys, joining isn't possible anyway.
   if (!community || link.linkSigner === openDoor()) return undefined;
   const entries = await readInviteEntries(pool, community);
   checkVouched(link, community, entries);
   return entries;
 }
 
-/** The ban list can be among the oldest entries, so one page is not enough. Fails when the relay has nothing. */
+/** Reads all pages, because the ban list can be among the oldest entries. Rejects if the relay has none. */
 async function readControlWraps(
   pool: Pick<RelayPool, 'relay'>,
   url: string,

@@ -4,7 +4,7 @@ import { type JoinAccess, type JoinResult, requireUsableRelays } from './join-fr
 import { openInvite } from './open-invite.ts';
 import { checkNotBlocked, checkNotDissolved } from './pre-join-checks.ts';
 
-/** What somebody sees before deciding. */
+/** What the user sees before joining. */
 export interface InvitePreview extends JoinResult {
   readonly channelCount: number;
   readonly relays: readonly string[];
@@ -13,8 +13,8 @@ export interface InvitePreview extends JoinResult {
 
 export interface PreviewOptions {
   /**
-   * The person wants to see where the link leads. Until then its relays, which anybody can have put there, learn nothing
-   * about the account, and none in a private network is called.
+   * Whether the user has agreed to open the link. Until then, the account isn't revealed to its relays, which anyone
+   * could have chosen, and relays in private networks aren't contacted.
    */
   readonly isTrusted: boolean;
   readonly isRelayHeld?: IsRelayHeld;

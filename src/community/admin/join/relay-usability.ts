@@ -14,14 +14,14 @@ const THIS_MACHINE = /^(?:localhost|127\.0\.0\.1|\[::1\]|.*\.localhost)$/i;
 
 const ownProtocol = (): string => (globalThis as { location?: Location }).location?.protocol ?? '';
 
-/** Why this page can't reach a single one of a community's relays; null when it can. */
+/** Explains why this page can't connect to any of a community's relays; `null` if it can. */
 export function relayUsabilityProblem(relays: readonly string[], pageProtocol = ownProtocol()): string | null {
   const [sample] = relays;
   if (sample === undefined) return translate(TEXTS.noRelays);
   return relays.some((url) => isRelayUsable(url, pageProtocol)) ? null : translate(TEXTS.allInsecure, { sample });
 }
 
-/** Browsers let a secure page open insecure sockets to its own machine only. */
+/** On secure pages, browsers only allow insecure WebSockets to the local machine. */
 export function isRelayUsable(url: string, pageProtocol = ownProtocol()): boolean {
   if (/^wss:\/\//i.test(url)) return true;
   const { hostname } = (/^ws:\/\//i.test(url) && parseUrl(url)) || {};

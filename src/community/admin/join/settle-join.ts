@@ -1,4 +1,4 @@
-// A join that the person has accepted and that goes on in the background, until it succeeds or never can.
+// Completes an accepted join in the background, until it succeeds or can't succeed any more.
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -40,17 +40,17 @@ interface SettlingJoin extends Pick<JoinOptions, 'entries'> {
   readonly invite: ParsedInviteLink;
   readonly communityId: string;
   readonly name: string;
-  /** The person has been told before that it takes longer. */
+  /** Whether the user already knows that it takes longer. */
   readonly isQuiet?: boolean;
 }
 
-/** Runs on after the call; toasts tell what comes of it. The join stands among the pending ones. */
+/** Continues after the call and reports the result in toasts. The join must be among the pending ones. */
 export async function settleJoin(access: JoinAccess, join: SettlingJoin): Promise<void> {
   const { communityId, entries, invite, isQuiet = false, name } = join;
   const viewer = access.user?.pubkey;
   if (!viewer) return;
   claimJoinAttempt(viewer, communityId);
-  // Then the invite is fine, and only the signer or the account's relays keep the join from being saved.
+  // If `true`, the invite is valid, and only the signer or the account's relays kept the join from being saved.
   let isUnsaved = false;
   const changeList: JoinAccess['changeList'] = (action) => {
     isUnsaved = true;
@@ -80,7 +80,7 @@ export async function settleJoin(access: JoinAccess, join: SettlingJoin): Promis
   }
 }
 
-/** Takes up every pending join that nobody is at, and gives up those that have waited too long. */
+/** Retries all pending joins that have no attempt in progress, and gives up those that are too old. */
 export async function retryPendingJoins(access: JoinAccess, isWanted: () => boolean): Promise<void> {
   const viewer = access.user?.pubkey;
   if (!viewer) return;

@@ -10,13 +10,13 @@ import { type JoinAccess, openInviteInto } from './join-from-invite.ts';
 import { readInviteEntries } from './pre-join-checks.ts';
 
 /**
- * For a member whom the others have left behind without knowing: takes the keys to which the member's own link leads by now.
- * Tells whether they are newer ones, and signed for by somebody who is known here for giving the community keys.
+ * For a member who missed a change of keys: takes the keys that the member's own invite link leads to by now. Resolves
+ * to whether they are newer and were signed for by a member known to have that permission.
  */
 export async function takeNewerKeys(access: JoinAccess, community: Community, inviteRef: string): Promise<boolean> {
   const invite = parseInviteLink(inviteRef);
   if (!invite) return false;
-  // Whoever leaves while the link is being opened has left.
+  // If the user leaves while the link is being opened, the later leave counts.
   const startedAtMs = nowMs();
   const bundle = await openInviteInto(access, invite, community.idHex);
   if (BigInt(bundle.root_epoch) <= community.rootEpoch) return false;

@@ -23,21 +23,23 @@ import { checkLinkVouched } from './pre-join-checks.ts';
 import { previewInvite, type PreviewOptions } from './preview-invite.ts';
 import { settleJoin } from './settle-join.ts';
 
-/** What an invite link leads to, once without and once with the person's trust in it. */
+/** The preview of an invite link, with and without the user's confirmation. */
 export const invitePreviewKey = (naddr: string, secret: string, isTrusted: boolean) =>
   ['invite-preview', naddr, secret, isTrusted] as const;
 
 export interface JoinInput {
   readonly invite: ParsedInviteLink;
-  /** What the person was shown. With it the community is there at once, and the join goes on in the background. */
+  /**
+   * The preview that the user saw. If set, the community opens immediately and the join continues in the background.
+   */
   readonly bundle?: InviteBundle;
-  /** Any other community is refused, and the join is waited for. */
+  /** If set, any other community is rejected, and the join is awaited. */
   readonly expectedCommunityId?: string;
-  /** The person trusts whoever made the link, although nobody has signed for it. */
+  /** Whether the user trusts the link's creator although no one has signed for the keys. */
   readonly isTrusted?: boolean;
 }
 
-/** The ways into a community. Each fails with a text for the person. */
+/** The ways to join a community. Each rejects with a message for the user. */
 export function useCreateAndJoin() {
   const access = useJoinAccess();
   const preview = useMutation({
@@ -72,7 +74,7 @@ export function useJoinAccess(): JoinAccess {
   };
 }
 
-/** Resolves as soon as the person can go there. */
+/** Resolves as soon as the community can be opened. */
 export async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinResult> {
   const { bundle, expectedCommunityId, invite, isTrusted = false } = input;
   const { pubkey } = requireUser(access.user);
@@ -82,23 +84,23 @@ export async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise
   const { community_id: communityId, name } = bundle;
   if (isCommunityBlocked(communityId)) throw new BlockedCommunityError();
   requireUsableRelays(bundle);
-  // As a pending join the link's keys would stand in for those of the list until that is read.
+  // As a pending join, the link's keys would replace those of the list until the list has been loaded.
   const list = access.queryClient.getQueryData<CommunityListQueryData>(communityListKey(pubkey))?.list ?? EMPTY_LIST;
   const held = liveCommunityEntries(list).find(({ community_id }) => community_id === communityId);
   if (held) {
     const joining = joinFromInvite(access, { invite, expectedCommunityId: communityId, isTrusted });
-    // Members are in already. Only keys that they may lack are worth waiting for.
+    // Existing members can open the community right away. Only wait if the link has newer keys.
     if (bundle.root_epoch > held.current.root_epoch) return joining;
     joining.catch(() => {});
     return { communityId, name };
   }
   const left = list.tombstones.find(({ community_id }) => community_id === communityId);
-  // Nobody is told that they have joined when the ban most likely holds still.
+  // The ban probably still applies, so wait for the result before reporting success.
   if (left?.removed_by === 'ban') {
     return joinFromInvite(access, { invite, expectedCommunityId: communityId, isTrusted });
   }
   const entry = entryOfNewcomer(access, bundle, invite);
-  // From then on the person writes under these keys.
+  // After this, the user's messages are encrypted with these keys.
   const entries = isTrusted ? undefined : await checkLinkVouched(access.pool, entry, invite);
   await addPendingJoin(pubkey, entry);
   void settleJoin(access, { entries, invite, communityId, name });

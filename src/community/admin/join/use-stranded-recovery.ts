@@ -11,9 +11,9 @@ import { useJoinAccess } from './use-create-and-join.ts';
 const CHECK_MS = 60_000;
 
 /**
- * For somebody who came in by a link to keys that were out of date: whoever made the link may have brought it up to date since,
- * or the settings name another one by now. `checkNow` tells whether that has helped. `canRecover`: the member's own link is
- * still to lead on, as far as anybody knows.
+ * For members who joined by a link with outdated keys: its creator may have updated it, or the settings may name
+ * another one. `checkNow` resolves to whether that has helped. `canRecover`: whether the member's own link may still
+ * lead to newer keys.
  */
 export function useStrandedRecovery(community: Community | undefined, isDeadEnd: boolean) {
   const access = useJoinAccess();
@@ -28,7 +28,7 @@ export function useStrandedRecovery(community: Community | undefined, isDeadEnd:
       return community !== undefined && (await takeNewerKeys(access, community, link));
     } catch (error) {
       if (link === ownLink && error instanceof InviteError) setOver(true);
-      return false; // Or no relay answered: it is tried again.
+      return false; // Also if no relay answered, in which case it is retried.
     }
   };
   const checkNow = async (): Promise<boolean> => {

@@ -1,4 +1,4 @@
-// What this device does for the keys of all joined communities, also of those that nobody looks at.
+// Maintains the keys of all joined communities, including those that aren't open.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { nowMs } from '#src/core/clock.ts';
@@ -28,10 +28,10 @@ import { useKeyAccess } from './use-key-access.ts';
 import { useChannelRekeyWatch, useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
 import { useUnfinishedKeys } from './use-unfinished-keys.ts';
 
-/** Whether an account has to look after the keys of a community. */
+/** Whether an account has tasks for a community's keys. */
 const dutiesOwedKey = (communityId: string, pubkey: string) => ['tavrine', 'duties-owed', communityId, pubkey] as const;
 
-/** The first page comes first. */
+/** Delayed, so that the first page loads first. */
 const START_MS = 3_000;
 const STALE_MS = 60_000;
 const REFRESH_MS = 300_000;
@@ -78,7 +78,7 @@ function CommunityDutyGate({ community, me }: DutyProps) {
   return isOwed && <CommunityDutyHooks community={community} />;
 }
 
-/** As soon as the community's state says that a channel is gone. */
+/** Deletes the data of deleted channels as soon as the community's state lists them. */
 function useDeletedChannelPurge(community: Community): void {
   const access = useKeyAccess();
   const localSecret = useLocalSecretKey();
@@ -103,7 +103,7 @@ function CommunityDutyHooks({ community }: Pick<DutyProps, 'community'>) {
   return null;
 }
 
-/** Runs for as long as it is mounted, whatever keys the community gets meanwhile. */
+/** Runs as long as the component is mounted, even if the community gets new keys. */
 function useCommunityDuties({ idHex }: Community): void {
   const access = useKeyAccess();
   const start = useEffectEvent(() => {

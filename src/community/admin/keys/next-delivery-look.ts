@@ -6,8 +6,8 @@ interface Looks {
 }
 
 /**
- * When to look again for a key that others hand to this account. They do so some moments after the account was let in, and
- * on a member's device that may be switched off.
+ * How long to wait before checking again for a key from other members. They send it some time after the account was
+ * admitted, from devices that may be offline.
  */
 export const nextDeliveryLookMs = ({ state: { dataUpdateCount, errorUpdateCount } }: Looks): number =>
   Math.min(LATEST_MS, FIRST_MS * 2 ** (dataUpdateCount + errorUpdateCount));

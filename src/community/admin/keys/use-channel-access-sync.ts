@@ -1,4 +1,4 @@
-// Keys and read access that other members have handed to this account.
+// Receives keys and read access that other members have sent to this account.
 import { useQuery } from '@tanstack/react-query';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { withSubscriptions } from '#src/core/config/topic-subscriptions.ts';
@@ -17,7 +17,7 @@ import {
 import { nextDeliveryLookMs } from './next-delivery-look.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
-/** What members have handed out for these private channels, and of their past. */
+/** The keys, and the read access to earlier epochs, that members have sent for these private channels. */
 const channelAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
   ['tavrine', 'channel-access', communityId, rootEpoch, channels.join()] as const;
 const historyAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
@@ -27,8 +27,8 @@ const KEYS_STALE_MS = 15_000;
 const HISTORY_MS = 600_000;
 
 /**
- * Looks for the keys of private channels that the member may see but can't open. The member follows those whose key comes
- * in: otherwise they would have no row, and nothing would tell of them. Later keys of a channel change nothing about it.
+ * Checks for the keys of private channels that the member may see but can't decrypt. When a key arrives, also follows
+ * the channel: otherwise it wouldn't be listed anywhere. Later keys don't change that.
  */
 export function useChannelAccessSync(community: Community): void {
   const keyAccess = useKeyAccess();
@@ -54,7 +54,7 @@ export function useChannelAccessSync(community: Community): void {
   });
 }
 
-/** The same for what was written in them before the member had a key. */
+/** Checks for read access to messages from before the member had a channel's key. */
 export function useHistoryAccessSync(community: Community): void {
   const access = useKeyAccess();
   const { data: state } = useControlState(community, false);

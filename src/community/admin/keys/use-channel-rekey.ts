@@ -9,7 +9,7 @@ import { REKEY_TEXTS } from '#src/community/sync/rekey/rekey-texts.ts';
 import type { ChannelRekeyRequest } from '#src/community/sync/rekey/types.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
-/** Replaces keys of private channels. Fails with a text for the person. */
+/** Replaces keys of private channels. Rejects with a message for the user. */
 export function useChannelRekey(community: Community | undefined) {
   const access = useKeyAccess();
   const { data: state } = useControlState(community);
@@ -30,7 +30,7 @@ export function useChannelRekey(community: Community | undefined) {
     rekeyChannel: mutateAsync,
     isRekeyingChannel: isPending,
     canRekeyChannel,
-    /** Enough to cut somebody off who is banned. */
+    /** The permission to ban is enough to lock out banned members. */
     canSeverChannel: canRekeyChannel || holds(PERMISSIONS.BAN),
   };
 }

@@ -14,7 +14,7 @@ import { loadGuestbookMembers } from '../guestbook/guestbook-members.ts';
 import { renewInviteLinks } from '../invites/renew-invite-links.ts';
 import { ownInviteLinks } from '../invites/revoke-invite-links.ts';
 
-/** What changing keys takes; nothing while nobody is signed in. */
+/** What key changes need; `undefined` without a login. */
 export function useKeyAccess(): RefoundAccess | undefined {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
@@ -30,7 +30,7 @@ export function useKeyAccess(): RefoundAccess | undefined {
       queryClient
         .getQueryData<CommunityListQueryData>(communityListKey(user.pubkey))
         ?.list.entries.find(({ community_id }) => community_id === idHex),
-    // What can't be opened now is no newer than what this page shows.
+    // A copy that can't be decrypted now isn't newer than what this page shows.
     readList: () => takeOverDeviceCopy(queryClient, user.pubkey).catch(() => {}),
     changeList,
     hasInviteLinks: async (community) => (await ownInviteLinks({ ...(await openList()), community })).length > 0,

@@ -26,7 +26,7 @@ function Page({ isListening }: { readonly isListening: boolean }) {
   );
 }
 
-/** Begins some time after the page. */
+/** Mounted some time after the page. */
 function Listener() {
   useKeyNews(community);
   return null;

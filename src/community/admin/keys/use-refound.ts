@@ -10,14 +10,14 @@ import { rescueMembers } from '#src/community/sync/rekey/rescue-members.ts';
 import type { RefoundRequest } from '#src/community/sync/rekey/types.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
-/** While a community is being founded anew. */
+/** Marks a community whose root is being replaced. */
 const refoundMutationKey = (communityId: string | null) => ['tavrine-refound', communityId] as const;
 const rescueMutationKey = (communityId: string | null) => ['tavrine-rescue', communityId] as const;
 
-/** Founding anew and bringing members back never run at the same time. */
+/** Replacing the root and restoring members never run concurrently. */
 const scopeOf = (community: Community | undefined) => ({ id: `tavrine-refound:${community?.idHex ?? ''}` });
 
-/** Gives the community a new root. Fails with a text for the person. */
+/** Gives the community a new root. Rejects with a message for the user. */
 export function useRefound(community: Community | undefined) {
   const access = useKeyAccess();
   const { isPending, mutateAsync } = useMutation({
@@ -32,7 +32,7 @@ export function useRefound(community: Community | undefined) {
   return { refound: mutateAsync, isRefounding: isPending, canRefound: access?.user.signer.nip44 !== undefined };
 }
 
-/** Brings back members who were left behind. */
+/** Restores members who didn't get the new keys. */
 export function useRescue(community: Community | undefined) {
   const access = useKeyAccess();
   const { isPending, mutateAsync } = useMutation({

@@ -31,7 +31,7 @@ const TEXTS = messageDescriptorMap({
   resumeFailed: { id: 'useRekey.resumeFailed.title', defaultMessage: 'An earlier change of keys is still unfinished' },
 });
 
-/** Ends the changes of a community's keys that a closed tab, or an earlier visit, has left undone. */
+/** Completes key changes that a closed tab or an earlier visit left unfinished. */
 export function useUnfinishedKeys(community: Community): void {
   useUnfinishedRoot(community);
   useUnfinishedChannelKeys(community);
@@ -41,13 +41,13 @@ function useUnfinishedRoot(community: Community): void {
   const access = useKeyAccess();
   const { canRefound, refound } = useRefound(community);
   const isWaiting = useRef(false);
-  /** The root for which it was tried. */
+  /** The root for which this was last attempted. */
   const tried = useRef('');
 
   const finish = useEffectEvent(async () => {
     if (!access || !canRefound) return;
     const self = access.user.pubkey;
-    // Most often a tab is still at it.
+    // Usually another tab is still working on it.
     await rootSettled(community);
     await access.readList();
     await latestRefoundJournal(self, community.idHex);
@@ -68,7 +68,7 @@ function useUnfinishedRoot(community: Community): void {
     await finish().finally(() => void (isWaiting.current = false));
   });
   useEffect(() => {
-    const start = () => void look().catch(() => {}); // The next change looks again.
+    const start = () => void look().catch(() => {}); // The next change checks again.
     start();
     return subscribeRefoundJournals(start);
   }, [canRefound, community]);
@@ -80,7 +80,7 @@ function useUnfinishedChannelKeys(community: Community): void {
   const look = useEffectEvent(async () => {
     await channelRekeyNotesReady();
     const { idHex } = community;
-    // There can be more by the time in which these are done.
+    // More can be added while these are being completed.
     while (access && !isWaiting.current && channelRekeyNotes(access.user.pubkey, idHex).length > 0) {
       isWaiting.current = true;
       const finishing = finishChannelRekeys(access, community, await loadFoldedControlState(idHex));

@@ -1,4 +1,4 @@
-// Who likes a listed community can recommend it for a month. That costs some work, so that numbers mean something.
+// Members can recommend a listed community for a month. This requires proof of work, so that the counts are meaningful.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { countLeadingZeroBits } from '#src/accounts/signers/proof-of-work.ts';
 import type { DiscoverBoost } from '#src/core/boosts.ts';
@@ -15,10 +15,10 @@ export const BOOST_LABEL = 'boost';
 /** How long a boost counts. */
 export const BOOST_WINDOW_SECONDS = 2_592_000;
 const BOOST_POW_BITS = 18;
-/** What is dated later than clocks go wrong would never end, and stay above all others. */
+/** Tolerance for fast clocks. Boosts dated further in the future would never expire and always rank first. */
 export const MAX_AHEAD_SECS = 300;
 
-/** One boost for all listings of a community. */
+/** One boost covers all listings of a community. */
 export const buildBoostEvent = (listingIds: readonly string[]): ListingRequest => ({
   kind: BOOST_KIND,
   content: '',
@@ -27,7 +27,7 @@ export const buildBoostEvent = (listingIds: readonly string[]): ListingRequest =
     ['l', BOOST_LABEL, BOOST_LABEL_NAMESPACE],
     ...[...new Set(listingIds)].map((id) => ['e', id]),
     ['alt', 'Discover: boosted community'],
-    // The signer finds the nonce.
+    // The signer fills in the nonce.
     ['nonce', '', String(BOOST_POW_BITS)],
   ],
 });
@@ -42,10 +42,10 @@ const hasBoostPow = ({ id }: NostrEvent): boolean =>
 const hasBoostLabel = ({ tags }: NostrEvent): boolean =>
   tags.some(([name, label, space]) => name === 'l' && label === BOOST_LABEL && space === BOOST_LABEL_NAMESPACE);
 
-/** By listing id: one boost for each booster, oldest first. */
+/** By listing id: one boost per user, oldest first. */
 export type BoostMap = ReadonlyMap<string, readonly DiscoverBoost[]>;
 
-/** Those that count now, of labels and their deletions. */
+/** Extracts the valid boosts from labels and their deletions. */
 export function boostsByListing(events: readonly NostrEvent[], nowSecs = nowSeconds()): BoostMap {
   const deleted = deletedKeys(events);
   const counted = events.filter(
@@ -68,7 +68,7 @@ export function boostsByListing(events: readonly NostrEvent[], nowSecs = nowSeco
   return new Map([...byListing].map(([listing, boosts]) => [listing, newestPerBooster(boosts)]));
 }
 
-/** One for each booster, however many listings of the community they name. */
+/** One boost per user, no matter how many of the listings they boosted. */
 export const latestBoostsForListings = (boosts: BoostMap, listingIds: readonly string[]): DiscoverBoost[] =>
   newestPerBooster(listingIds.flatMap((id) => boosts.get(id) ?? []));
 
@@ -81,7 +81,10 @@ function newestPerBooster(boosts: readonly DiscoverBoost[]): DiscoverBoost[] {
   return [...newest.values()].toSorted((a, b) => a.event.created_at - b.event.created_at);
 }
 
-/** `vouchers`: whose boosts count; everybody's with null. Nobody's own community rises by their own boost. */
+/**
+ * `vouchers`: the users whose boosts count; `null` for all. `excluded`: the community's own publisher, whose boosts
+ * never count.
+ */
 export const filterBoostsByVouchers = (
   boosts: readonly DiscoverBoost[],
   vouchers: ReadonlySet<string> | null,

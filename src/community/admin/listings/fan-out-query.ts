@@ -4,18 +4,18 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 
 export type DiscoverPool = Pick<RelayPool, 'relay'>;
 
-/** Relays refuse filters that name many more. */
+/** Relays reject filters with many more authors. */
 export const FILTER_SIZE = 300;
 
 export interface FanOutOptions {
   readonly timeoutMs?: number;
-  /** What the others get once the first has answered. */
+  /** How long the other relays may take after the first has answered. */
   readonly graceMs?: number;
 }
 
 /**
- * Asks each relay for each group of filters and gives the answers that came in time, one list each. It never fails: what
- * did not answer is left out.
+ * Sends each group of filters to each relay. Resolves to one list per answer that arrived in time. Never rejects;
+ * failed requests are left out.
  */
 export async function fanOutQuery(
   pool: DiscoverPool,
@@ -37,7 +37,7 @@ export async function fanOutQuery(
   return answers;
 }
 
-/** The same, for answers that replace earlier ones: it fails when no relay has answered. */
+/** Like `fanOutQuery`, for results that replace earlier ones: rejects if no relay answered. */
 export async function fanOutOrFail(
   pool: DiscoverPool,
   relays: readonly string[],
@@ -53,7 +53,7 @@ export const dedupeEvents = (answers: readonly (readonly NostrEvent[])[]): Nostr
   ...new Map(answers.flat().map((event) => [event.id, event])).values(),
 ];
 
-/** Whose events a screen shows; everybody's with null. */
+/** The users whose events are shown; `null` for everyone. */
 export type Authors = readonly string[] | null;
 
 export function authorPredicate(authors: Authors): (pubkey: string) => boolean {
@@ -61,7 +61,7 @@ export function authorPredicate(authors: Authors): (pubkey: string) => boolean {
   return (pubkey) => wanted === null || wanted.has(pubkey);
 }
 
-/** One group for as many authors as a filter may name, and none without authors. */
+/** Splits the authors into groups that fit into one filter. Returns no groups for an empty list. */
 export const authorFilterGroups = (
   authors: Authors,
   make: (authors: { readonly authors?: readonly string[] }) => readonly NostrFilter[],

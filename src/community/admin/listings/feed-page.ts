@@ -7,25 +7,28 @@ const PAGE_SIZE = 100;
 const SECOND_SIZE = 1_000;
 
 export interface FeedPage {
-  /** No older than the cursor: what else has come belongs to the next page. */
+  /** Events no older than the cursor. Older ones belong to the next page. */
   readonly events: readonly NostrEvent[];
-  /** What the next page is asked for with, in unix seconds; nothing when there is none. */
+  /** `until` of the next page, in unix seconds; `undefined` on the last page. */
   readonly cursor: number | undefined;
-  /** False when no relay has answered. */
+  /** Whether any relay answered. */
   readonly isAnswered: boolean;
 }
 
 export interface FeedPageRequest {
-  /** Without limit and time. */
+  /** Filters without limit and time range. */
   readonly groups: readonly (readonly NostrFilter[])[];
-  /** The cursor of the page before. */
+  /** The cursor of the previous page. */
   readonly until?: number | undefined;
-  /** Relays may send more than they were asked for. */
+  /** Checks each event, because relays may return more than requested. */
   readonly isWanted: (event: NostrEvent) => boolean;
   readonly signal?: AbortSignal | undefined;
 }
 
-/** The next of the newest events that several relays have between them. None is left out where one relay has more than others. */
+/**
+ * Loads the next page of events from several relays, newest first. Doesn't skip any, even if one relay has more than
+ * others.
+ */
 export async function fetchFeedPage(
   pool: DiscoverPool,
   relays: readonly string[],
@@ -40,7 +43,7 @@ export async function fetchFeedPage(
   const answers = await read({ until: latest, limit: PAGE_SIZE });
   const cursor = pageCursor(answers);
   if (cursor !== latest) return { events: since(cursor, answers), cursor, isAnswered: answers.length > 0 };
-  // So many in one second that the page would never get past it.
+  // More than a page of events with the same timestamp, so the cursor would never advance.
   const second = await read({ since: latest, until: latest, limit: SECOND_SIZE });
   return { events: since(latest, [...answers, ...second]), cursor: latest - 1, isAnswered: true };
 }
@@ -48,7 +51,10 @@ export async function fetchFeedPage(
 const since = (cursor = 0, answers: readonly (readonly NostrEvent[])[]): NostrEvent[] =>
   dedupeEvents(answers).filter((event) => event.created_at >= cursor);
 
-/** Below the last event of a full answer its relay may have more. The latest of these ends is safe for all. */
+/**
+ * A relay that returned a full page may have more events older than its last one. The cursor is the newest of these
+ * ends, so that nothing is skipped.
+ */
 function pageCursor(answers: readonly (readonly NostrEvent[])[]): number | undefined {
   const ends = answers
     .filter((events) => events.length >= PAGE_SIZE)

@@ -18,7 +18,7 @@ const TIMEOUT_MS = 8_000;
 const LISTINGS_PER_FILTER = 500;
 const DELETIONS_PER_FILTER = 200;
 
-/** Whether something is listed is not known. */
+/** It couldn't be determined whether something is listed. */
 class DiscoverReadError extends Error {
   override readonly name = 'DiscoverReadError';
 }
@@ -26,13 +26,13 @@ class DiscoverReadError extends Error {
 export interface ListingQuery {
   readonly linkSigners: ReadonlySet<string>;
   readonly authors: readonly string[];
-  /** Also what others have published lately: anybody who has a link can list it. */
+  /** Also include recent listings by others, since anyone who has a link can list it. */
   readonly includeRecent?: boolean;
-  /** Fails where it can't be known what has been taken down since. */
+  /** Reject if deletions couldn't be read. */
   readonly isStrict?: boolean;
 }
 
-/** The listings of some invite links that stand, newest first. */
+/** The current listings of these invite links, newest first. */
 export async function fetchDiscoverListings(
   pool: ReadingPool,
   relays: readonly string[],

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { Hex64 } from '#src/community/protocol/types.ts';
 import { removeListingsFromDirectoryCache } from './directory/directory-page.ts';
 
-/** A listing is worth as much as its invite link, whoever has published it. */
+/** Removes all listings of revoked invite links from the caches, regardless of their publisher. */
 export async function forgetRevokedLinks(
   queryClient: QueryClient,
   linkSigners: readonly (Hex64 | undefined)[],

@@ -1,4 +1,4 @@
-// A community is found on Discover because somebody has published one of its invite links there, for everybody to open.
+// Discover shows communities whose invite links have been published there, which means that anyone can open them.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
@@ -7,34 +7,34 @@ import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts'
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
 
-/** In the encrypted streams of a community the same number means something else: listings are read in the open only. */
+/** In a community's encrypted streams, the same kind has another meaning. Listings are always public events. */
 export const DISCOVER_LISTING_KIND = 3314;
 
 export interface DiscoverListing {
-  /** As it was written. */
+  /** The link as published. */
   readonly inviteUrl: string;
-  /** Tells the invite link from others. */
+  /** Identifies the invite link. */
   readonly linkSigner: Hex64;
   readonly source: NostrEvent;
 }
 
 /**
- * Anybody can publish a link that is on Discover once more. Whether they may list it shows only when it is opened, so until
- * then they take nobody's place.
+ * Anyone can publish a link again that is already listed. Whether they were allowed to is only known after opening it,
+ * so until then each publisher's listing is kept.
  */
 export const listingKey = ({ linkSigner, source }: DiscoverListing): string => `${linkSigner} ${source.pubkey}`;
 
-/** What `useNostrPublish` gets. */
+/** Input for `useNostrPublish`. */
 export interface ListingRequest {
   readonly kind: number;
   readonly content: string;
   readonly tags: string[][];
 }
 
-/** A web address or its last part alone. No link is longer, and a hostile text must not be searched for ever. */
+/** Matches a web address or only its last part. The length limits protect against slow matching of hostile texts. */
 const INVITE_LINK = /(?:https?:\/\/\S{1,300}?\/invite\/)?naddr1[a-z0-9]{1,1000}#[\w-]+/gi;
 
-/** The first invite link in an event makes the listing. */
+/** The first invite link in the event determines the listing. */
 export function listingFromEvent(source: NostrEvent): DiscoverListing | null {
   for (const [inviteUrl] of source.content.matchAll(INVITE_LINK)) {
     const linkSigner = parseInviteLink(inviteUrl)?.linkSigner;
@@ -56,7 +56,7 @@ export const deletionOf = (ids: readonly string[], kind: number): ListingRequest
   tags: [...ids.map((id) => ['e', id]), ['k', String(kind)]],
 });
 
-/** Where an invite link leads inside the program, whatever its host. Any other text stays as it is. */
+/** Converts an invite link with any host to a path in the app. Returns other texts unchanged. */
 export function inviteUrlToPath(text: string): string {
   const { fragment, naddr } = splitInviteLink(text) ?? {};
   return naddr && fragment ? `${INVITE_PATH}${naddr}#${fragment}` : text.trim();
@@ -67,7 +67,7 @@ export const isCommunityOwnerOrCreator = (
   pubkey: string,
 ): boolean => pubkey === owner || (!!creator && toHexPubkey(creator) === pubkey);
 
-/** Only who has published something can take it back. */
+/** A deletion only counts for events by the same author. */
 export function deletedKeys(deletions: readonly NostrEvent[]): ReadonlySet<string> {
   const pairs = deletions
     .filter(({ kind }) => kind === DELETION_KIND)
@@ -75,12 +75,15 @@ export function deletedKeys(deletions: readonly NostrEvent[]): ReadonlySet<strin
   return new Set(pairs);
 }
 
-/** All listings of these links that stand, newest first: there can be several of one link, by several people. */
+/**
+ * All listings of these links that haven't been deleted, newest first. A link can have several, by different
+ * publishers.
+ */
 export function liveListings(events: readonly NostrEvent[], linkSigners: ReadonlySet<string>): DiscoverListing[] {
   return standingListings(events, events).filter(({ linkSigner }) => linkSigners.has(linkSigner));
 }
 
-/** One for each invite link and publisher. */
+/** Keeps one listing per invite link and publisher. */
 export function newestListings(events: readonly NostrEvent[], deletions: readonly NostrEvent[]): DiscoverListing[] {
   const seen = new Set<string>();
   return standingListings(events, deletions).filter((listing) => {

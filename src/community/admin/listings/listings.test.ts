@@ -102,7 +102,7 @@ test('somebody who boosts two listings of a community counts once, by the newest
   expect(latestBoostsForListings(boosts, [PLACE, hex('6')])).toEqual([{ pubkey: BOB, event: second }]);
 });
 
-/** Newest first, and never more than the filter or the relay allows. */
+/** Newest first, limited by both the filter and the relay. */
 function poolOf(events: readonly NostrEvent[], cap = 1_000, asked: NostrFilter[] = []): DiscoverPool {
   const sorted = events.toSorted((a, b) => b.created_at - a.created_at);
   const queryStrict = async (filters: readonly NostrFilter[]) => {

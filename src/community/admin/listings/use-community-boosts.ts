@@ -21,9 +21,9 @@ const STALE_MS = 60_000;
 const NONE: BoostEvents = [];
 
 export interface CommunityBoosts {
-  /** Those of members, one for each, oldest first. */
+  /** Boosts by members: one per member, oldest first. */
   readonly boosts: readonly DiscoverBoost[];
-  /** The account's own. */
+  /** The account's own boost. */
   readonly mine: DiscoverBoost | undefined;
   readonly isLoading: boolean;
   readonly boost: () => Promise<unknown>;
@@ -32,7 +32,7 @@ export interface CommunityBoosts {
   readonly isUnboosting: boolean;
 }
 
-/** Which members boost the listings of their community. */
+/** The members who boost their community's listings. */
 export function useCommunityBoosts(
   listings: readonly DiscoverListing[],
   members: readonly Pubkey[],
@@ -56,7 +56,7 @@ export function useCommunityBoosts(
   const isMember = new Set<string>(members);
   const change = {
     networkMode: 'always',
-    // It shows at once, and stays as the relays have it.
+    // Shown immediately; then refetched from the relays.
     onSuccess: (event: NostrEvent | undefined) =>
       event && queryClient.setQueryData<BoostEvents>(queryKey, (known = []) => [...known, event]),
     onSettled: () => {
@@ -75,7 +75,7 @@ export function useCommunityBoosts(
   const unboost = useMutation({
     ...change,
     mutationFn: async () => {
-      // Also those that have ended by now.
+      // Includes expired ones.
       const own = events.filter(({ kind, pubkey }) => kind === BOOST_KIND && pubkey === user?.pubkey);
       return own.length > 0 ? publish(buildBoostDeletion(own.map(({ id }) => id))) : undefined;
     },

@@ -7,28 +7,28 @@ import { fetchDiscoverListings } from './fetch-discover-listings.ts';
 import type { DiscoverListing } from './listing-events.ts';
 import { useDiscoverRelays } from './use-discover-relays.ts';
 
-/** What a community has on Discover. */
+/** A community's listings on Discover. */
 export const COMMUNITY_LISTINGS_KEY = ['discover', 'link-announcements'] as const;
 const STALE_MS = 30_000;
 const NONE: readonly DiscoverListing[] = [];
 
 export interface CommunityListings {
-  /** Newest first. There can be several of one invite link, by several people. */
+  /** Newest first. An invite link can have several, by different publishers. */
   readonly listings: readonly DiscoverListing[];
-  /** Who has made each invite link. */
+  /** The creator of each invite link. */
   readonly creatorOf: ReadonlyMap<Hex64, Pubkey>;
   readonly isLoading: boolean;
 }
 
 export interface CommunityListingsOptions {
-  /** Links that the community may not count yet. */
+  /** The account's new links, which may not be in the community's list yet. */
   readonly ownLinkSigners?: readonly Hex64[];
-  /** Also what strangers have made of a link. Discover hides that, and it takes a lot of reading. */
+  /** Also include listings by non-members. Discover hides them, and finding them takes many requests. */
   readonly withStrangers?: boolean;
   readonly enabled?: boolean;
 }
 
-/** Where a community is listed, by any of its invite links. */
+/** The listings of any of the community's invite links. */
 export function useDiscoverListings(
   control: Pick<ControlState, 'ownerHex' | 'registriesByCreator'> | undefined,
   { enabled = true, ownLinkSigners = [], withStrangers = false }: CommunityListingsOptions = {},

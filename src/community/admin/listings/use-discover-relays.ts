@@ -3,7 +3,7 @@ import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 
-/** Where Discover is read: on the program's relays, and on all that the account has listed. */
+/** The relays used by Discover: those of the app and all in the account's relay list. */
 export function useDiscoverRelays(): readonly RelayUrl[] {
   const { user } = useCurrentUser();
   const { appRelays, relayMetadata } = useSettings(['appRelays', 'relayMetadata']);

@@ -13,12 +13,12 @@ import { useListingPublish } from './use-listing-publish.ts';
 const SIGN_IN = { id: 'useDiscoverListings.signInToRemove', defaultMessage: 'Sign in to remove a listing.' };
 
 export interface DiscoverUnlist {
-  /** Takes down those that the account has published, and resolves with their number. */
+  /** Deletes the account's own listings among these. Resolves to their number. */
   readonly unlist: (listings: readonly DiscoverListing[]) => Promise<number>;
   readonly isUnlisting: boolean;
   /**
-   * The same for all that the account has published of these invite links. Fails when nobody can say what there is. `known`
-   * are taken down also when the relay that has them is silent now.
+   * Deletes all of the account's listings of these invite links. Rejects if the listings couldn't be determined. Those
+   * in `known` are deleted even if the relay that has them doesn't answer.
    */
   readonly unlistLinks: (linkSigners: readonly Hex64[], known?: readonly DiscoverListing[]) => Promise<number>;
 }

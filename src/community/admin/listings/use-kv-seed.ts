@@ -4,11 +4,11 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 
 export interface KvSeed<Data> {
   readonly data: Data;
-  /** It is read again anyway when nothing is said. */
+  /** If omitted, the data counts as stale. */
   readonly updatedAtMs?: number;
 }
 
-/** Puts what the device has kept into a query that has nothing yet. `parse` gives nothing for what is of no use. */
+/** Fills an empty query with data stored on the device. `parse` returns `undefined` for unusable data. */
 export function useKvSeed<Data>(
   kvKey: string | undefined,
   queryKey: readonly unknown[],
@@ -24,7 +24,7 @@ export function useKvSeed<Data>(
   useEffect(() => {
     if (kvKey === undefined) return undefined;
     let isWanted = true;
-    seed(kvKey, () => isWanted).catch(() => {}); // The relays are asked in any case.
+    seed(kvKey, () => isWanted).catch(() => {}); // The query loads its data from relays anyway.
     return () => void (isWanted = false);
   }, [kvKey, keyText]);
 }

@@ -7,7 +7,7 @@ import { useListingPublish } from './use-listing-publish.ts';
 
 const BUILD_FAILED = { id: 'shareToDiscoverDialog.buildFailed', defaultMessage: "Couldn't build the listing." };
 
-/** Publishes an invite link of a community on Discover, with its secret. */
+/** Publishes an invite link, including its secret, on Discover. */
 export function useListCommunity(): (inviteUrl: string) => Promise<void> {
   const queryClient = useQueryClient();
   const publish = useListingPublish();

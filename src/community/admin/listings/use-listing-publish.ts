@@ -4,7 +4,7 @@ import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import type { ListingRequest } from './listing-events.ts';
 import { useDiscoverRelays } from './use-discover-relays.ts';
 
-/** For Discover's relays, each of them. Resolves also when the event is safe here and still waits for its relays. */
+/** Publishes an event to all relays of Discover. Also resolves if it is stored and still waits for some relays. */
 export function useListingPublish(): (request: ListingRequest) => Promise<NostrEvent> {
   const { mutateAsync: publish } = useNostrPublish();
   const relays = useDiscoverRelays();

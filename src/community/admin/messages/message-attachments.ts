@@ -11,7 +11,7 @@ export type MessageAttachment = Pick<
 const FILE_LINK = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|mp4|webm|mp3|ogg|wav|pdf|zip)(?:\?.*)?$/i;
 const IMAGE_LINK = /\.(?:png|jpe?g|gif|webp|avif|bmp)$/i;
 
-/** The files that a message names in its tags; without any, the links to files in its text. */
+/** The files in the message's tags or, if there are none, the file links in its text. */
 export function messageAttachments(content: string, tags: Tags): MessageAttachment[] {
   const named = [...parseImetaTags(tags).values()].filter(({ url }) => isPublic(url));
   if (named.length > 0) {
@@ -32,7 +32,7 @@ export function messageAttachments(content: string, tags: Tags): MessageAttachme
   return links.filter((url) => FILE_LINK.test(url) && isPublic(url)).map((url) => ({ url }));
 }
 
-/** Drawings in SVG are files: they can hold more than a picture. */
+/** SVG images count as files, because they can contain scripts. */
 export function isImageAttachment({ mime, url }: Pick<MessageAttachment, 'mime' | 'url'>): boolean {
   return mime ? mime.startsWith('image/') && mime !== 'image/svg+xml' : IMAGE_LINK.test(url);
 }

@@ -1,6 +1,6 @@
 import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
 
-/** Whether two tallies would be drawn the same. */
+/** Whether two tallies would be rendered identically. */
 export const sameReactionPills = (a: readonly ReactionTally[], b: readonly ReactionTally[]): boolean =>
   a === b || (a.length === b.length && a.every((pill, index) => isSamePill(pill, b[index]!)));
 
@@ -16,7 +16,9 @@ const isSamePill = (a: ReactionTally, b: ReactionTally): boolean =>
 const isSameList = <Item>(a: readonly Item[] | undefined, b: readonly Item[] | undefined): boolean =>
   a === b || (a?.length === b?.length && a !== undefined && a.every((item, index) => item === b?.[index]));
 
-/** Wraps each tally in an object that stays the same as long as the tally does, so that a row can compare by identity. */
+/**
+ * Wraps each tally in an object that stays the same while the tally is unchanged, so that rows can compare by identity.
+ */
 export function memoByTally<Key, Tally>(
   tallyOf: (key: Key) => Tally | undefined,
 ): (key: Key) => { readonly tally: Tally } | undefined {

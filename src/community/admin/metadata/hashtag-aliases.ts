@@ -1,24 +1,24 @@
-// Several hashtags of a community can stand for one. Its metadata says which.
+// A community's metadata can define hashtags as aliases of another one.
 import { isRecord } from '#src/core/shapes.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
 
 export const HASHTAG_ALIASES_KEY = 'app.ostrel.hashtagAliases.v1';
 
-/** The other spellings of each tag. No tag appears twice. */
+/** By canonical tag, its aliases. No tag appears twice. */
 export type HashtagAliases = Readonly<Record<string, readonly string[]>>;
 
 const MAX_LENGTH = 80;
 /** Letters, digits and "_", with single hyphens between them. */
 const HASHTAG = /^[\p{L}\p{N}_]+(?:-[\p{L}\p{N}_]+)*$/u;
 
-/** The form in which tags are compared; nothing for a text that is no hashtag. */
+/** Normalises a hashtag for comparison; `undefined` if it isn't valid. */
 export function normalizeHashtag(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined;
   const tag = text.trim().replace(/^#+/, '').normalize('NFKC').toLowerCase();
   return tag.length <= MAX_LENGTH && HASHTAG.test(tag) ? tag : undefined;
 }
 
-/** A group that is out of order, or names a tag of an earlier one, is left out whole. */
+/** Leaves out groups that are invalid or contain a tag of an earlier group. */
 export function readHashtagAliases(metadata: CommunityMetadata | undefined): HashtagAliases {
   const custom = metadata?.['custom'];
   const groups = isRecord(custom) && Object.hasOwn(custom, HASHTAG_ALIASES_KEY) && custom[HASHTAG_ALIASES_KEY];
@@ -35,7 +35,7 @@ export function readHashtagAliases(metadata: CommunityMetadata | undefined): Has
   return Object.fromEntries(read);
 }
 
-/** All tags that stand for the same as this one, the canonical one first. */
+/** All hashtags equivalent to this one, the canonical one first. */
 export function hashtagAliasGroup(text: string, aliases: HashtagAliases): readonly string[] {
   const tag = normalizeHashtag(text);
   if (tag === undefined) return [];

@@ -1,14 +1,14 @@
-// Names and descriptions in several languages, as they are stored: a text for each language code.
+// Names and descriptions in several languages, by language code.
 import { baseLanguage } from '#src/i18n/languages.ts';
 import { isRecord } from '#src/core/shapes.ts';
 
 export type LocalizedTexts = Readonly<Record<string, string>>;
 
-/** For descriptions; names have 64. */
+/** For descriptions. The limit for names is 64. */
 const MAX_BYTES = 1_024;
 const LANGUAGE = /^[a-z]{2,3}$/;
 
-/** A text that is too long is left out, not cut. Nothing when no text is left. */
+/** Drops texts that are too long instead of truncating them. `undefined` if none is left. */
 export function parseLocalizedTexts(value: unknown, maxBytes = MAX_BYTES): LocalizedTexts | undefined {
   if (!isRecord(value)) return undefined;
   const isFit = (text: unknown): text is string =>
@@ -18,15 +18,15 @@ export function parseLocalizedTexts(value: unknown, maxBytes = MAX_BYTES): Local
   );
 }
 
-/** What somebody has typed, fit to be stored. */
+/** Prepares user input for storage. */
 export const trimLocalizedTexts = (texts: LocalizedTexts | undefined): LocalizedTexts | undefined =>
   textsOf(Object.entries(texts ?? {}).flatMap(([key, text]) => (text.trim() ? [[key, text.trim()]] : [])));
 
-/** In the reader's language, else in English, else in any. */
+/** The text in the user's language, otherwise in English, otherwise in any language. */
 export const pickLocalizedText = (texts: LocalizedTexts | undefined, locale: string): string =>
   texts?.[baseLanguage(locale)] || texts?.['en'] || Object.values(texts ?? {}).find(Boolean) || '';
 
-/** The languages that an editor offers: the reader's own, then those that have a text. */
+/** The languages to offer in an editor: the user's own, then those that have a text. */
 export const localizedLanguages = (maps: readonly (LocalizedTexts | undefined)[], locale: string): string[] => [
   ...new Set([baseLanguage(locale), ...maps.flatMap((texts) => Object.keys(texts ?? {}))]),
 ];

@@ -8,24 +8,27 @@ import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { type HashtagAliases, readHashtagAliases, withHashtagAliases } from './hashtag-aliases.ts';
 
-/** What changes of a community's name, look and settings. Members that are absent stay as they are. */
+/** Changes to a community's name, images and settings. Omitted fields stay unchanged. */
 export interface CommunityMetadataPatch {
   readonly name?: string;
   readonly description?: string;
-  /** `null` takes the picture away. */
+  /** `null` removes the image. */
   readonly icon?: EncryptedImageRef | null;
   readonly banner?: EncryptedImageRef | null;
   readonly relays?: readonly string[];
-  /** Where calls can run. */
+  /** Servers for calls. */
   readonly av_brokers?: readonly string[];
-  /** In seconds; 0 keeps messages for good. */
+  /** In seconds; 0 keeps messages forever. */
   readonly message_expiration?: number;
   readonly hashtagAliases?: HashtagAliases;
-  /** Further settings; an undefined value takes its setting away. */
+  /** Other settings. `undefined` removes a setting. */
   readonly custom?: Readonly<Record<string, unknown>>;
 }
 
-/** Also one that rests on what is there when its turn comes; nothing where nothing is left to do. */
+/**
+ * Either a patch or a function that derives it from the latest metadata. The function returns `undefined` if there is
+ * nothing to change.
+ */
 export type MetadataChange =
   | CommunityMetadataPatch
   | ((newest: CommunityMetadata) => CommunityMetadataPatch | undefined);
@@ -42,7 +45,7 @@ export async function updateCommunityMetadata(
     if (!patch) return;
     const next = patchMetadata(base, patch);
     const edition = buildMetadataEdition(id, next, nextEditionFields(state, id, user.pubkey, id));
-    // Members who still read the former relays learn there of the new ones.
+    // Also sent to the previous relays, so that members who still use them learn about the new ones.
     const targets = patch.relays && { relays: [...new Set<string>([...relays, ...patch.relays])] };
     await publishControlEdition(pool, community, user.signer, edition, targets);
   });
@@ -67,7 +70,7 @@ export function patchMetadata(base: CommunityMetadata, patch: CommunityMetadataP
   return present(next) as CommunityMetadata;
 }
 
-/** Readers leave out groups that are out of order, so what they would not read back is not written. */
+/** Rejects aliases that `readHashtagAliases` would leave out. */
 function withCheckedAliases(base: CommunityMetadata, aliases: HashtagAliases): CommunityMetadata {
   const next = withHashtagAliases(base, aliases);
   if (JSON.stringify(readHashtagAliases(next)) !== JSON.stringify(aliases)) throw new Error('Invalid hashtag aliases');

@@ -9,7 +9,7 @@ import { catchUp } from '../catch-up.ts';
 import { EDIT_TEXTS } from '../roles/edits/run-edit.ts';
 import { type MetadataChange, updateCommunityMetadata } from './update-community-metadata.ts';
 
-/** A community's name, look and settings. */
+/** A community's metadata, and a mutation to change it. */
 export function useCommunityMetadata(community: Community | undefined) {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();

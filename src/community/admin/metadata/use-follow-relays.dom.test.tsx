@@ -26,7 +26,7 @@ beforeEach(async () => {
 const refuseWraps = (filters: readonly NostrFilter[]) =>
   filters.some(({ kinds }) => kinds?.includes(STREAM_WRAP_KIND)) ? 'error: busy' : undefined;
 
-/** `relays`: all that the account has had for the community since; `chosen`: those that the community names. */
+/** `relays`: all that the account has used for the community since; `chosen`: those that the community names. */
 function openCommunity() {
   const { idHex } = device.community;
   const seen = { relays: new Set<string>(), now: '', chosen: '' };
@@ -44,7 +44,7 @@ function openCommunity() {
     </AppContext>,
     device.queryClient,
   );
-  // What is stored later would belong to the next test, whose account is the same.
+  // Waits, because a later write would affect the next test, which uses the same account.
   const close = async () => {
     await listIsStored();
     release();
@@ -52,7 +52,7 @@ function openCommunity() {
   return { seen, close };
 }
 
-/** The screen shows its change before that is stored. */
+/** The screen shows the change before it is stored. */
 function listIsStored(): Promise<void> {
   const { queryClient } = device;
   const busyWithList = () => queryClient.isMutating() + queryClient.isFetching({ queryKey: COMMUNITY_LISTS_KEY });
@@ -92,7 +92,7 @@ test('a device that reaches no relay leaves the account where it is', async () =
   for (const relay of device.relays) relay.script({ closeRequests });
   const { close, seen } = openCommunity();
   const refusals = () => closeRequests.mock.results.filter(({ value }) => value !== undefined).length;
-  // Each is asked twice.
+  // Each relay is queried twice.
   await vi.waitFor(() => expect(refusals()).toBeGreaterThanOrEqual(4), 3_000);
   await sleep(300);
   expect([...seen.relays]).toEqual([next]);

@@ -9,7 +9,10 @@ import { communityRelays } from '#src/community/sync/list/join-material.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { newestControlState } from '../community-access.ts';
 
-/** Follows the community to the relays that its staff has chosen, with all devices of the account. */
+/**
+ * When staff move the community to other relays, updates the account's community list, and with it all of the account's
+ * devices.
+ */
 export function useFollowRelays(community: Community | undefined): void {
   const { nostr: pool } = useNostr();
   const { data: control } = useControlState(community, false);
@@ -20,9 +23,11 @@ export function useFollowRelays(community: Community | undefined): void {
 
   const follow = useEffectEvent(async (isWanted: () => boolean) => {
     if (!community) return;
-    // Another device may have followed already, to where this one has not read yet. Former relays know of the move too.
+    // Another device may have already switched to relays from which this one hasn't read yet. The previous relays also
+    // know about the move.
     const chosen = newRelaysOf(community, control);
-    // If another device has led the account away from there again, this one may have old news: its own relays must answer.
+    // If another device has moved the account back since, this device may have outdated entries, so only the account's
+    // current relays are queried.
     const isSecondTime = followed.current.has(moveTo(chosen));
     const places = isSecondTime ? community.relays : [...new Set([...community.relays, ...(chosen ?? [])])];
     let isReached = false;
@@ -30,7 +35,7 @@ export function useFollowRelays(community: Community | undefined): void {
       isReached = true;
     };
     await readControlPlane(pool, { ...community, relays: places }, { onReached });
-    // On old news alone, two devices would move the account to and fro.
+    // With outdated entries, two devices would keep switching the account back and forth.
     if (!isReached) return;
     const relays = newRelaysOf(community, await newestControlState(community));
     if (!relays || !isWanted()) return;
@@ -42,14 +47,14 @@ export function useFollowRelays(community: Community | undefined): void {
   useEffect(() => {
     if (!hasMoved) return undefined;
     let isWanted = true;
-    follow(() => isWanted).catch(() => {}); // The next opening of the page finds the same.
+    follow(() => isWanted).catch(() => {}); // Opening the page again retries this.
     return () => {
       isWanted = false;
     };
   }, [hasMoved, community]);
 }
 
-/** Nothing while the account has them, and where the community names none. */
+/** The relays chosen by the community; `undefined` if the account already uses them or the community names none. */
 function newRelaysOf({ relays }: Community, control: ControlState | undefined): readonly RelayUrl[] | undefined {
   const chosen = communityRelays(control?.metadata?.relays ?? []);
   return chosen.length > 0 && chosen.join() !== relays.join() ? chosen : undefined;

@@ -27,13 +27,13 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface ProfileSearchSelectProps {
-  /** With the name that the person's profile says. */
+  /** `name`: from the user's profile. */
   readonly onSelect: (pubkey: Pubkey, name: string | undefined) => void;
-  /** Something is happening to this one. */
+  /** The user for whom an action is in progress. */
   readonly busyPubkey?: Pubkey | undefined;
 }
 
-/** Finds somebody by name. A pasted key is that one person. */
+/** Finds users by name or pasted public key. */
 export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelectProps) {
   const { formatMessage } = useAppIntl();
   const [query, setQuery] = useState('');
@@ -70,7 +70,7 @@ export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelec
         className="max-h-60 w-(--radix-popover-trigger-width) overflow-y-auto p-1"
         onOpenAutoFocus={(event) => event.preventDefault()}
         onCloseAutoFocus={(event) => {
-          // The row that was chosen is gone, and the next person is looked for in the same field.
+          // The selected row is gone. Focus returns to the search field, for the next search.
           event.preventDefault();
           field.current?.focus();
         }}

@@ -12,7 +12,7 @@ import { livePresenceStates, presenceStates, subscribePresenceStates } from './p
 import { startPresenceBeacon } from './start-presence-beacon.ts';
 import { useIsMember } from './use-is-member.ts';
 
-/** Shows the account to the other members of this deployment's own community, and them to it. */
+/** Announces the account's presence to the members of this deployment's community, and receives theirs. */
 export function CommunityPresenceBeacon(): null {
   usePresenceBeacon(useCommunity(CONFIGURED_COMMUNITY_ID));
   return null;
@@ -27,15 +27,15 @@ export function usePresenceBeacon(community: Community | undefined): void {
       ? startPresenceBeacon({ pool, user, community, isMember: (pubkey) => isMember(pubkey) })
       : undefined,
   );
-  // Each key that the account receives makes another record of the community. Starting again for one would show everybody
-  // as gone until they are heard again.
+  // A stable key, because `community` changes with every new key. Restarting would show everyone as absent until they
+  // are heard again.
   const place = community && [presenceStreamKey(community).pk, ...community.relays].join();
   useEffect(() => start(), [pool, user, place]);
 }
 
 export interface Presence {
   readonly states: PresenceStates;
-  /** Whoever is missing is away. Otherwise not all have been heard yet. */
+  /** If `true`, missing members are away. Otherwise, not everyone may have been heard yet. */
   readonly isWhole: boolean;
 }
 

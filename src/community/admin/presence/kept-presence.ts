@@ -1,5 +1,4 @@
-// A reload takes a second, and until all members have been heard again half a minute passes. Who was there before it still
-// is, so the lists look as they did.
+// Keeps the presence of members across a reload. Otherwise it would take half a minute until everyone is heard again.
 import { deviceMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { PRESENCE_KEPT_KEY } from '#src/core/names/storage-keys.ts';
@@ -11,7 +10,7 @@ export function keepPresence(community: CommunityId, account: Pubkey, states: Pr
     const kept = { community, account, keptMs: deviceMs(), states: [...states] };
     sessionStorage.setItem(PRESENCE_KEPT_KEY, JSON.stringify(kept));
   } catch {
-    // The next page hears everybody anew.
+    // The next page starts without it.
   }
 }
 

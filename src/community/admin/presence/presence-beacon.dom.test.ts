@@ -38,7 +38,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-/** What this page has told, in its order. */
+/** The states announced by this page, in order. */
 const told = () =>
   relay.received
     .flatMap(([type, event]) => (type === 'EVENT' ? [event as Parameters<typeof openStreamRumor>[0]] : []))
@@ -53,7 +53,7 @@ async function say({ pubkey, sk }: FixtureMember, state: PresenceState, atMs = n
 
 test('members see each other come and go, and nobody else', async () => {
   await vi.waitFor(() => expect([...presenceStates()]).toEqual([[me.pubkey, 'online']]));
-  // Relays keep nothing of it, so the others have to listen first.
+  // Relays don't store presence, so the others have to subscribe first.
   await vi.waitFor(() => expect(relay.received.map(([type]) => type)).toContain('REQ'));
   await say(stranger, 'online');
   await say(friend, 'online', nowMs() - 360_000);

@@ -1,4 +1,5 @@
-// How members tell each other that they are there. Relays pass it on without keeping it, and only members can read it.
+// Messages with which members announce their presence. Relays forward them without storing them, and only members can
+// decrypt them.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -14,12 +15,12 @@ const STATES = ['online', 'away', 'offline'] as const;
 export type PresenceState = (typeof STATES)[number];
 
 export interface PresenceMessage {
-  /** Each open page of a member is one. */
+  /** One per open page of a member. */
   readonly session: string;
   readonly state: PresenceState;
 }
 
-/** A stream like those of channels, of a channel that doesn't exist. */
+/** Derived like a channel's stream, for a channel that doesn't exist. */
 export const presenceStreamKey = ({ idHex, root, rootEpoch }: Community): StreamKey =>
   deriveChannelStreamKey(root, sha256(utf8ToBytes(`${PRESENCE_APP}:${idHex}`)), rootEpoch);
 

@@ -16,7 +16,7 @@ test('somebody is there while any of their pages says so, and for a minute and a
     [bob, 'away'],
   ]);
   expect([...sessions.snapshot(90_001, everybody)]).toEqual([]);
-  // What comes again late brings nobody back.
+  // A message that is received again later doesn't bring anyone back.
   expect(sessions.note(ann, { session: 'phone', state: 'online' }, 1, 100_000)).toBe(false);
   expect(sessions.note(ann, { session: 'phone', state: 'offline' }, 2, 100_000)).toBe(true);
   expect([...sessions.snapshot(100_000, everybody)]).toEqual([]);

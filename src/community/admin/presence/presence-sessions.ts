@@ -5,22 +5,22 @@ export type PresenceStates = ReadonlyMap<Pubkey, 'online' | 'away'>;
 
 interface Session {
   readonly state: PresenceState;
-  /** When the last message was sent, by its own account. */
+  /** When the last message was sent, according to its sender. */
   readonly sentMs: number;
   readonly heardMs: number;
 }
 
 const MAX_SESSIONS = 8;
-/** Whoever hasn't been heard for so long is gone. */
+/** Members not heard for this long count as gone. */
 export const PRESENCE_LIFETIME_MS = 90_000;
-/** For so long an old message that comes again brings nobody back. */
+/** How long sessions are remembered, so that old messages received again are ignored. */
 const MEMORY_MS = 300_000;
 
-/** The open pages of all members, as they were last heard. */
+/** The open pages of all members, with their last known state. */
 export class PresenceSessions {
   readonly #members = new Map<Pubkey, Map<string, Session>>();
 
-  /** False for what is no news. */
+  /** Returns `false` if the message changes nothing. */
   note(member: Pubkey, { session, state }: PresenceMessage, sentMs: number, heardMs: number): boolean {
     const sessions = this.#members.get(member) ?? new Map<string, Session>();
     this.#members.set(member, sessions);
@@ -34,7 +34,7 @@ export class PresenceSessions {
     return true;
   }
 
-  /** Who is there, on any of their devices. Whoever is no member any more is forgotten. */
+  /** Members who are present on any device. Removes people who are no longer members. */
   snapshot(nowMs: number, isMember: (pubkey: Pubkey) => boolean): PresenceStates {
     const present = new Map<Pubkey, 'online' | 'away'>();
     for (const [member, sessions] of this.#members) {

@@ -1,21 +1,21 @@
-// Who is there now. All screens share it.
+// The current presence of members, shared by all screens.
 import { steadyMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { PRESENCE_LIFETIME_MS, type PresenceStates } from './presence-sessions.ts';
 
-/** What this page does to hear of others and to be heard. Its times are those of the steady clock. */
+/** The page's presence subscription. Its times are `steadyMs`. */
 export interface PresenceRun {
   readonly community: CommunityId;
   readonly account: Pubkey;
   readonly subscribedMs: number;
-  /** When a relay last took a message that the account is there. */
+  /** When a relay last accepted the account's own presence message. */
   acceptedMs?: number | undefined;
 }
 
 const NOBODY: PresenceStates = new Map();
-/** All others have been heard by then. */
+/** Everyone else has announced themselves by then. */
 const FULL_ROUND_MS = 35_000;
 
 const listeners = new Listeners();
@@ -26,14 +26,14 @@ let isLive = false;
 export const presenceStates = (): PresenceStates => states;
 export const subscribePresenceStates = (listener: () => void): Release => listeners.subscribe(listener);
 
-/** Nothing while nobody can tell who is away. */
+/** `undefined` while it isn't known who is away. */
 export const livePresenceStates = (
   community: CommunityId | undefined,
   account: Pubkey | undefined,
 ): PresenceStates | undefined =>
   isLive && run?.community === community && run?.account === account ? states : undefined;
 
-/** Those who look hear of it only when somebody has come, gone or changed, or when it begins or ceases to be known. */
+/** Notifies listeners only if a state has changed, or if the states become or cease to be reliable. */
 export function publishPresenceStates(next: PresenceStates): void {
   const isSame = next.size === states.size && [...next].every(([member, state]) => states.get(member) === state);
   const looksLive = run !== undefined && presenceLooksLive(run.community, run.account);
@@ -43,7 +43,7 @@ export function publishPresenceStates(next: PresenceStates): void {
   listeners.notify();
 }
 
-/** The release forgets everybody. */
+/** The returned function ends the run and clears all states. */
 export function beginPresenceRun(next: PresenceRun): Release {
   run = next;
   publishPresenceStates(NOBODY);
@@ -54,7 +54,7 @@ export function beginPresenceRun(next: PresenceRun): Release {
   };
 }
 
-/** Whether those who are not among the states are really away: before that, nobody should be shown as absent. */
+/** Whether members without a state are really away. Until then, no one should be shown as absent. */
 export const presenceLooksLive = (community: CommunityId, account: Pubkey, atMs = steadyMs()): boolean =>
   run?.community === community &&
   run.account === account &&

@@ -21,7 +21,7 @@ import { beginPresenceRun, livePresenceStates, type PresenceRun, publishPresence
 const ANNOUNCE_MS = 30_000;
 const SNAPSHOT_MS = 5_000;
 const RELAY_TIMEOUT_MS = 6_000;
-/** Relays that keep such messages after all may drop them then. */
+/** Expiration for relays that store such messages anyway. */
 const EXPIRES_SECS = 90;
 const MAX_CONTENT = 16_384;
 
@@ -29,11 +29,11 @@ export interface PresenceAccess {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly user: SignedInUser;
   readonly community: Community;
-  /** Only members are heard, and only a member speaks. */
+  /** Messages by non-members are ignored, and the account only announces itself as a member. */
   readonly isMember: (pubkey: Pubkey) => boolean;
 }
 
-/** Tells the other members again and again that the account is there, and listens for them. */
+/** Repeatedly announces the account to the other members, and receives their announcements. */
 export function startPresenceBeacon({ community, isMember, pool, user }: PresenceAccess): Release {
   const { idHex, relays } = community;
   const { pubkey } = user;
@@ -61,7 +61,7 @@ export function startPresenceBeacon({ community, isMember, pool, user }: Presenc
       if (!message || !isWithinClockWindow(rumor.ms, nowMs()) || !isMember(rumor.author)) return;
       note(rumor.author, message.state, rumor.ms, message.session);
     } catch {
-      // Whatever it is, it says of nobody that they are there.
+      // Not a valid presence message.
     }
   };
 

@@ -3,7 +3,10 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useGuestbook } from '../guestbook/use-guestbook.ts';
 
-/** Who counts as a member, without looking at what people write. Asked for one person at a time: there can be thousands. */
+/**
+ * Checks membership without considering who posts. Returns a function instead of a list, because there can be thousands
+ * of members.
+ */
 export function useIsMember(community: Community | undefined, me: Pubkey | undefined): (pubkey: Pubkey) => boolean {
   const { data: control } = useControlState(community, false);
   const { coalesced } = useGuestbook(community, { poll: false });

@@ -15,13 +15,13 @@ import { loadWriterKeys, subscribeWriterKeys } from '#src/community/sync/keys/wr
 import { accessDeliveriesOf, readChannelAccessDeliveries } from '#src/community/sync/rekey/read-access-deliveries.ts';
 import { nextDeliveryLookMs } from '../keys/next-delivery-look.ts';
 
-/** What others have handed over so that the account can write in these restricted channels. */
+/** The writer keys that others have sent to this account for these restricted channels. */
 const writerAccessKey = (communityId: string | null, rootEpoch: string, channelIds: string) =>
   ['tavrine', 'writer-access', communityId, rootEpoch, channelIds] as const;
 
 const STALE_MS = 15_000;
 
-/** Takes up what others have handed to this account so that it can write in restricted channels. */
+/** Receives writer keys, which allow the account to write in restricted channels. */
 export function useWriterAccessSync(community: Community | undefined): void {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
@@ -51,7 +51,7 @@ function channelsWithoutWriterKey(state: ControlState, { id }: Community, me: Pu
     .toSorted();
 }
 
-/** Says for how many of the channels there was something. */
+/** Resolves to the number of channels for which anything was received. */
 async function collectWriterAccess(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,

@@ -1,7 +1,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 
-/** Roles are given to members only, so whoever holds one belongs to them; the owner does in any case. */
+/** Adds staff to the members: only members are given roles. The owner always is one. */
 export function withStaff(
   members: ReadonlySet<Pubkey>,
   control: ControlState | undefined,

@@ -1,4 +1,4 @@
-// For tests: a ranked community with an admin above a moderator above a helper, a channel and a category.
+// For tests: a community with ranked roles, with an admin above a moderator above a helper, a channel and a category.
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { CommunityFixture, idOf, keyOf } from '#src/community/protocol/editions/community.fixture.ts';

@@ -18,7 +18,10 @@ type Edit = (access: EditAccess) => Promise<unknown>;
 
 const NO_PROGRESS = { planned: 0, published: 0 };
 
-/** Changes a ranked community's roles, permissions and categories. Each change fails with a text for the person. */
+/**
+ * Changes roles, permissions and categories of a community with ranked roles. Each function rejects with a message for
+ * the user.
+ */
 export function useRankedRoles(community: Community | undefined) {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
@@ -51,7 +54,7 @@ export function useRankedRoles(community: Community | undefined) {
   const save = useMutation(options);
   const activation = useMutation(options);
 
-  /** A function of the edits, called as the signed-in account. */
+  /** Turns an edit function into one that runs as the signed-in account. */
   const bind =
     <Input, Result>(edit: (access: EditAccess, input: Input) => Promise<Result>, { mutateAsync } = save) =>
     (input: Input) =>

@@ -10,7 +10,7 @@ import { saveLegacyRole, setMemberRoles, setStaffTier } from './edits/member-rol
 import { EDIT_TEXTS, type EditAccess } from './edits/run-edit.ts';
 import { newEntityId } from './ranked/ranked-edit.ts';
 
-/** Gives roles to members, and changes the roles of a community that has no ranked ones. */
+/** Changes the roles of members, and the roles themselves in communities without ranked roles. */
 export function useRoles(community: Community | undefined) {
   const { data: folded, isLoading } = useControlState(community);
   const role = useRoleEdit(community, (access, { role: saved }: { readonly role: Role }) =>

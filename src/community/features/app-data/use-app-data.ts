@@ -19,29 +19,32 @@ import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 
 const REREAD_MS = 600_000;
-/** Clocks differ a little. */
+/** Tolerance for differing clocks. */
 const AHEAD_MS = 60_000;
 const NOTHING: readonly PlainRumor[] = [];
 
-/** What this device has of it. */
+/** App data that this device has stored. */
 export const storedAppDataKey = (communityId: CommunityId | undefined) => ['app-data', communityId ?? ''] as const;
 
 export interface AppData {
-  /** In no order. The same array for all who ask, while nothing has changed. */
+  /** In no particular order. All callers get the same array until its content changes. */
   readonly entries: readonly PlainRumor[];
-  /** By people whom nobody knows. They may have left early, or been locked out and come back under another name. */
+  /**
+   * Entries whose authors aren't known as members. They may have left before this device noticed, or returned under
+   * another key after a ban.
+   */
   readonly doubtful: readonly PlainRumor[];
-  /** The device's store has been read. */
+  /** Whether the device's store has been read. */
   readonly isReady: boolean;
-  /** The relays have not been read yet. */
+  /** Whether the relays are still being read. */
   readonly isLoading: boolean;
-  /** How many relays could not be read to the end. */
+  /** The number of relays that couldn't be read completely. */
   readonly failures: number;
 }
 
 /**
- * What members of a community keep together, of one sort. Relays are asked when they have nothing else to do, unless
- * somebody waits for the answer.
+ * One type of data that a community's members share. Relays are read when they have nothing else to do, or immediately
+ * with `isAwaited`.
  */
 export function useAppData(community: Community | undefined, appId: AppDataId, isAwaited = false): AppData {
   const { nostr } = useNostr();
@@ -56,7 +59,7 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
     queryKey: storedKey,
     queryFn: async () => {
       const latestMs = nowMs() + AHEAD_MS;
-      // What is dated later waits until something else has changed by then.
+      // Entries dated later appear with the first change after that time.
       return idHex ? (await loadPlaneRumors(idHex, 'appData')).filter(({ ms }) => ms <= latestMs) : NOTHING;
     },
     enabled: idHex !== undefined,
@@ -69,7 +72,7 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
   const relays = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: relaysKey(isAwaited),
-    // What is new since they were read to the end comes by itself.
+    // Entries that are newer than the last complete read arrive through the live subscription.
     initialData: () => (queryClient.getQueryData(relaysKey(false)) === 0 ? 0 : undefined),
     initialDataUpdatedAt: () => queryClient.getQueryState(relaysKey(false))?.dataUpdatedAt,
     queryFn: () => (community ? readAppDataPlane(nostr, community, isAwaited ? {} : { maxAgeMs: 0 }) : 0),
@@ -111,7 +114,7 @@ function entriesWith(rumors: readonly PlainRumor[], label: string): readonly Pla
   return entries;
 }
 
-/** Gives the same array for as long as the same entries are left. */
+/** Returns the same array while its content is unchanged, so results memoised by identity stay valid. */
 class Selection {
   readonly #last = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
 
@@ -128,7 +131,7 @@ class Selection {
 const counted = new Selection();
 const strange = new Selection();
 
-/** Folds the same entries under the same circumstances only once, however many parts of a page ask. */
+/** Caches the last fold of each list, as several parts of a page ask for the same one. */
 export function foldOnce<Entries extends object, Circumstances extends readonly unknown[], Folded>(
   fold: (entries: Entries, ...circumstances: Circumstances) => Folded,
 ): typeof fold {

@@ -10,7 +10,7 @@ import { useMessageTools } from '#src/community/view/message-tools.ts';
 
 const SELECT = messageDescriptor({ id: 'topics.selectMessages', defaultMessage: 'Select messages' });
 
-/** In the header, where there is room for it. */
+/** The header's button, on large screens only. */
 export function ChooseButton() {
   const { formatMessage } = useAppIntl();
   const choice = useChoice();
@@ -25,7 +25,7 @@ export function ChooseButton() {
   );
 }
 
-/** The same in its menu. */
+/** The same action in the header's menu, on small screens. */
 export function ChooseMenuItem() {
   const { formatMessage } = useAppIntl();
   const choice = useChoice();
@@ -38,13 +38,13 @@ export function ChooseMenuItem() {
   );
 }
 
-/** Nothing where there are no messages to choose. */
+/** `undefined` where there are no messages to select. */
 function useChoice() {
   const { channel, me, view } = useCommunityPage();
   const forumAsChat = useForumAsChat();
   const { choose, chosen } = useMessageTools();
   if (!me || !choose || (view !== 'channel' && view !== 'all')) return undefined;
-  // Posts are no rows of a chat. Their comments can be chosen by their menus.
+  // A forum lists posts instead of chat messages. Comments can be selected through their menus.
   if (view === 'channel' && channel && isForumView(channel, forumAsChat)) return undefined;
   const isChoosing = chosen !== undefined;
   return { isChoosing, toggle: () => choose(isChoosing ? undefined : new Map()) };

@@ -35,7 +35,7 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: "Some messages couldn't be deleted. They remain selected; try again.",
   },
 });
-/** So many deletions are on their way at once. */
+/** How many deletions run concurrently. */
 const AT_ONCE = 4;
 
 export interface DeleteMessagesDialogProps {
@@ -43,7 +43,10 @@ export interface DeleteMessagesDialogProps {
   readonly onClose: () => void;
 }
 
-/** Asks before several messages go, of one channel or of many. What can't be deleted stays chosen. */
+/**
+ * Confirms the deletion of several messages, also from different channels. Those that couldn't be deleted stay
+ * selected.
+ */
 export function DeleteMessagesDialog({ messages, onClose }: DeleteMessagesDialogProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community, control, me } = useCommunityPage();
@@ -98,7 +101,7 @@ export function DeleteMessagesDialog({ messages, onClose }: DeleteMessagesDialog
   );
 }
 
-/** Resolves to those that are still there. */
+/** Resolves to the messages that couldn't be deleted. */
 async function deleteAll(
   messages: readonly TimelineMessage[],
   deleteOne: (message: TimelineMessage) => Promise<void>,

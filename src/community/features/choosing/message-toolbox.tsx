@@ -28,7 +28,7 @@ export interface MessageToolboxProps {
   readonly onChange: (tools: MessageTools) => void;
 }
 
-/** Says what the page adds to the menus of messages, and which messages are being chosen. */
+/** Provides the page's additions to message menus, and the selection of messages. */
 export function MessageToolbox({ onChange }: MessageToolboxProps) {
   const { change, tools } = useTools();
   const { choose, chosen, selection } = tools;
@@ -38,7 +38,7 @@ export function MessageToolbox({ onChange }: MessageToolboxProps) {
   const end = () => choose?.(undefined);
   useBackCloses(end, isChoosing);
   const endByKey = useEffectEvent((event: KeyboardEvent) => {
-    // A dialog or a menu that is open over the page takes the key for itself.
+    // An open dialog or menu handles the key itself.
     if (event.key === 'Escape' && !event.defaultPrevented) end();
   });
   useEffect(() => {
@@ -49,7 +49,7 @@ export function MessageToolbox({ onChange }: MessageToolboxProps) {
   return isChoosing && <ChoosingGestures selected={selection.selected} onChange={change} />;
 }
 
-/** `change`: other messages are chosen than before. */
+/** `change` replaces the selected messages. */
 function useTools(): { readonly tools: MessageTools; readonly change: (ids: ReadonlySet<string>) => void } {
   const { formatMessage } = useAppIntl();
   const { channel, channels, community, me, view } = useCommunityPage();
@@ -57,7 +57,7 @@ function useTools(): { readonly tools: MessageTools; readonly change: (ids: Read
   const { allowed } = useTopicMoves(community, channels);
   const open = useOpenPageDialog();
   const topicActions = useTopicActions();
-  // Whoever goes somewhere else has ended the choice.
+  // Opening another channel or page ends the selection.
   const dialogId = route?.kind === 'tavrine' ? route.dialogId : undefined;
   const place = view === 'channel' ? channel?.idHex : (dialogId ?? view);
   const [choice, setChoice] = useState<{ readonly place: typeof place; readonly chosen: ChosenMessages }>();

@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
   delete: { id: 'topics.deleteSelected', defaultMessage: 'Delete messages' },
 });
 
-/** Above the messages while some are being chosen: what can be done with all of them. */
+/** The bar above the messages during a selection, with the actions for all selected messages. */
 export function SelectionBar() {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();

@@ -55,7 +55,7 @@ export interface DefinitionsDialogProps {
   readonly onClose: () => void;
 }
 
-/** What words mean to the person, and to the members here. */
+/** The user's own definitions of words, and those that members share here. */
 export function DefinitionsDialog({ onClose }: DefinitionsDialogProps) {
   const { formatMessage, locale } = useAppIntl();
   const { me } = useCommunityPage();
@@ -121,7 +121,7 @@ export function DefinitionsDialog({ onClose }: DefinitionsDialogProps) {
   );
 }
 
-/** The open dialog, or the open channel if all members may read it. */
+/** The open dialog, or the open channel unless it is private. */
 function useDefinitionPlace(): DefinitionPlace {
   const route = parseRoutePath(useLocation().pathname);
   const { channel, channels, control, view } = useCommunityPage();
@@ -198,7 +198,7 @@ interface DefinitionFormProps {
   readonly isRunning: boolean;
   readonly error: string | undefined;
   readonly onCancel: () => void;
-  /** Resolves to whether it was saved. */
+  /** Resolves to whether the definition was saved. */
   readonly onSave: (definition: Parameters<Definitions['save']>[0]) => Promise<boolean>;
 }
 

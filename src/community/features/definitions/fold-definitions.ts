@@ -1,4 +1,4 @@
-// A glossary that members keep together: for the whole community, for one channel or for one dialog.
+// Folds the glossaries that members share: one for the whole community, and one for each channel or dialog.
 import { type ChannelId, type CommunityId, isHex64, parseChannelId, type Pubkey } from '#src/core/contracts/ids.ts';
 import {
   flag,
@@ -51,19 +51,19 @@ const sharedEntry = object({
 
 export interface SharedDefinition {
   readonly definition: Definition;
-  /** When it was first written down, in milliseconds. */
+  /** When it was first published, in milliseconds. */
   readonly firstMs: number;
 }
 
 export interface DefinitionRules {
   readonly communityId: CommunityId;
-  /** As things are now. */
+  /** Whether the author is a member now, whenever the entry was written. */
   readonly isMember: (author: Pubkey) => boolean;
   readonly mayWriteForAll: (author: Pubkey) => boolean;
   readonly isOpenChannel: (channelId: string) => boolean;
 }
 
-/** Each has one owner: nobody else changes it, or takes it away. */
+/** Only its author can change or delete a definition. */
 export function foldDefinitions(entries: readonly PlainRumor[], rules: DefinitionRules): SharedDefinition[] {
   const known = new Map<string, { readonly firstMs: number; readonly definition: Definition | undefined }>();
   for (const { author, content, ms } of entries.toSorted(compareEntries)) {

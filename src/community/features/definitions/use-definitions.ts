@@ -35,14 +35,14 @@ export interface DefinitionPlace {
 }
 
 export interface Definitions {
-  /** The person's own first, then those that members share here. */
+  /** The user's own definitions first, then those that members share here. */
   readonly entries: readonly Definition[];
   readonly canWriteForAll: boolean;
-  /** Fails with a text for the person. */
+  /** Rejects with a message for the user. */
   readonly save: (definition: Omit<Definition, 'author' | 'version'>, isDeleted?: boolean) => Promise<void>;
 }
 
-/** What members share, in all places. */
+/** All shared definitions of the community, its channels and its dialogs. */
 function useSharedDefinitions(isAwaited = false) {
   const { channels, community, control, members } = useCommunityPage();
   const { mutedPubkeys } = useContext(MuteListContext);
@@ -53,15 +53,15 @@ function useSharedDefinitions(isAwaited = false) {
 }
 
 export interface CommunityDefinitions {
-  /** How many there are; nothing while that isn't known. */
+  /** `undefined` until the number is known. */
   readonly count: number | undefined;
-  /** Those that came between two moments, in milliseconds, the newest first. */
+  /** The definitions added between two times in milliseconds, newest first. */
   readonly added: (fromMs: number, toMs: number) => readonly SharedDefinition[] | undefined;
-  /** Relays that could not be read to the end. */
+  /** The number of relays that couldn't be read completely. */
   readonly failures: number;
 }
 
-/** The glossary of the whole community. */
+/** The glossary for the whole community. */
 export function useCommunityDefinitions(): CommunityDefinitions {
   const { failures, isLoading, isReady, shared } = useSharedDefinitions(true);
   const forAll = shared.filter(({ definition }) => definition.scope === 'community');
@@ -76,7 +76,7 @@ export function useCommunityDefinitions(): CommunityDefinitions {
   };
 }
 
-/** The glossary of a place on the community's page. */
+/** The definitions that apply to the open channel or dialog. */
 export function useDefinitions({ channelId, dialogId }: DefinitionPlace): Definitions {
   const { nostr: pool } = useNostr();
   const { user } = useCurrentUser();

@@ -1,6 +1,6 @@
 import type { DialogInput } from './use-dialogs.ts';
 
-/** What somebody has changed in a form that began with `before`. All else stays as others have it by now. */
+/** Only the fields that differ from `before`, so that others' changes to the remaining fields are kept. */
 export const changedFields = (before: DialogInput, input: DialogInput): DialogInput =>
   Object.fromEntries(
     Object.entries(input).filter(([name, value]) => !isAlike(value, before[name as keyof DialogInput])),

@@ -9,24 +9,24 @@ import { messageChannelId } from '../topics/topic-moves.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 
 export interface DialogActivity {
-  /** In no order. */
+  /** In no particular order. */
   readonly visibleMessages: readonly TimelineMessage[];
   readonly count: number;
-  /** The threads among them. */
+  /** The number of threads among these messages. */
   readonly branches: number;
-  /** Who wrote last comes first. */
+  /** Ordered by their latest message, newest first. */
   readonly participants: readonly string[];
-  /** Unix seconds; 0 when nothing is known. */
+  /** Unix seconds; 0 without messages. */
   readonly latest: number;
 }
 
 type DialogRoots = Pick<FoldedDialog, 'anchors' | 'messages'>;
 
-/** The messages of a dialog and all answers below them, as far as they are at hand. */
+/** The dialog's messages and all replies below them, as far as they are loaded. */
 export const dialogActivity = (dialog: DialogRoots, messages: readonly TimelineMessage[]): DialogActivity =>
   activityAmong(messages)(dialog);
 
-/** The same for many dialogs among the same messages. */
+/** Like `dialogActivity`, but indexes the messages once for many dialogs. */
 export function activityAmong(messages: readonly TimelineMessage[]): (dialog: DialogRoots) => DialogActivity {
   const known = new Map<string, TimelineMessage>();
   const answers = new Map<string, string[]>();
@@ -54,7 +54,7 @@ function activityOf(
 ): DialogActivity {
   const visited = new Set<string>();
   const open = [...refs, ...anchors].map(({ id, source }) => placedKey(source, id));
-  // Whole threads: an answer stays when what it answers is gone.
+  // Includes whole threads, as a reply's parent may have been deleted.
   open.push(...anchors.flatMap(({ id, source }) => threads.get(placedKey(source, id)) ?? []));
   for (let key = open.pop(); key !== undefined; key = open.pop()) {
     if (visited.has(key)) continue;
@@ -84,6 +84,6 @@ export function sentMsOf({ created_at, tags }: TimelineMessage): number {
   return created_at * 1000 + (ms < 1000 ? ms : 0);
 }
 
-/** The oldest first. */
+/** Oldest first. */
 export const byTime = (a: TimelineMessage, b: TimelineMessage): number =>
   sentMsOf(a) - sentMsOf(b) || compareTexts(a.id, b.id);

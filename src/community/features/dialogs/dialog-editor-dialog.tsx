@@ -61,7 +61,7 @@ export interface DialogEditorProps extends DialogEditor {
   readonly onClose: () => void;
 }
 
-/** Makes a dialog, of messages or of nothing yet, adds messages to one, or changes what it is called and about. */
+/** Creates a dialog, with or without messages, adds messages to one, or edits its details. */
 export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditorProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();
@@ -72,9 +72,9 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
   const { error, isRunning, run } = useRun(failed);
   const editing = dialogs.dialogs.find(({ id }) => id === dialogId);
   const existing = !dialogId && messages.length > 0 ? dialogs.dialogs.filter(dialogs.canChange) : [];
-  // A picture can take long, and others may have changed the dialog meanwhile.
+  // Saves with the dialog's latest state, as others may have changed it during the upload of the picture.
   const write = useSteady((input: DialogInput): Promise<string | void> =>
-    // Somebody may have deleted it. Then it isn't made again.
+    // If the dialog was deleted meanwhile, it isn't created again.
     dialogId ? dialogs.update(dialogId, input) : dialogs.create(input, messages),
   );
   const save = async ({ before, upload, ...fields }: DialogFields) =>
@@ -127,9 +127,9 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
 }
 
 type DialogFields = Omit<DialogInput, 'image'> & {
-  /** What the form showed at first. */
+  /** The fields as the form first showed them. */
   readonly before: DialogInput;
-  /** The picture is sent to the media server only now. */
+  /** Uploads the picture to the media server when the form is saved. */
   readonly upload: () => Promise<EncryptedImageRef | null | undefined>;
 };
 
@@ -202,7 +202,7 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
     if (!picture.file) return picture.image;
     const image = await uploadEncryptedImage(picture.file, uploads);
     if (!image.url) throw new Error('Upload returned no URL');
-    // Whoever tries again doesn't send it once more.
+    // Another attempt doesn't upload it again.
     setPicture({ image });
     return image;
   };

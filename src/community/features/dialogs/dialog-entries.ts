@@ -1,4 +1,4 @@
-// What members write about dialogs: curated conversations, made of messages from the open channels.
+// The entries that members publish about dialogs: curated conversations, made of messages from public channels.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
@@ -40,7 +40,7 @@ export const MAX_DIALOG_MESSAGES = 100;
 export const MAX_DIALOG_TOPICS = 40;
 const MAX_TAGS = 40;
 const MAX_TAG_LENGTH = 80;
-/** Longer than any wrap that a relay takes. */
+/** More than any relay accepts for a wrap. */
 const MAX_PROOF_LENGTH = 500_000;
 const MAX_URL_LENGTH = 4_096;
 export const DIALOG_COLORS = 8;
@@ -57,9 +57,9 @@ const pubkey = hexId as Shape<Pubkey>;
 const messageRef = object({
   id: messageId,
   source: channelId,
-  /** When it was written, in unix seconds. */
+  /** When the message was written, in Unix seconds. */
   at: dropped(number),
-  /** When it came into the dialog. */
+  /** When the message was added to the dialog. */
   added: dropped(number),
 });
 export type DialogMessageRef = ShapeValue<typeof messageRef>;
@@ -80,16 +80,19 @@ const imageRef: Shape<EncryptedImageRef | null> = (input) =>
   isValidImageRef(input) ? ((input ?? null) as EncryptedImageRef | null) : WRONG;
 
 const common = { app: oneOf(APP_DATA.dialogs), community: text };
-// What newer builds know of a dialog stays with it when this one changes it.
+// Fields that only newer versions know are kept when this one edits the dialog.
 const dialogContent = openObject({
   id: hexId,
-  /** With the maker's key it gives the id, so that nobody else can pass for the maker. Older programs had none. */
+  /**
+   * The id is derived from the salt and the author's key, so nobody else can claim to be the author. Older versions had
+   * no salt.
+   */
   salt: dropped(hexId),
   title: where(text, (title) => visibleName(title) !== '' && title.length <= MAX_TITLE_LENGTH),
   messages: where(list(messageRef), ({ length }) => length <= MAX_DIALOG_MESSAGES),
   topicIds: where(list(channelId), ({ length }) => length <= MAX_DIALOG_TOPICS),
   tags,
-  /** `null` takes it away; absent, it stays. */
+  /** `null` removes the picture; without a value it stays. */
   image: optional(imageRef),
   color: dropped(where(number, (color) => Number.isInteger(color) && color >= 0 && color < DIALOG_COLORS)),
   anchor: optional(() => WRONG) as Shape<undefined>,
@@ -127,7 +130,7 @@ export function parseDialogEntry(json: string, communityId: CommunityId): Dialog
   return entry?.community === communityId ? entry : undefined;
 }
 
-/** Also for none: then the dialog has no picture. */
+/** Also accepts `null` and `undefined`, for dialogs without a picture. */
 export function isValidImageRef(value: unknown): boolean {
   if (value === null || value === undefined) return true;
   if (!isRecord(value)) return false;
@@ -144,7 +147,7 @@ export function isValidImageRef(value: unknown): boolean {
   );
 }
 
-/** Hashtags as they are written and compared here, without repeats. */
+/** Hashtags in their normal form, without duplicates. */
 export function normalizeDialogTags(raw: readonly string[]): string[] {
   const normal = raw.map((tag) => tag.trim().replace(/^#+/, '').normalize('NFKC').toLowerCase()).filter(isTag);
   return [...new Set(normal)].slice(0, MAX_TAGS);

@@ -14,11 +14,11 @@ const MESSAGES = messageDescriptorMap({
 const MAX_BYTES = 16 * 2 ** 20;
 const EDGE_PX = 512;
 
-/** A file that has not been sent yet stands before the stored picture; `null` is none. */
+/** The new file comes before the stored picture. `null`: no picture. */
 export interface ChosenPicture {
   readonly image?: EncryptedImageRef | null | undefined;
   readonly file?: File;
-  /** Shows the file on this page. */
+  /** A local URL that shows the file. */
   readonly preview?: string;
 }
 
@@ -28,7 +28,7 @@ export interface DialogImageChoiceProps {
   readonly onChange: (picture: ChosenPicture) => void;
 }
 
-/** A small square picture. */
+/** Chooses the dialog's small square picture. */
 export function DialogImageChoice({ disabled, onChange, picture }: DialogImageChoiceProps) {
   const { formatMessage } = useAppIntl();
   const [picked, setPicked] = useState<string>();

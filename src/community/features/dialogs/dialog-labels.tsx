@@ -5,11 +5,11 @@ import { dialogRoute } from './use-dialog-links.ts';
 import { useKnownDialogs } from './use-dialogs.ts';
 
 export interface DialogLabelsProps {
-  /** Told the titles by the paths that lead to them. */
+  /** Receives the dialogs' titles, keyed by the paths of their links. */
   readonly onChange: (labels: ReadonlyMap<string, string>) => void;
 }
 
-/** Lets links to dialogs read as their titles. */
+/** Makes links to dialogs show their titles. */
 export function DialogLabels({ onChange }: DialogLabelsProps): null {
   const { channels, community, communityId } = useCommunityPage();
   const { dialogs } = useKnownDialogs(community, channels);

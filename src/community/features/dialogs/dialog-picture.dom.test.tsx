@@ -21,7 +21,7 @@ const dialog: FoldedDialog = {
 };
 
 test('the picture of a dialog tells no unknown host who looks at it', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // no test code triggers the updates here
   const fetched = vi.fn<(url: string) => Promise<never>>(() => Promise.reject(new Error('offline')));
   vi.stubGlobal('fetch', fetched);
   const askedHosts = () => fetched.mock.calls.map(([url]) => new URL(String(url)).host);

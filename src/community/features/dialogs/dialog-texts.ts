@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** Texts that several screens of dialogs share. */
+/** Texts shared by several screens of dialogs. */
 export const DIALOG_TEXTS = messageDescriptorMap({
   title: { id: 'dialogs.title', defaultMessage: 'Dialogs' },
   create: { id: 'dialogs.create', defaultMessage: 'New dialog' },

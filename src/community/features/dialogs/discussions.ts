@@ -1,4 +1,4 @@
-// Where members are talking now, or again.
+// Finds conversations that are active now, and those that have been revived.
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -8,7 +8,7 @@ import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
 import { byTime, type DialogActivity } from './dialog-activity.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 
-/** Messages that answer each other. */
+/** Messages that reply to each other. */
 export interface ReplyChain {
   readonly id: string;
   readonly messages: readonly TimelineMessage[];
@@ -27,7 +27,7 @@ export type Discussion = { readonly id: string; readonly messages: readonly Time
 const SILENCE_SECS = 21_600;
 const FRESH_SECS = 1_800;
 
-/** What is being discussed between two moments, in unix seconds, the latest first, and which of it came back to life. */
+/** Discussions between two times in Unix seconds, latest first. `replies` are those that were revived in this time. */
 export function discussionsInWindow(
   conversations: readonly ReplyChain[],
   dialogs: readonly ActiveDialog[],
@@ -54,7 +54,7 @@ export function discussionsInWindow(
   return { discussions, replies: discussions.filter(({ messages }) => revivedMessage(messages, from, to)) };
 }
 
-/** The last message since `start` that came after hours of silence. */
+/** The last message since `start` that was written after hours of silence. */
 export const revivedMessage = (
   messages: readonly TimelineMessage[],
   start: number,
@@ -68,7 +68,7 @@ export const revivedMessage = (
       return before !== undefined && created_at >= start && created_at - before.created_at >= SILENCE_SECS;
     });
 
-/** The newest answer of somebody else to somebody else, if it has just come. */
+/** The newest reply between two other members, if it was written recently. */
 export function freshReplyOf(
   messages: readonly TimelineMessage[],
   now: number,

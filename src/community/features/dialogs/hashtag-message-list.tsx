@@ -25,11 +25,11 @@ const ROW_HEIGHT = '3.375rem';
 
 export interface HashtagMessageListProps {
   readonly messages: readonly TimelineMessage[];
-  /** Before one of them is opened. */
+  /** Called before a message is opened. */
   readonly onLeave?: () => void;
 }
 
-/** The loaded messages that carry a hashtag. The newest come first. */
+/** The loaded messages with a hashtag, newest first. */
 export function HashtagMessageList({ messages, onLeave }: HashtagMessageListProps) {
   const { formatMessage } = useAppIntl();
   const { openMessage } = useCommunityPage();

@@ -1,4 +1,4 @@
-// What the device has of a dialog. Nothing here asks a relay.
+// Reads a dialog's messages from the device's store, without any relay.
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
@@ -12,13 +12,13 @@ import {
 import type { DialogMessageRef } from './dialog-entries.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 
-/** The messages in whose threads it goes on are among them. */
+/** Includes the messages in whose threads the dialog continues. */
 export const dialogRefs = ({ anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>): DialogMessageRef[] => [
   ...messages,
   ...anchors,
 ];
 
-/** Its messages and the threads in which they stand, by channel. */
+/** The messages and the threads that contain them, by channel. */
 export async function loadDialogRows(
   communityIdHex: CommunityId,
   refs: readonly DialogMessageRef[],
@@ -34,7 +34,7 @@ export async function loadDialogRows(
 }
 
 export interface DialogSources {
-  /** Messages that are there, with the first ones of all threads, which can be gone. */
+  /** Stored messages, and the first messages of all their threads, which may have been deleted. */
   readonly known: ReadonlyMap<ChannelId, readonly EventId[]>;
   readonly missing: readonly DialogMessageRef[];
 }

@@ -3,7 +3,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 const MAX_LENGTH = 160;
 
-/** What a message says, on a line or two; empty when it has only files, or a warning before it. */
+/** A message's text in one or two lines. Empty if it has only files, or a content warning. */
 export function messagePreviewText({ content, tags }: Pick<TimelineMessage, 'content' | 'tags'>): string {
   if (tags.some(([name]) => name === 'content-warning')) return '';
   return (tagValue(tags, 'subject') || content)

@@ -21,7 +21,7 @@ export interface MessageTagsDialogProps {
   readonly onClose: () => void;
 }
 
-/** Gives a message hashtags beside those in its text, or takes them away again. */
+/** Edits a message's hashtags beyond those in its text. */
 export function MessageTagsDialog({ message, onClose }: MessageTagsDialogProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();

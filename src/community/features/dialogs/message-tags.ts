@@ -1,4 +1,4 @@
-// The hashtags of messages: those in the text, those that were given to it, and those of the dialogs that hold it.
+// Collects a message's hashtags: from its text, from tags added to it, and from the dialogs that include it.
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { extractHashtags } from '#src/chat/render/text/hashtags.ts';
 import { maskCodeSpans } from '#src/chat/render/text/markdown/inline-code.ts';
@@ -14,13 +14,13 @@ import { type FoldedDialogs, messageTagsKey } from './fold-dialogs.ts';
 const MAX_CHAIN = 1_000;
 const NO_TAGS: readonly string[] = [];
 
-/** Those that were given to the message beside its text, by its author or by staff. */
+/** Hashtags added by the message's author or by staff, beyond those in the text. */
 export const directTagsOf = (message: TimelineMessage, { messageTags }: Pick<FoldedDialogs, 'messageTags'>) =>
   messageTags.get(messageTagsKey(messageChannelId(message) ?? '', message.id, message.pubkey)) ?? NO_TAGS;
 
 export type TagsOfMessage = (message: TimelineMessage) => readonly string[];
 
-/** `context`: loaded messages, among which an answer finds what it answers. */
+/** `context`: loaded messages in which a reply's parents are looked up. */
 export function messageTagger(known: FoldedDialogs, context: readonly TimelineMessage[]): TagsOfMessage {
   const byId = new Map(context.map((message) => [keyOf(message, message.id), message]));
   const dialogTags = new Map<string, string[]>();
@@ -60,5 +60,5 @@ export function messageTagger(known: FoldedDialogs, context: readonly TimelineMe
   };
 }
 
-/** Answers stand in the channel of what they answer. */
+/** A reply is in the same channel as its parent. */
 const keyOf = (message: TimelineMessage, id: string): string => placedKey(messageChannelId(message) ?? '', id);

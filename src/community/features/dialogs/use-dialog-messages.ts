@@ -19,10 +19,12 @@ import { dialogRefs, loadDialogRows } from './load-dialog.ts';
 
 const NOTHING: readonly TimelineMessage[] = [];
 
-/** The messages of a dialog with their threads, as far as the device has them. Nothing while they are being read. */
+/**
+ * A dialog's messages with their threads, as far as this device has stored them. `undefined` while they are being read.
+ */
 export const useDialogMessages = (dialog: FoldedDialog) => useReferredMessages(dialogRefs(dialog));
 
-/** The same of several dialogs. */
+/** Like `useDialogMessages`, for messages of several dialogs. */
 export function useReferredMessages(all: readonly DialogMessageRef[]): readonly TimelineMessage[] | undefined {
   const { channels, community } = useCommunityPage();
   const queryClient = useQueryClient();

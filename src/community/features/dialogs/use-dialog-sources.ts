@@ -20,7 +20,7 @@ export interface FoundSources extends DialogSources {
   readonly retry: () => void;
 }
 
-/** Where the messages of a dialog stand. Those that this device lacks are looked for on the relays, once. */
+/** Finds the stored messages of a dialog. Missing ones are fetched from the relays once. */
 export function useDialogSources({ anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>): FoundSources {
   const { channels, community } = useCommunityPage();
   const { nostr: pool } = useNostr();
@@ -54,7 +54,7 @@ export function useDialogSources({ anchors, messages }: Pick<FoldedDialog, 'anch
         const own = missing.filter(({ source }) => source === channel.idHex);
         if (!community || own.length === 0) return;
         const range = { ...spanOf(own), maxPages: MAX_PAGES, signal: limited };
-        // What a relay doesn't give now can be asked for again.
+        // If a relay fails, the user can try again.
         await fetchChannelWraps({ pool, community, channel }, range).catch(() => {});
       };
       await Promise.all(channels.map(fetchFrom));
@@ -74,14 +74,16 @@ export function useDialogSources({ anchors, messages }: Pick<FoldedDialog, 'anch
   };
 }
 
-/** Around the time when they were written, if that is known of all. */
+/** The time span in which the messages were written. Empty unless all times are known. */
 function spanOf(refs: readonly DialogMessageRef[]): { readonly since?: number; readonly until?: number } {
   const times = refs.map(({ at = 0 }) => at);
   if (times.some((secs) => secs <= 0)) return {};
   return { since: Math.max(0, Math.min(...times) - AROUND_SECS), until: Math.max(...times) + AROUND_SECS };
 }
 
-/** The conversation reads its channels again for other lists. */
+/**
+ * Keeps the object while its content is unchanged, as a new one would make the conversation read its channels again.
+ */
 function sameSources(before: unknown, next: unknown): unknown {
   const text = (sources: unknown) =>
     sources ? JSON.stringify([[...(sources as DialogSources).known], (sources as DialogSources).missing]) : '';

@@ -34,12 +34,12 @@ export interface FirstMessage {
   readonly begin: (text: string, tags: readonly string[][]) => Promise<DialogMessageRef>;
   /** Until the dialog names it. */
   readonly sent: DialogMessageRef | undefined;
-  /** Why the dialog doesn't name it. */
+  /** Why the dialog couldn't be linked to the message. */
   readonly error: string | undefined;
   readonly retry: () => void;
 }
 
-/** Sends the message with which a dialog begins, and follows it until the dialog names it. */
+/** Sends the first message of a dialog, and links the dialog to it. */
 export function useFirstMessage(dialog: FoldedDialog, channel: CommunityChannel | undefined): FirstMessage {
   const { community, communityId, me } = useCommunityPage();
   const { user } = useCurrentUser();
@@ -73,7 +73,7 @@ export function useFirstMessage(dialog: FoldedDialog, channel: CommunityChannel 
     if (!canBeAnchor(text, [...tags, ...definitions])) throw new Error(translate(TEXTS.tooLong));
     const { rumorId, wrap } = await send({ content: text, extraTags: [...tags] });
     if (!wrap) {
-      // It would wait in the main chat for another try, and the text is in the composer again.
+      // Otherwise the message would wait in the main chat, although the composer has restored the text.
       discard(rumorId);
       throw new Error(translate(TEXTS.sendFailed));
     }

@@ -33,39 +33,39 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: "This can't be undone. Relays and clients that already have it may keep their copy.",
   },
 });
-/** They fill a large screen. */
+/** Enough posts to fill a large screen. */
 const AT_ONCE = 16;
 const CARD_HEIGHT_PX = 70;
 const AHEAD_PX = 200;
-/** So many pages come by themselves before somebody has to ask. */
+/** How many older pages load automatically before the user has to click. */
 const MAX_PAGES_UNASKED = 8;
 
 export interface ForumFeedProps extends Pick<
   TimelineTransport,
   'discard' | 'hasMore' | 'isLoadingOlder' | 'loadOlder' | 'retry' | 'sendStatusFor'
 > {
-  /** In their order. */
+  /** In display order. */
   readonly posts: readonly ForumPost[];
   readonly sort: ForumOrder['sort'];
   readonly onSortChange: (sort: ForumOrder['sort']) => void;
-  /** Nothing is known of the channel yet. */
+  /** Whether nothing of the channel is loaded yet. */
   readonly isLoading: boolean;
-  /** Its relays are still being asked. */
+  /** Whether the channel's relays are still being read. */
   readonly isSyncing: boolean;
   readonly isNew: (post: ForumPost) => boolean;
   readonly onOpen: (post: ForumPost) => void;
-  /** Missing where the reader can't write. */
+  /** Missing if the user can't write here. */
   readonly onNewPost?: (() => void) | undefined;
-  /** The button for it. */
+  /** The button that creates a post. */
   readonly newPostRef?: Ref<HTMLButtonElement>;
   readonly canDelete: (post: ForumPost) => boolean;
   readonly onDelete: (root: TimelineMessage) => void;
   readonly banner?: ReactNode;
-  /** Says more than that there are no posts. */
+  /** Replaces the message that there are no posts. */
   readonly emptyState?: ReactNode;
 }
 
-/** The posts of a channel. Only those that come into view are drawn. */
+/** A channel's posts. Renders only those near the visible area. */
 export function ForumFeed(props: ForumFeedProps) {
   const { canDelete, isLoading, isNew, isSyncing, onNewPost, posts } = props;
   const { formatMessage } = useAppIntl();
@@ -173,16 +173,16 @@ const PostList = ({ children, heading }: PostListProps) => (
 );
 
 interface OlderPostsProps extends Pick<ForumFeedProps, 'hasMore' | 'isLoadingOlder' | 'loadOlder'> {
-  /** Of the posts that are there. */
+  /** The number of loaded posts. */
   readonly count: number;
 }
 
-/** At the end of the list: it goes on by itself for a while. */
+/** The end of the list, which loads the next pages automatically. */
 function OlderPosts({ count, hasMore = false, isLoadingOlder = false, loadOlder }: OlderPostsProps) {
   const { formatMessage } = useAppIntl();
   const button = useRef<HTMLButtonElement>(null);
   const pagesUnasked = useRef(0);
-  // A page that doesn't come is asked for again by whoever wants it.
+  // If a page fails to load, the user can try again.
   const load = () => void loadOlder?.().catch(() => {});
   const goOn = useEffectEvent(() => {
     if (pagesUnasked.current >= MAX_PAGES_UNASKED) return;

@@ -44,35 +44,35 @@ const MESSAGES = messageDescriptorMap({
   replyingToLower: { id: 'forumPostPage.replyingToLower', defaultMessage: 'replying to {name}' },
   writeReply: { id: 'forumPostPage.writeReply', defaultMessage: 'Write a reply' },
 });
-/** Deeper answers would have no room. They say whom they answer. */
+/** Deeper replies aren't indented further, but name the author they reply to. */
 const MAX_INDENT = 4;
 const INDENT_REM = 1.5;
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
 export interface ForumPostPageProps extends Pick<ConversationProps, 'messageLook'> {
-  /** A stand-in while it isn't loaded. */
+  /** A placeholder until the post is loaded. */
   readonly post: TimelineMessage;
   readonly title: string | undefined;
   readonly isPinned: boolean;
-  /** Of the channel. */
+  /** The channel's transport. */
   readonly transport: TimelineTransport;
   readonly isLoading: boolean;
-  /** Missing where the reader can't write. */
+  /** Missing if the user can't write here. */
   readonly writing: ConversationWriting | undefined;
-  /** Why that is so. */
+  /** Explains why the user can't write here. */
   readonly readOnlyNotice: ReactNode;
   readonly permalink: TavrineRoute;
-  /** Told of the newest comment that has been seen. */
+  /** Called with the time of the newest comment that the user has seen. */
   readonly onRead: (newestSecs: number) => void;
   readonly onBack: () => void;
 }
 
-/** A post with its comments, and the places to write more. Another post is another page. */
+/** A post with its comments and composers. Give each post its own instance. */
 export function ForumPostPage(props: ForumPostPageProps) {
   const { isLoading, onBack, onRead, permalink, post, transport } = props;
   const replies = transport.threadRepliesFor?.(post.id) ?? NO_REPLIES;
   const comments = useMessagesToShow(replies);
-  // A hidden one is read too, or the post would stay new for ever.
+  // Hidden comments count as read as well, or the post would stay marked as new.
   const newestSecs = Math.max(post.created_at, ...replies.slice(-1).map(({ created_at }) => created_at));
   useWhenSeen(newestSecs, () => newestSecs > 0 && onRead(newestSecs));
   const isCovered = useContext(PaneCoveredContext);
@@ -88,11 +88,11 @@ export function ForumPostPage(props: ForumPostPageProps) {
         ...transport,
         messages: [post, ...comments],
         isLoading,
-        // They are there as a whole, and begin nothing of their own.
+        // Comments are loaded completely and can't start threads of their own.
         hasMore: false,
         threadRepliesFor: undefined,
         sendPoll: undefined,
-        // Without it the page would be empty.
+        // Deleting the post itself also leaves the page, which would be empty.
         deleteMessage:
           transport.deleteMessage &&
           ((message) => {
@@ -108,7 +108,6 @@ export function ForumPostPage(props: ForumPostPageProps) {
   );
 }
 
-/** What is being answered. */
 type Answering = ReplyTarget | undefined;
 
 interface PostWithCommentsProps extends ForumPostPageProps, ConversationList {
@@ -119,7 +118,7 @@ function PostWithComments(props: PostWithCommentsProps) {
   const { comments, handle, isLoading, messageProps, onBack, onEditLast, post, title, transport, writing } = props;
   const { formatMessage } = useAppIntl();
   const area = useRef<HTMLElement>(null);
-  // One composer at a time: what stands in the others is kept as their draft.
+  // Only one composer is open at a time. Text in the others is kept as a draft.
   const [answering, setAnswering] = useState<Answering>();
   const expectOwnComment = useOwnCommentInView(area, comments);
   useImperativeHandle(handle, () => ({
@@ -218,7 +217,7 @@ function PostWithComments(props: PostWithCommentsProps) {
   );
 }
 
-/** A new comment stands below all others, or below those that it answers. Whoever wrote it is led there. */
+/** Scrolls to the user's own new comment, which appears at the end of the list or below its parent. */
 function useOwnCommentInView(
   area: Readonly<{ current: HTMLElement | null }>,
   comments: readonly TimelineMessage[],
@@ -257,7 +256,7 @@ function Post({ isLoading, message, post }: PostProps) {
   const isBanned = useUserBlockedPredicate();
   const isBlocked = ready && mutedPubkeys.has(post.pubkey);
   if (isTombstoneRow(post) && isLoading) return <Spinner className="mx-auto my-6 size-5" />;
-  // One that came from a chat can be a poll.
+  // A post from a chat can be a poll.
   if (isBanned(post.pubkey) || post.kind === POLL_KIND) return <ThreadMessage {...message} />;
   if (!isBlocked && !isTombstoneRow(post)) return <PostMessage {...message} />;
   return (
@@ -269,7 +268,7 @@ function Post({ isLoading, message, post }: PostProps) {
 
 interface CommentProps extends PlacedComment {
   readonly message: MessageProps;
-  /** The composer that answers it. */
+  /** The composer for a reply to this comment. */
   readonly children: ReactNode;
 }
 

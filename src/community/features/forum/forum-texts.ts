@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** What several of the forum's screens say. */
+/** Texts shared by several screens of the forum. */
 export const FORUM_TEXTS = messageDescriptorMap({
   allPosts: { id: 'forumPostPage.allPosts', defaultMessage: 'All posts' },
   pinned: { id: 'forumPostPage.pinned', defaultMessage: 'Pinned' },

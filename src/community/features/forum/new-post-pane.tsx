@@ -30,13 +30,13 @@ export interface NewPostPaneProps {
   readonly channelName: string;
   readonly writing: ConversationWriting;
   readonly transport: TimelineTransport;
-  /** Rejects with a text for the person. */
+  /** Rejects with a message for the user. */
   readonly onSubmit: (title: string, content: string, tags: string[][]) => Promise<void>;
-  /** The post is on its way, or the person has thought better of it. */
+  /** Called after the post was sent, or when the user cancels. */
   readonly onClose: () => void;
 }
 
-/** Writes a post. Title and text are drafts until it is sent. */
+/** Writes a post. Keeps title and text as drafts until it is sent. */
 export function NewPostPane({ channelName, onClose, onSubmit, transport, writing }: NewPostPaneProps) {
   const { formatMessage } = useAppIntl();
   const title = useComposerDraft(composerKeyOf(writing.relayUrl, writing.groupId, `title:${writing.groupId}`));

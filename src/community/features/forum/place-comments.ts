@@ -4,15 +4,15 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 export interface PlacedComment {
   readonly comment: TimelineMessage;
-  /** 0 for one that answers the post. */
+  /** 0 for a reply to the post itself. */
   readonly depth: number;
-  /** The comment that it answers. */
+  /** The comment to which this one replies. */
   readonly parent: TimelineMessage | undefined;
 }
 
 /**
- * The comments of a post as they are read: below each stand its answers, oldest first. Every comment has its place, also one
- * whose parent isn't shown, and those that answer each other in a circle.
+ * Orders a post's comments for reading: replies follow their comment, oldest first. Includes every comment, also if its
+ * parent is missing or comments reply to each other in a circle.
  */
 export function placeComments(postId: string, comments: readonly TimelineMessage[]): readonly PlacedComment[] {
   const byId = new Map(comments.map((comment) => [comment.id, comment]));
@@ -22,7 +22,7 @@ export function placeComments(postId: string, comments: readonly TimelineMessage
   };
   const answers = groupBy(comments, (comment) => parentOf(comment)?.id);
   const placed = new Map<string, PlacedComment>();
-  // Others can write an answer to an answer a hundred thousand times, so nothing here calls itself.
+  // Not recursive, as somebody could nest a hundred thousand replies.
   const placeBelow = (first: TimelineMessage) => {
     const waiting: PlacedComment[] = [{ comment: first, depth: 0, parent: undefined }];
     for (let next = waiting.pop(); next; next = waiting.pop()) {

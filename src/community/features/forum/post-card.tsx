@@ -33,14 +33,14 @@ const MAX_FACES = 3;
 
 const picturesOf = rememberPerRow(imageAttachmentsWithDims);
 
-/** The element that has the focus when somebody comes back from the post. */
+/** The id of the element that gets the focus when the user returns from the post. */
 export const postCardId = (postId: string): string => `post-${postId}`;
 
 export interface PostCardProps {
   readonly post: ForumPost;
-  /** Others have written since the reader was there. */
+  /** Whether others have written since the user's last visit. */
   readonly isNew: boolean;
-  /** No relay has taken it. */
+  /** Whether no relay has accepted the post. */
   readonly isUnsent: boolean;
   readonly onOpen: (post: ForumPost) => void;
   readonly onRetry: (root: TimelineMessage) => void;
@@ -48,9 +48,9 @@ export interface PostCardProps {
   readonly onDelete?: ((post: ForumPost) => void) | undefined;
 }
 
-/** A post in the list: what it is about, who wrote it, and what has become of it. */
+/** A post in the list, with its authors and its state. */
 export const PostCard = memo(function PostCard(props: PostCardProps) {
-  'use no memo'; // The compiler would keep times in the language before.
+  'use no memo'; // The compiler would keep the times in the previous language.
   const { isNew, isUnsent, onDelete, onDiscard, onOpen, onRetry, post } = props;
   const { formatMessage } = useAppIntl();
   const { lastActivityAt, participants, replyCount, root, title } = post;
@@ -94,7 +94,7 @@ export const PostCard = memo(function PostCard(props: PostCardProps) {
             </span>
           )}
         </span>
-        {/* The menu stands beside it. */}
+        {/* Space for the menu beside it. */}
         <span className="me-9 flex h-6 items-center gap-2 touch:me-10">
           {replyCount > 0 && (
             <>
@@ -142,7 +142,7 @@ export const PostCard = memo(function PostCard(props: PostCardProps) {
   );
 });
 
-/** Nothing when all of them may load. */
+/** `undefined` if all pictures may load. */
 function useHeldPictures({ root }: ForumPost) {
   const { id, pubkey } = root;
   const isHeld = useMediaHostHold(pubkey, id);

@@ -4,24 +4,24 @@ import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
 import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 
-/** A phone's keyboard has come by then. */
+/** By then a phone's on-screen keyboard has opened. */
 const REVEAL_MS = 200;
 
 export interface PostComposerProps extends Pick<
   ChatComposerProps,
   'canSend' | 'draftScope' | 'hasLines' | 'onCancelReply' | 'onEditLast' | 'onSent' | 'placeholder' | 'replyTo'
 > {
-  /** Of the channel. */
+  /** The channel's settings for writing. */
   readonly writing: ConversationWriting;
   readonly transport: TimelineTransport;
   readonly send: ChatComposerProps['sendOverride'];
   readonly submitLabel: string;
   readonly onCancel: () => void;
-  /** It was asked for, and somebody is about to write. */
+  /** Whether the composer gets the focus, because the user has asked for it. */
   readonly takesFocus?: boolean;
 }
 
-/** Where posts and comments are written. What is cancelled stays as a draft. */
+/** The composer for posts and comments. Cancelling keeps the text as a draft. */
 export function PostComposer(props: PostComposerProps) {
   const { onCancel, send, takesFocus = false, transport, writing, ...composing } = props;
   const { attachments, bots, groupId, mentionPubkeys, offers, relayUrl } = writing;

@@ -13,14 +13,16 @@ import {
 export interface PostMenuProps {
   readonly label: string;
   readonly deleteLabel: string;
-  /** Missing for those who may not. */
+  /** Missing if the user may not delete the post. */
   readonly onDelete: (() => void) | undefined;
-  /** What else can be done. */
+  /** Further menu items. */
   readonly children: ReactNode;
   readonly className: string;
 }
 
-/** The actions of a post, inside a "group/post". With a mouse their button shows when the pointer is there. */
+/**
+ * The actions of a post, inside a "group/post". With a mouse, the button is visible while the pointer is over the post.
+ */
 export const PostMenu = ({ children, className, deleteLabel, label, onDelete }: PostMenuProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>

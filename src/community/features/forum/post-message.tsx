@@ -24,7 +24,7 @@ import { onRowKeyDown } from '#src/chat/timeline/message/row/row-focus.ts';
 import { PersonMark } from '#src/chat/timeline/message/row/person-mark.tsx';
 import type { ChatMessageProps } from '#src/chat/timeline/message/types.ts';
 
-/** A post as its page begins with it: more of a text than a message, with what can be done always in view. */
+/** A post at the top of its page. It looks more like an article than a message, and its actions are always visible. */
 export function PostMessage(props: ChatMessageProps) {
   const { canWrite = false, event, isEditing = false, onDelete, onReply, sendStatus } = props;
   const { created_at: createdAt, id, pubkey, tags } = event;
@@ -123,7 +123,7 @@ export function PostMessage(props: ChatMessageProps) {
 }
 
 function PostTime({ seconds }: { readonly seconds: number }) {
-  'use no memo'; // The compiler would keep it in the language before.
+  'use no memo'; // The compiler would keep the time in the previous language.
   useAppIntl();
   return <time dateTime={toIsoTimestamp(seconds)}>{formatDateTime(seconds)}</time>;
 }

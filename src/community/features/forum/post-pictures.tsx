@@ -15,7 +15,7 @@ export interface PostPicturesProps {
   readonly pictures: readonly MessageAttachment[];
 }
 
-/** What a post has to show, below its title. The first picture is the largest. */
+/** A post's pictures, below its title. The first one is the largest. */
 export function PostPictures({ pictures }: PostPicturesProps) {
   const shown = pictures.slice(0, MAX_SHOWN);
   const hidden = pictures.length - shown.length;
@@ -51,7 +51,7 @@ export function PostPictures({ pictures }: PostPicturesProps) {
 
 interface PictureProps {
   readonly picture: MessageAttachment;
-  /** Nothing of it is cut off. */
+  /** Whether the whole picture is shown instead of a cropped one. */
   readonly isWhole?: boolean;
 }
 

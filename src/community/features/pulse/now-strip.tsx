@@ -21,7 +21,7 @@ export interface NowStripProps {
   readonly onOpenDialogs: () => void;
 }
 
-/** Who is there at this moment, and where people talk. */
+/** Who is online and in voice now, and where discussions take place. */
 export function NowStrip({ liveDialogs, onOpenDialogs }: NowStripProps) {
   const { formatMessage, formatNumber } = useAppIntl();
   const { community, control, me } = useCommunityPage();
@@ -85,7 +85,7 @@ interface TakenRoom {
   readonly people: readonly Pubkey[];
 }
 
-/** The open voice channels with somebody in them. */
+/** The accessible voice channels that aren't empty. */
 function useTakenRooms(): readonly TakenRoom[] {
   const { membersOf, watch } = useContext(ChannelCallsContext);
   const { channels, community, control, me } = useCommunityPage();
@@ -95,7 +95,7 @@ function useTakenRooms(): readonly TakenRoom[] {
       const releases = community ? rooms.map((room) => watch(community, room, onChange)) : [];
       return () => releases.forEach((release) => release());
     },
-    // A text is the same for as long as the same people are there.
+    // A string, so that the snapshot is equal while the same members are there.
     () => rooms.map((room) => membersOf(room).join()).join(';'),
   ).split(';');
   return rooms.flatMap((room, index) => {
@@ -134,7 +134,7 @@ function RoomList({ onJoin, rooms }: RoomListProps) {
             onClick={() => {
               onJoin();
               openChannel(room.idHex);
-              // It looks again whether the person may.
+              // Checks again whether the member may join.
               if (community) join(community, room);
             }}
           >

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** What the page about the community's life says. */
+/** The texts of the statistics page. */
 export const PULSE_MESSAGES = messageDescriptorMap({
   title: { id: 'pulse.title', defaultMessage: 'Pulse' },
   period: { id: 'pulse.period', defaultMessage: 'Activity period' },

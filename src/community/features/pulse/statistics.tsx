@@ -13,9 +13,9 @@ import type { PulseConversation } from './talk/pulse-feed.ts';
 import type { Pulse } from './use-pulse.ts';
 import type { usePulseChoice } from './use-pulse-choice.ts';
 
-/** Longer steps of a chart are named by their first and last day. */
+/** Intervals of more than a day are labelled with their first and last day. */
 const LONG_SECS = 90_000;
-/** 1 January 2024 was one. */
+/** 1 January 2024 was a Monday. */
 const A_MONDAY = [2024, 0, 1] as const;
 const ABOUT = {
   activity: PULSE_MESSAGES.aboutActivity,
@@ -32,7 +32,7 @@ export interface StatisticsProps {
   readonly onOpenList: (list: PulseList) => void;
 }
 
-/** The community in numbers. */
+/** The community's activity as charts and figures. */
 export function Statistics({ choice, onOpenList, pulse }: StatisticsProps) {
   const intl = useAppIntl();
   const { formatMessage, formatNumber, locale } = intl;
@@ -59,7 +59,7 @@ export function Statistics({ choice, onOpenList, pulse }: StatisticsProps) {
       point.peak === undefined ? undefined : formatMessage(PULSE_MESSAGES.peak, { count: formatNumber(point.peak) }),
   }));
 
-  // Only what was said can be looked up.
+  // Only these two figures can lead to messages.
   const hasTalk = metric === 'messages' || metric === 'activity';
   const openTalk = (title: string, isMeant: (secs: number) => boolean) => {
     const said = ({ messages }: PulseConversation) => messages.find(({ created_at }) => isMeant(created_at));
@@ -125,7 +125,7 @@ export function Statistics({ choice, onOpenList, pulse }: StatisticsProps) {
       )}
       {period !== 'day' && (
         <ActivityHeatMap
-          // What was chosen of another figure says nothing of this one.
+          // Resets the selected cell when the figure changes.
           key={subtitle}
           metric={metric}
           subtitle={subtitle}

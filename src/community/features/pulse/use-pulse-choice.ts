@@ -4,7 +4,7 @@ import { useStoredValue } from '#src/core/use-local-storage.ts';
 import { PULSE_METRICS } from './figures/hour-values.ts';
 import { PULSE_PERIODS } from './figures/periods.ts';
 
-/** What the person looks at, also the next time. */
+/** The figure and period in the statistics, saved for the next visit. */
 export function usePulseChoice() {
   const [period, setPeriod] = useStoredChoice(PULSE_KEYS.period, PULSE_PERIODS, 'day');
   const [metric, setMetric] = useStoredChoice(PULSE_KEYS.metric, PULSE_METRICS, 'activity');

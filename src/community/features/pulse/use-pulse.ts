@@ -29,7 +29,7 @@ interface PulseView {
 
 export type Pulse = ReturnType<typeof usePulse>;
 
-/** All that the page shows of the community's life: its figures, and what is being talked about. */
+/** Everything that the statistics page shows: figures and conversations. */
 export function usePulse({ isCompared, metric, now, period }: PulseView) {
   const { channels, community, communityId, control, me, members } = useCommunityPage();
   const { readState } = useReadState();
@@ -96,12 +96,12 @@ export function usePulse({ isCompared, metric, now, period }: PulseView) {
   });
   return {
     dialogs: talk.dialogs,
-    /** The period before, when all is there that was said in it. */
+    /** The previous period, if all of its messages are known. */
     earlier:
       messageCoverage && previousRange && messageCoverage.start <= previousRange.start ? previousRange : undefined,
     feed,
     history,
-    /** Nothing that was said is there yet. */
+    /** Whether no messages are available yet. */
     isReading: pool.length === 0 && (isComing || page.isLoading || stored.isLoading),
     isMuted,
     messages: talk.messages,
@@ -117,7 +117,7 @@ export function usePulse({ isCompared, metric, now, period }: PulseView) {
 
 const isRoom = ({ view }: { readonly view?: string }): boolean => view === 'voice';
 
-/** The last copy of a message counts. */
+/** Without duplicates. The last copy of a message is kept. */
 const onceEach = (messages: readonly TimelineMessage[]): TimelineMessage[] => [
   ...new Map(messages.map((message) => [placedKeyOf(message), message])).values(),
 ];

@@ -3,7 +3,7 @@ import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.
 import type { CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { isPublicChannel } from '../shared-place.ts';
 
-/** Voice channels that are open to everybody, also to this member. */
+/** Voice channels that all members may join, including the user. */
 export const watchedRooms = (
   channels: readonly CommunityChannel[],
   control: ControlState | undefined,

@@ -14,11 +14,11 @@ const NOTHING: readonly TimelineMessage[] = [];
 
 export interface ChannelTopicsProps {
   readonly channelId: ChannelId;
-  /** The look of messages that were not moved. */
+  /** How messages look that weren't moved. */
   readonly look: LookOfMessage;
 }
 
-/** Puts the messages that staff have moved into the open channel, and takes out those that they have moved away. */
+/** Adds messages that staff have moved into the open channel, and removes those that they have moved away. */
 export function ChannelTopics({ channelId, look }: ChannelTopicsProps) {
   const { channels, community } = useCommunityPage();
   const { moves } = useTopicMoves(community, channels);

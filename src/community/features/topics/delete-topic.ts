@@ -17,7 +17,7 @@ const IN_USE = messageDescriptor({
     'This topic holds original messages displayed in other topics. Move them back before deleting the source topic.',
 });
 
-/** Fails while others show messages that were written here, and while no relay says what has been moved. */
+/** Rejects if other topics show messages that were written here, or if no relay can be read to find out. */
 export async function deleteTopic(
   access: CommunityAccess,
   { channelIdHex }: { readonly channelIdHex: ChannelId },

@@ -5,7 +5,7 @@ import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { TOPIC_TEXTS } from './topic-messages.ts';
 import { useTopicSubscriptions } from './use-topic-subscriptions.ts';
 
-/** Whoever follows a topic has it in the channel column. */
+/** Followed topics are listed in the channel column. */
 export function FollowTopicItem({ topicId }: { readonly topicId: ChannelId }) {
   const { formatMessage } = useAppIntl();
   const { isSubscribed, setSubscribed } = useTopicSubscriptions();

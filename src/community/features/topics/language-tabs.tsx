@@ -17,14 +17,14 @@ const MESSAGES = messageDescriptorMap({
 });
 
 interface LanguageTabsProps {
-  /** Their codes. */
+  /** Language codes. */
   readonly languages: readonly string[];
   readonly value: string | undefined;
   readonly onChange: (code: string) => void;
   readonly disabled?: boolean;
 }
 
-/** Which language a text is written in, and the way to another one. */
+/** Selects the language of a text, and adds others. */
 export function LanguageTabs({ disabled, languages, onChange, value }: LanguageTabsProps) {
   const { formatMessage } = useAppIntl();
   const others = LANGUAGES.filter(({ code }) => !languages.includes(code));

@@ -22,7 +22,7 @@ export interface MessageTopicsDialogProps {
   readonly onClose: () => void;
 }
 
-/** Says under which topics a message stands, and where it was written. */
+/** Shows a message's topics, and the channel in which it was written. */
 export function MessageTopicsDialog({ message, onClose }: MessageTopicsDialogProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community, openMessage } = useCommunityPage();

@@ -34,7 +34,7 @@ export interface PlaceMessagesDialogProps {
   readonly onClose: () => void;
 }
 
-/** Asks under which topics the messages are to stand. */
+/** Moves messages to other topics, or adds them there. */
 export function PlaceMessagesDialog({ messages, onClose, operation }: PlaceMessagesDialogProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();

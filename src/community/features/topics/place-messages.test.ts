@@ -23,7 +23,7 @@ const MOVES = new Map([
 const THERE = [
   message('old', 'there', 1),
   message('young', 'there', 4),
-  // It is read in its thread, here too.
+  // It is shown only in its thread, here as well.
   {
     ...message('answer', 'there', 4),
     kind: 1111,
@@ -56,6 +56,6 @@ test.each<[string, Partial<Placing>, Partial<TimelineTransport>, string]>([
   const all = { arrivals, channelId: 'here' as ChannelId, moves: MOVES, named: [], span: undefined, ...placing };
   const placed = transportWithTopics(transport(OWN, { replyCountFor: () => 1, ...more }), all);
   expect(placed.messages.map(({ id }) => id).join(' ')).toBe(texts);
-  // What belongs to a message comes from where it was written.
+  // Counts come from the channel in which a message was written.
   expect([placed.replyCountFor?.('young'), placed.replyCountFor?.('last')]).toEqual([7, 1]);
 });

@@ -1,4 +1,4 @@
-// A channel as its readers see it after staff have put messages where they belong.
+// Applies staff's message moves to a channel's timeline.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
@@ -11,9 +11,9 @@ export interface Placing {
   readonly channelId: ChannelId;
   readonly moves: TopicMoves;
   readonly arrivals: readonly Arrivals[];
-  /** The loaded part of the channel, in unix seconds. */
+  /** The loaded part of the channel, in Unix seconds. */
   readonly span: ChannelSpan | undefined;
-  /** Messages that the address names. They show where it leads, also when they have gone. */
+  /** Ids of messages in the page's address. They are shown even if they were moved away. */
   readonly named: readonly (string | undefined)[];
 }
 
@@ -27,18 +27,18 @@ function placedMessages(own: TimelineTransport, placing: Placing): readonly Time
   const staying = own.messages.filter(
     (message) => named.includes(message.id) || messageTopics(message, moves).includes(channelId),
   );
-  // Answers that came along with the beginning of their thread are read there.
+  // Replies that were moved together with their thread are shown only in the thread.
   const isInThread = (message: TimelineMessage) =>
     moves.get(commentRootEventId(message) ?? '')?.destinations.includes(channelId) === true;
   const all = arrivals
     .flatMap(({ messages, transport }) => messages.filter(({ id }) => !transport.quarantinedIds?.has(id)))
     .filter((message) => !isInThread(message))
     .toSorted((a, b) => a.created_at - b.created_at);
-  // What is older than the loaded part comes with its own time.
+  // Moved messages that are older than the loaded part appear when that time is loaded.
   return mergeByTime(staying, messagesWithin(all, span && { ...span, from: own.hasMore ? span.from : -Infinity }));
 }
 
-/** Both keep their order: an answer never stands above its question. */
+/** Keeps the order of both lists, so that a reply never comes before its parent. */
 function mergeByTime(
   messages: readonly TimelineMessage[],
   arrived: readonly TimelineMessage[],

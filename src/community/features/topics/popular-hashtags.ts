@@ -10,7 +10,7 @@ export interface PopularHashtag {
   readonly latest: TimelineMessage;
 }
 
-/** What the messages from `since` to `until`, in seconds, are about. Tags that stand for one are counted as one. */
+/** Counts the hashtags of messages between `since` and `until`, in Unix seconds. Aliases count as one hashtag. */
 export function popularHashtags(
   messages: readonly TimelineMessage[],
   tagsOf: (message: TimelineMessage) => readonly string[],

@@ -13,7 +13,7 @@ interface TopicChoiceProps {
   readonly disabled?: boolean;
 }
 
-/** Any number of topics, found by their names and those above them. */
+/** Selects any number of topics. The search includes the names of parent topics. */
 export function TopicChoice({ chosen, disabled = false, onChange, topics }: TopicChoiceProps) {
   const { formatMessage, locale } = useAppIntl();
   const [search, setSearch] = useState('');

@@ -12,7 +12,7 @@ interface TopicIconProps {
   readonly className?: string;
 }
 
-/** The topic's picture, or its first letter. */
+/** The topic's picture, or the first letter of its name. */
 export function TopicIcon({ className = 'size-10', icon, name }: TopicIconProps) {
   const src = useDecryptedImage(icon);
   const { locale } = useAppIntl();
@@ -35,7 +35,7 @@ export interface TopicGlyphProps {
   readonly className: string;
 }
 
-/** In the header of the channel: its picture, or a sign of its kind. */
+/** The icon in the channel's header: the topic's picture, or the symbol for its type. */
 export function TopicGlyph({ channel, className }: TopicGlyphProps) {
   const { icon } = parseTopicMeta(channel);
   if (icon) return <TopicIcon name={channel.name} icon={icon} className={className} />;

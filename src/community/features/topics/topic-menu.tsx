@@ -13,7 +13,7 @@ import { topicDisplayDescription, topicDisplayName, topicPath } from './topic-ro
 import { useTopicSubscriptions } from './use-topic-subscriptions.ts';
 import { useTopics } from './use-topics.ts';
 
-/** In the header of a topic: what it is, where it stands, and the way to follow or change it. */
+/** The menu in a topic's header: its description and parent topics, and the actions to follow or edit it. */
 export function TopicMenu() {
   const { formatMessage, locale } = useAppIntl();
   const { can, channel, isDissolved, openChannel } = useCommunityPage();

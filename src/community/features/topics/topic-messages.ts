@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** Texts that several screens of topics share. */
+/** Texts shared by several screens of topics. */
 export const TOPIC_TEXTS = messageDescriptorMap({
   title: { id: 'topics.title', defaultMessage: 'Topics' },
   all: { id: 'topics.all', defaultMessage: 'All topics' },

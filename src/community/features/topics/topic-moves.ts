@@ -1,4 +1,5 @@
-// Where messages are shown: under the topics that staff have put them, or else in the channel where they were written.
+// Decides where messages are shown: in the topics to which staff have moved them, or else in the channel where they
+// were written.
 import {
   type ChannelId,
   type CommunityId,
@@ -39,7 +40,7 @@ const storedMove = object({
   community: text,
   source: channelId,
   destinations: optional(where(channelIds, ({ length }) => length > 0)),
-  /** Older programs knew only one. */
+  /** Older versions supported only one. */
   destination: optional(channelId),
   op: optional(oneOf('set', 'add')),
   ids: upTo100<EventId>((input) => parseEventId(input) ?? WRONG),
@@ -50,13 +51,13 @@ export type MoveOperation = 'set' | 'add';
 
 export interface TopicMove {
   readonly id: EventId;
-  /** The channel where it was written. */
+  /** The channel in which the message was written. */
   readonly source: ChannelId;
-  /** At least one. */
+  /** Never empty. */
   readonly destinations: readonly ChannelId[];
   readonly author: Pubkey;
   readonly ms: number;
-  /** The entry that says so. */
+  /** The id of the entry that moved the message. */
   readonly eventId: EventId;
 }
 
@@ -65,7 +66,7 @@ export const NO_MOVES: TopicMoves = new Map();
 
 export interface MoveRules {
   readonly communityId: CommunityId;
-  /** As things are now: whoever loses the right loses what it was used for. */
+  /** Checks current permissions: when a member loses the permission, their earlier moves no longer apply. */
   readonly mayMove: (author: Pubkey) => boolean;
   /** Shared are those of which every member has the key. Whoever may not see one sees messages where they were written. */
   readonly judge: (channelId: string) => PlaceVerdict;
@@ -88,7 +89,7 @@ export const moveRulesOf = (
   };
 };
 
-/** Topics of which every member has the key. */
+/** Whether a channel is a text channel whose key every member has. */
 export function openTopicsOf(channels: readonly CommunityChannel[]): (channelId: string | undefined) => boolean {
   const open = new Set<string | undefined>(
     channels.flatMap(({ idHex, isPrivate, view }) => (isPrivate || view === 'voice' ? [] : idHex)),
@@ -105,7 +106,7 @@ export function foldTopicMoves(entries: readonly PlainRumor[], rules: MoveRules)
     const parsed = parseMove(content, communityId);
     if (!parsed || !isOpenTopic(parsed.source)) continue;
     if (parsed.destinations.some((topic) => judge(topic) === 'closed')) continue;
-    // A topic that has been deleted takes none of the others along.
+    // A deleted topic doesn't affect the entry's other destinations.
     const entry = { ...parsed, destinations: parsed.destinations.filter(isOpenTopic) };
     if (entry.destinations.length === 0) continue;
     for (const messageId of entry.ids) {
@@ -117,7 +118,7 @@ export function foldTopicMoves(entries: readonly PlainRumor[], rules: MoveRules)
   return moves;
 }
 
-/** Oldest first; of one moment, the greater id counts last. */
+/** Oldest first; entries of the same time by id. */
 export const compareEntries = (a: PlainRumor, b: PlainRumor): number =>
   a.ms - b.ms || (a.rumorId < b.rumorId ? -1 : Number(a.rumorId > b.rumorId));
 
@@ -142,7 +143,7 @@ function destinationsOf(
   return [...new Set([...(known.length > 0 ? known : [source]), ...destinations])];
 }
 
-/** The topics that still hold the originals of messages which are shown elsewhere. */
+/** Topics whose messages are shown in other topics. */
 export const moveSourcesOf = (moves: TopicMoves): Set<ChannelId> =>
   new Set(
     [...moves.values()].flatMap(({ destinations, source }) =>
@@ -150,11 +151,11 @@ export const moveSourcesOf = (moves: TopicMoves): Set<ChannelId> =>
     ),
   );
 
-/** Whether messages were moved out of the channel, or into it from others. */
+/** Whether messages were moved out of the channel, or into it. */
 export const isTouchedByMoves = (channelId: ChannelId, moves: TopicMoves): boolean =>
   [...moves.values()].some(({ destinations, source }) => (source === channelId) !== destinations.includes(channelId));
 
-/** The messages that were moved into the channel, by the channel where they were written. */
+/** The messages that were moved into the channel, by the channel in which they were written. */
 export function movedInto(channelId: ChannelId, moves: TopicMoves): ReadonlyMap<ChannelId, readonly EventId[]> {
   const ids = new Map<ChannelId, EventId[]>();
   for (const { destinations, id, source } of moves.values()) {
@@ -172,14 +173,14 @@ export const messageChannelId = ({ tags }: Pick<TimelineMessage, 'tags'>): Chann
 export const placedKeyOf = (message: Pick<TimelineMessage, 'id' | 'tags'>): string =>
   placedKey(messageChannelId(message) ?? '', message.id);
 
-/** What can be shown under topics, and chosen together with others. */
+/** Kinds that can be moved to topics and selected together. */
 const PLACED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
 
-/** Written in a channel by a person. */
+/** Whether the message was written by a member in a channel. */
 export const isPlaced = (message: Pick<TimelineMessage, 'kind' | 'tags'>): boolean =>
   PLACED_KINDS.has(message.kind) && messageChannelId(message) !== undefined;
 
-/** Answers in a thread go where its first message goes, unless they were moved themselves. */
+/** Replies in a thread move together with its first message, unless they were moved themselves. */
 export function messageTopics(message: Placed, moves: TopicMoves): readonly ChannelId[] {
   const channelId = messageChannelId(message);
   if (!channelId) return [];
@@ -196,7 +197,7 @@ const answeredIds = ({ tags }: Pick<TimelineMessage, 'tags'>): string[] =>
 export const primaryMessageTopic = (message: Placed, moves: TopicMoves): ChannelId | undefined =>
   messageTopics(message, moves)[0];
 
-/** With the answers to them among the known ones, and the answers to those. */
+/** Adds all direct and indirect replies that are among the known messages. */
 export function withReplies(
   messages: readonly TimelineMessage[],
   known: readonly TimelineMessage[],

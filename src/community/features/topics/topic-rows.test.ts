@@ -5,7 +5,7 @@ import { listTopics, topicPathText, type TopicChoice, type TopicRow } from './to
 const topic = (id: string, parentId?: string, names?: Record<string, string>) =>
   ({ id, name: id, names, parentId }) as TopicRow;
 
-/** Two people have put Ebb and Flow below each other at once. */
+/** Concurrent changes have put Ebb and Flow below each other. */
 const TOPICS = [
   topic('Sea', undefined, { de: 'Meer', pt: ' ' }),
   topic('Tides', 'Sea', { pt: 'Marés' }),

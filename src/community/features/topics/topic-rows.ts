@@ -1,4 +1,4 @@
-// Every channel in which people write is a topic, and topics hold each other.
+// Every text channel is a topic, and topics can contain others.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { parseTopicMeta, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
@@ -12,13 +12,13 @@ export interface TopicRow extends TopicDetails {
   readonly channel: CommunityChannel;
 }
 
-/** In the order of the channels, without the main chat. */
+/** In channel order, without the main chat. */
 export const topicChannelsOf = (channels: readonly CommunityChannel[]): TopicRow[] =>
   channels
     .filter(isTopic)
     .map((channel) => ({ ...parseTopicMeta(channel), id: channel.idHex, name: channel.name, channel }));
 
-/** From the top down to the topic. */
+/** From the top-level topic down to this one. */
 export function topicPath(topic: TopicRow, topics: readonly TopicRow[]): TopicRow[] {
   const path: TopicRow[] = [];
   const isNew = (one: TopicRow | undefined): one is TopicRow =>
@@ -30,7 +30,7 @@ export function topicPath(topic: TopicRow, topics: readonly TopicRow[]): TopicRo
 
 type Named = Pick<TopicRow, 'name' | 'names' | 'description' | 'descriptions'>;
 
-/** In the reader's language, or as whoever made it has called it. */
+/** In the reader's language if available, otherwise the original name. */
 export const topicDisplayName = ({ name, names }: Named, locale: string): string => localText(names, locale, name);
 
 export const topicDisplayDescription = ({ description, descriptions }: Named, locale: string): string =>
@@ -41,20 +41,20 @@ export const topicPathText = (topic: TopicRow, topics: readonly TopicRow[], loca
     .map((one) => topicDisplayName(one, locale))
     .join(' / ');
 
-/** As when two people have put two topics below each other at once. Nothing above leads to them. */
+/** Concurrent changes can put two topics below each other, which makes both unreachable from the top. */
 const isInCircle = (topic: TopicRow, topics: readonly TopicRow[]): boolean =>
   topicPath(topic, topics)[0]?.parentId === topic.id;
 
 export interface TopicActivity {
   readonly count: number;
   readonly participants: number;
-  /** Unix seconds; 0 when nothing is known. */
+  /** Unix seconds; 0 without messages. */
   readonly latest: number;
 }
 
 const QUIET: TopicActivity = { count: 0, participants: 0, latest: 0 };
 
-/** What has been said in each, as far as it is at hand. */
+/** The activity in each topic, as far as messages are loaded. */
 export function topicActivity(
   messages: readonly TimelineMessage[],
   topicsOf: (message: TimelineMessage) => readonly ChannelId[],
@@ -77,12 +77,12 @@ export function topicActivity(
 
 export interface TopicChoice {
   readonly search: string;
-  /** The topic whose own topics are shown. */
+  /** The topic whose subtopics are shown. */
   readonly inside: ChannelId | undefined;
   readonly sort: 'name' | 'recent';
 }
 
-/** Those that stand on the page: what was searched for, or one level of the tree. */
+/** The topics on the page: search results, or one level of the tree. */
 export function listTopics(
   topics: readonly TopicRow[],
   { inside, search, sort }: TopicChoice,

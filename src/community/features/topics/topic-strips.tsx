@@ -1,4 +1,4 @@
-// What stands between the header of a topic and its messages.
+// The strips between a topic's header and its messages.
 import { ArrowRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { groupBy } from '#src/core/group-by.ts';
@@ -18,7 +18,7 @@ const MOVED = messageDescriptorMap({
   updated: { id: 'topics.moved', defaultMessage: 'Message topics updated' },
 });
 
-/** The topics below the open one. */
+/** The subtopics of the open topic. */
 export function Subtopics() {
   const { formatMessage, locale } = useAppIntl();
   const { channel, openChannel } = useCommunityPage();
@@ -41,11 +41,11 @@ export function Subtopics() {
 }
 
 export interface MovedAwayProps {
-  /** Those of the channel that are loaded. */
+  /** The channel's loaded messages. */
   readonly messages: readonly TimelineMessage[];
 }
 
-/** Where messages of the open channel have gone, and how many. */
+/** Links to the topics to which messages of the open channel were moved, with their number. */
 export function MovedAway({ messages }: MovedAwayProps) {
   const { formatMessage } = useAppIntl();
   const { channel, channels, community, openChannel } = useCommunityPage();

@@ -61,11 +61,11 @@ const MESSAGES = messageDescriptorMap({
   sort: { id: 'topics.sort', defaultMessage: 'Sort' },
 });
 
-/** They fill a large screen. */
+/** Enough cards to fill a large screen. */
 const FIRST_CARDS = 30;
 const CARD_PX = 150;
 
-/** All topics of the community as a tree, one level at a time. */
+/** The community's topics as a tree, one level at a time. */
 export function TopicsPane() {
   const { formatMessage, locale } = useAppIntl();
   const { can, channels, community, control, isDissolved } = useCommunityPage();
@@ -98,7 +98,7 @@ export function TopicsPane() {
       <header className="flex flex-wrap items-start justify-between gap-3">
         <div className="min-w-0">
           <h2
-            // The way that led here may be gone.
+            // The button that had the focus may be gone, so the heading takes it.
             key={selected?.id}
             ref={takeLostFocus}
             tabIndex={-1}
@@ -191,14 +191,14 @@ interface TopicCardProps {
   readonly topic: TopicRow;
   readonly path: string;
   readonly showsPath: boolean;
-  /** Absent while it isn't known. */
+  /** `undefined` until it is known. */
   readonly activity: TopicActivity | undefined;
   readonly subtopics: number;
   readonly canManage: boolean;
   readonly onEnter: () => void;
 }
 
-/** The newest messages of a topic come to this device once its card is seen. Tells whether they are still on their way. */
+/** Fetches a topic's newest messages once its card is visible. Returns whether they are still loading. */
 function useTopicNews({ channel, id }: TopicRow, card: RefObject<HTMLElement | null>): boolean {
   const { nostr } = useNostr();
   const { community } = useCommunityPage();

@@ -36,13 +36,13 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface TopicMoving {
-  /** The same while nothing about them changes, on the whole page. */
+  /** The same object for the whole page until a move changes. */
   readonly moves: TopicMoves;
-  /** The signed-in member may move messages. */
+  /** Whether the signed-in member may move messages. */
   readonly allowed: boolean;
   /** Messages can be moved from it and to it. */
   readonly isOpenTopic: (channelId: string | undefined) => boolean;
-  /** Fails with a text for the person. What went out before a failure stays. */
+  /** Rejects with a message for the user. Messages that were moved before the failure stay moved. */
   readonly move: (
     messages: readonly TimelineMessage[],
     destinations: readonly ChannelId[],
@@ -50,7 +50,7 @@ export interface TopicMoving {
   ) => Promise<void>;
 }
 
-/** Which messages staff have put under other topics. */
+/** The messages that staff have moved to topics. */
 export function useTopicMoves(community: Community | undefined, channels: readonly CommunityChannel[]): TopicMoving {
   const { nostr: pool } = useNostr();
   const { user } = useCurrentUser();

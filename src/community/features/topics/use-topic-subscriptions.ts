@@ -5,7 +5,7 @@ import { topicSubscriptionOf, withSubscriptions } from '#src/core/config/topic-s
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 
-/** Which topics the person follows, on all devices. */
+/** The topics that the user follows, on all devices. */
 export function useTopicSubscriptions() {
   const followed = useSetting('topicSubscriptions');
   const { updateConfig } = useAppContext();

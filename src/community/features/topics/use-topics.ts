@@ -8,16 +8,16 @@ const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 const UNKNOWN = '…';
 
 export interface Topics {
-  /** Without the main chat, which holds no topics. */
+  /** Without the main chat, which has no subtopics. */
   readonly topics: readonly TopicRow[];
-  /** All under which messages can stand, the main chat first. */
+  /** All topics to which messages can be moved, main chat first. */
   readonly places: readonly TopicRow[];
   readonly nameOf: (id: ChannelId) => string;
-  /** With the topics above it. */
+  /** The topic's name, preceded by those of its parents. */
   readonly pathOf: (id: ChannelId) => string;
 }
 
-/** The topics of the page's community, as the reader calls them. */
+/** The topics of the open community, in the reader's language. */
 export function useTopics(): Topics {
   const { formatMessage, locale } = useAppIntl();
   const { channels } = useCommunityPage();

@@ -11,7 +11,7 @@ import { sealStanding, stripRoles } from './take-standing.ts';
 export interface KickOutcome {
   readonly kicked: readonly Pubkey[];
   readonly failed: readonly { readonly target: Pubkey; readonly message: string }[];
-  /** Members whom the actor may not kick. */
+  /** Members that the actor may not kick. */
   readonly skipped: readonly Pubkey[];
 }
 
@@ -20,7 +20,7 @@ export interface KickRequest {
   readonly onProgress?: (done: number, total: number) => void;
 }
 
-/** Ends memberships and takes roles. Whoever is kicked keeps the keys and can join again by any invite. */
+/** Ends memberships and removes roles. Kicked members keep their keys and can rejoin with any invite. */
 export async function kickMembers(
   access: Omit<ModerationAccess, 'keys' | 'members' | 'guestbook'>,
   { onProgress, targets }: KickRequest,

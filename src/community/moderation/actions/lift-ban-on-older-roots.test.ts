@@ -5,7 +5,7 @@ import { openKeyCommunity } from '#src/community/sync/rekey/key-community.fixtur
 test('who was banned and let in again can come by an invite link from before the ban', async () => {
   const harbour = await openKeyCommunity();
   const mod = await harbour.deviceOf('mod');
-  // The same modules as the device has.
+  // Imported late, to use the device's module instances.
   const { unbanMember } = await import('./ban-members.ts');
   const { checkNotBanned, readInviteEntries } = await import('#src/community/admin/join/pre-join-checks.ts');
   const { pubkey: eve } = harbour.members.eve;

@@ -12,9 +12,9 @@ import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
 import { getCachedSeal } from '#src/community/sync/store/seal-cache.ts';
 
 /**
- * An invite link from before a ban leads to the keys of that time, and whoever comes by it is judged by the ban list that
- * stands there. So the present list goes there too, as far as this account can write. `bannedAtSecs`: when the ban began that
- * is over now.
+ * An invite link from before a ban leads to the keys of that time, and people who use it are checked against the ban
+ * list under those keys. So this publishes the current list there too, as far as this account can write.
+ * `bannedAtSecs`: when the lifted ban began.
  */
 export async function liftBanOnOlderRoots(
   pool: Pick<RelayPool, 'relay'>,
@@ -33,13 +33,13 @@ export async function liftBanOnOlderRoots(
   );
 }
 
-/** Of the roots that were replaced after a time. */
+/** The control keys of roots that were replaced after `sinceSecs`. */
 function olderControlKeys(community: Community, sinceSecs: number, banned: ReadonlySet<Pubkey>): StreamKey[] {
   const { heldRoots, rootEpoch } = community;
   return heldRoots.flatMap((root) => {
     const { epoch, retiredAt = 0 } = root;
     if (epoch === rootEpoch || retiredAt < sinceSecs) return [];
-    // Whoever was away since then would read there that the founder of a later root is banned, and not follow.
+    // A member who was away since then would read that the founder of a later root is banned, and wouldn't follow.
     const isWayClosed = heldRoots.some((next) => next.epoch > epoch && next.refounder && banned.has(next.refounder));
     return isWayClosed ? [] : controlWriteKeysAt(community, root);
   });

@@ -7,16 +7,16 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import type { ChannelRekeyRequest, RefoundRequest } from '#src/community/sync/rekey/types.ts';
 
-/** New keys, as far as this account can make any. */
+/** The key changes that this account can perform. */
 export interface KeyChanges {
-  /** Founds the community on a new root key. Absent when the signer can't encrypt. */
+  /** Replaces the community's root. `undefined` if the signer can't encrypt. */
   readonly refound?: (request: RefoundRequest) => Promise<unknown>;
-  /** Gives a private channel a new key. Absent when the account may not cut anybody off. */
+  /** Replaces a private channel's key. `undefined` if the account may not lock members out. */
   readonly rekeyChannel?: (request: ChannelRekeyRequest) => Promise<unknown>;
 }
 
 export interface ModerationAccess extends EditAccess {
-  /** Everyone who stays when the keys change. */
+  /** All members who keep access when the keys change. */
   readonly members: readonly Pubkey[];
   readonly guestbook: Pick<GuestbookQuery, 'coalesced' | 'data'>;
   readonly keys: KeyChanges;
@@ -94,7 +94,7 @@ export const mayBan = mayActWith(PERMISSIONS.BAN);
 export const mayKick = mayActWith(PERMISSIONS.KICK);
 export const mayStripRoles = mayActWith(PERMISSIONS.MANAGE_ROLES);
 
-/** The targets, each once, and whether the actor may act on them. */
+/** Removes duplicates and separates the targets that the actor may not act on. */
 export function splitTargets(
   targets: readonly Pubkey[],
   mayAct: (target: Pubkey) => boolean,

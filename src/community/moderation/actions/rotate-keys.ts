@@ -45,8 +45,8 @@ export async function rotateKeys(
 }
 
 /**
- * Ends the bans of this device that were left undone, once no tab is at one. Resolves to "none" when nothing is owed,
- * "dropped" when others hold invite links by now, and so the keys stay.
+ * Completes unfinished bans of this device, once no tab is working on one. Resolves to "none" if there is nothing to
+ * do, and to "dropped" if the keys stay because others have live invite links.
  */
 export const resumeBanRotation = (access: BanEnding): Promise<'none' | 'dropped' | 'finished'> =>
   withBan(access.community, () => endBans(access));
@@ -60,17 +60,17 @@ async function endBans(access: BanEnding): Promise<'none' | 'dropped' | 'finishe
   const pending = await latestReadCut(me, idHex);
   if (!pending || !keys.refound) return 'none';
   const known = await newestControlState(community);
-  // Whoever this device doesn't know of would lose the community.
+  // Members that this device doesn't know would lose access.
   if (!pending.isSettled && !(await readWhoStays(access, known))) return 'none';
   const unlisted = pending.unlisted.filter((target) => mayBan(known, me, target));
   if (unlisted.length > 0) await addToBanList(access, unlisted);
 
-  // Somebody else may have lifted the ban, and what this device knows can be from its last visit.
+  // Another member may have lifted the ban, and the stored state may be from the last visit.
   const { state } = await readWhole(access);
   const isOver = (target: Pubkey) => !state.banned.has(target) && !pending.unlisted.includes(target);
   await noteReadCut(me, idHex, pending.targets.filter(isOver));
   const exclude = pending.targets.filter((target) => state.banned.has(target));
-  // A ban that never reached a relay cuts nobody off.
+  // A ban that no relay has received doesn't lock anyone out.
   if (exclude.length === 0) return 'none';
   for (const member of pending.holders.filter((holder) => exclude.includes(holder))) {
     await runEdit(access, async () => stripHiddenRoles(access, await newestControlState(community), member));
@@ -84,7 +84,7 @@ async function endBans(access: BanEnding): Promise<'none' | 'dropped' | 'finishe
   const { keep = [] } = (await latestReadCut(me, idHex)) ?? {};
   const isOwed = () => isBanOwed(me, idHex, exclude);
   const lockOut = () => refound({ keep, onlyKeep: true, exclude, isOwed });
-  // The first try may only have finished an earlier change of the keys.
+  // The first attempt may only have completed an earlier key change.
   await lockOut().catch(lockOut);
   await noteReadCut(me, idHex, pending.targets);
   return 'finished';

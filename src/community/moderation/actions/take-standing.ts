@@ -1,4 +1,4 @@
-// A member who is kicked or banned loses all roles. What the member has decided until then stays in force.
+// Removes the roles of kicked and banned members, while their earlier decisions stay in force.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type EditAccess, publishEditions, readQuickly } from '#src/community/admin/roles/edits/run-edit.ts';
@@ -13,12 +13,12 @@ import type { ControlState } from '#src/community/protocol/types.ts';
 import { loadControlEditions } from '#src/community/sync/control/load-control-editions.ts';
 import { mayStripRoles } from './moderation-access.ts';
 
-/** A relay that never answers would leave them in office for most of a minute. */
+/** Limits how long a silent relay can delay the removal of roles. */
 const LONGEST_READ_MS = 15_000;
 
 /**
- * Vouches for the members' decisions as far as that can be done: whoever has to go doesn't stay for want of it. Resolves
- * to the newest state with their roles.
+ * Vouches for the members' editions as far as possible. Never rejects, so that removing a member doesn't depend on it.
+ * Resolves to the latest state with their roles.
  */
 export async function sealStanding(
   access: EditAccess,
@@ -37,16 +37,16 @@ export async function sealStanding(
   return whole.state;
 }
 
-/** Whoever may not give roles takes none. */
+/** Whether the member has roles that the actor may remove. */
 export const holdsRolesToTake = (state: ControlState, actor: Pubkey, member: Pubkey): boolean =>
   grantedRoleIds(state, member).length > 0 && mayStripRoles(state, actor, member);
 
-/** `state`: with the member's roles. */
+/** `state` must still include the member's roles. */
 export async function stripRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
   if (holdsRolesToTake(state, access.user.pubkey, member)) await takeRoles(access, state, member);
 }
 
-/** For a member who is banned already. The community's state hides the roles then, so their last entry is looked for. */
+/** For members who are already banned. The community's state hides their roles, so this looks up their last grant. */
 export async function stripHiddenRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
   const { id, idHex } = access.community;
   const entity = bytesToHex(grantEntityId(id, parseHex32(member)));

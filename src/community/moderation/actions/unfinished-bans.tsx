@@ -19,11 +19,11 @@ import {
 import { MODERATION_TEXTS } from './moderation-access.ts';
 import { resumeBanRotation } from './rotate-keys.ts';
 
-/** After a try that has failed. Each one is followed by twice the pause. */
+/** Delay after a failed attempt. Doubled each time. */
 const FIRST_PAUSE_MS = 10_000;
 const LONGEST_PAUSE_MS = 300_000;
 
-/** Ends the bans that a closed tab or an earlier visit has left undone, or for which the keys could not be changed then. */
+/** Completes bans that a closed tab or an earlier visit left unfinished, or for which the keys couldn't be changed. */
 export function UnfinishedBans() {
   const me = useCurrentUser().user?.pubkey;
   const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
@@ -60,7 +60,7 @@ function UnfinishedBan({ community }: { readonly community: Community }): null {
     const over = new AbortController();
     void (async () => {
       for (let pauseMs = FIRST_PAUSE_MS; !over.signal.aborted; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
-        await resume().catch(() => {}); // The note stays for the next try.
+        await resume().catch(() => {}); // The ban stays stored for the next attempt.
         await sleep(pauseMs, over.signal);
       }
     })();

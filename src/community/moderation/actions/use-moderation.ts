@@ -16,14 +16,17 @@ import { kickMembers, type KickRequest } from './kick-members.ts';
 import { mayBan, mayKick, MODERATION_TEXTS, type ModerationAccess } from './moderation-access.ts';
 import { mayRotateKeys, rotateKeys } from './rotate-keys.ts';
 
-/** While members of a community are being banned. */
+/** Marks a community in which members are being banned. */
 const banMutationKey = (communityId: string | null) => ['tavrine-ban', communityId] as const;
 
 type MemberBanRequest = Omit<BanRequest, 'targets'> & { readonly target: Pubkey };
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();
 
-/** Bans, kicks and new keys. `members` are those who stay when the keys change. Each fails with a text for the person. */
+/**
+ * Bans, kicks and key changes. `members`: those who keep access when the keys change. Each function rejects with a
+ * message for the user.
+ */
 export function useModeration(community: Community | undefined, members: readonly Pubkey[]) {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
@@ -41,7 +44,7 @@ export function useModeration(community: Community | undefined, members: readonl
   };
   const refresh = async () => {
     if (!community) return;
-    // It asks relays, and nobody has to wait for them.
+    // Not awaited, because it queries relays.
     void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(community.idHex) });
     await invalidateControlQuery(queryClient, community.idHex);
   };

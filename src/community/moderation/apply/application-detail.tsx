@@ -48,14 +48,14 @@ const MESSAGES = messageDescriptorMap({
 export interface ApplicationDetailProps {
   readonly entry: ApplicationQueueEntry;
   readonly entries: readonly ApplicationQueueEntry[];
-  /** Others who have sent the same answer. */
+  /** Other applicants with the same answer. */
   readonly duplicates: readonly Pubkey[];
   readonly source: {
     readonly community: Community | undefined;
     readonly formKey: ApplyFormKey;
     readonly form: PublishedApplyForm;
   };
-  /** Where the list has made room. */
+  /** Set if the details replace the list. */
   readonly onBack: (() => void) | undefined;
   readonly onStep: (delta: 1 | -1) => void;
 }
@@ -70,12 +70,12 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
   const isBanned = control?.banned.has(applicant) ?? false;
   const actions = [claim, approve, reject, spam];
   const isBusy = actions.some(({ isPending }) => isPending);
-  // Whoever has not come in before the keys changed needs a new invite.
+  // A person approved before the keys changed needs a new invite if they haven't joined yet.
   const isRenewable = isApprovalOutdated(entry, source.formKey.pk) && !members.includes(applicant);
   const canApprove = !isBanned && !isBusy && (decision?.verdict !== 'approve' || isRenewable);
-  /** The button that was pressed keeps the focus meanwhile. */
+  /** `aria-disabled` keeps the focus on the pressed button. */
   const whenIdle = (act: () => void) => ({ 'aria-disabled': isBusy, onClick: () => !isBusy && act() });
-  // What failed before the latest action is over.
+  // Only the latest action's error is relevant.
   const [latest] = actions.toSorted((a, b) => b.submittedAt - a.submittedAt);
   const error = latest?.error;
   const same = entries.filter((other) => duplicates.includes(other.applicant) && applicationTab(other) !== 'spam');
@@ -161,7 +161,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
 
 interface ReviewerLineProps {
   readonly pubkey: Pubkey;
-  /** Takes a name. */
+  /** With a `name` placeholder. */
   readonly message: MessageDescriptor;
   readonly verdict?: Review['verdict'];
 }
@@ -184,11 +184,11 @@ function DecisionLine({ decision }: { readonly decision: Review }) {
   );
 }
 
-/** Where somebody writes, or finds an entry of a menu by its first letter. */
+/** Elements in which letter keys enter text or select a menu item. */
 const TAKES_LETTERS =
   'input, textarea, [contenteditable=""], [contenteditable="true"], [role$="dialog"], [role="menu"], [role="listbox"]';
 
-/** Staff with many applications keep their hands on the keyboard. */
+/** Keyboard shortcuts for staff with many applications. */
 function useLetterKeys(actions: Readonly<Record<string, () => unknown>>): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.metaKey || event.ctrlKey || event.altKey || event.defaultPrevented) return;

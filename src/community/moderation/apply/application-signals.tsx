@@ -8,7 +8,7 @@ import type { ApplicationQueueEntry } from '#src/community/admin/apply/types.ts'
 import { APPLY_QUERIES_KEY } from '#src/community/admin/apply/use-application.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
-/** How many of these members follow an applicant. */
+/** The number of these members who follow an applicant. */
 const applicantFollowsKey = (applicant: string, memberCount: number) =>
   [...APPLY_QUERIES_KEY, 'follows', applicant, memberCount] as const;
 
@@ -37,12 +37,12 @@ const FOLLOWS_FRESH_MS = 300_000;
 
 interface ApplicationSignalsProps {
   readonly entry: ApplicationQueueEntry;
-  /** How many others have sent the same answer. */
+  /** Number of other applicants with the same answer. */
   readonly duplicates: number;
   readonly isBanned: boolean;
 }
 
-/** What helps to tell people from bots. */
+/** Hints that help to tell humans from bots. */
 export function ApplicationSignals({ duplicates, entry, isBanned }: ApplicationSignalsProps) {
   const { formatMessage } = useAppIntl();
   const { applicant, earlyRetry, history } = entry;
@@ -68,7 +68,7 @@ export function ApplicationSignals({ duplicates, entry, isBanned }: ApplicationS
   );
 }
 
-/** How many members follow somebody; nothing until it is counted. */
+/** The number of members who follow the applicant; `undefined` until counted. */
 function useMemberFollows(applicant: string): number | undefined {
   const { nostr } = useNostr();
   const { members } = useCommunityPage();

@@ -20,7 +20,7 @@ let close = () => {};
 
 beforeEach(() => {
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   signIn(me);
 });
 afterEach(() => {
@@ -29,7 +29,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** The staff's page; without `records` the applications have to come from the relays, which are away. */
+/** Opens the staff's page. Without `records`, the applications have to come from relays, which are offline. */
 function open(records?: readonly OpenedRecord[]): void {
   const { community } = freshCommunity('Harbour', me.pubkey, ['wss://away.example']);
   const { pk } = deriveApplyFormKey(community.controlRoot!);

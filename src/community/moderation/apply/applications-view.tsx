@@ -40,7 +40,7 @@ const APPLICATION_TABS: readonly (readonly [ApplicationTab, LucideIcon, MessageD
 ];
 const DAY_SECS = 86_400;
 
-/** Who wants to come in, for the staff to judge. */
+/** The applications, for staff to review. */
 export function ApplicationsView() {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
@@ -76,7 +76,7 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
   const inTab = ofTab(tab);
   const isFlood = inTab.filter(({ createdAt }) => createdAt >= nowSeconds() - DAY_SECS).length > dailyLimit;
   const listed = tab === 'new' && isFlood && !showsAll ? inTab.slice(0, dailyLimit) : inTab;
-  // Once decided it stands in another tab, and stays open.
+  // Decided applications move to another tab, but stay selected.
   const selected = entries.find((entry) => keyOf(entry) === selectedKey);
   const step = (delta: number) => {
     const next = listed[listed.findIndex((entry) => keyOf(entry) === selectedKey) + delta];
@@ -102,7 +102,7 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
       <PillTabs tabs={tabs} value={tab} onChange={changeTab} className="-mx-1" />
       {listed.length === 0 && !selected && <EmptyState icon={<TabIcon />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
       <div className="flex flex-1 items-start gap-4 empty:hidden">
-        {/* The buttons beside the list stay where they are when the last application leaves it. */}
+        {/* Keeps the details in place when the last application leaves the list. */}
         {(selected ? isWide : listed.length > 0) && (
           <div className={cn('grid min-w-0 grid-cols-1 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
             {listed.length === 0 && <p className="p-2.5 text-muted-foreground">{formatMessage(MESSAGES.empty)}</p>}

@@ -12,7 +12,7 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { renewApprovals } from './renew-approvals.ts';
 import { useApplyFormKey, useOwnApplyForm } from './use-own-apply-form.ts';
 
-/** Approvals that staff have given before the keys changed. */
+/** Approvals from before the keys changed. */
 const renewalsKey = (form = '') => [...APPLY_QUERIES_KEY, 'renewals', form] as const;
 
 const LOOK_MS = 600_000;
@@ -21,7 +21,10 @@ interface ApplyUpkeepProps {
   readonly community: Community;
 }
 
-/** What staff owe those who apply, whichever pane is open: the form at its address, and approvals that lead inside. */
+/**
+ * Runs tasks for applications regardless of the open pane: moves the form to its current address, and renews approvals
+ * with outdated invites.
+ */
 export const ApplyUpkeep = (props: ApplyUpkeepProps) => useIsSettled() && <Upkeep {...props} />;
 
 function Upkeep({ community }: ApplyUpkeepProps): null {

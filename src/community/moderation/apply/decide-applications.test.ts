@@ -94,7 +94,7 @@ const read = (pubkey: Pubkey, sk: Uint8Array) =>
   });
 const readQueue = async () =>
   buildApplicationQueue(await read(access.formKey.pk, access.formKey.sk), (by) => by === device.owner.pubkey);
-/** The applicant's own copy lies on their device. */
+/** The applicant's own copy is only on their device. */
 async function stateOf({ pubkey, sk }: FixtureMember, letter: string) {
   const own = { sender: pubkey, d: applicationRecordId(idOf(letter)), createdAt: 1 };
   const content = JSON.stringify({ answers: {}, descriptor: 'x' });
@@ -196,7 +196,7 @@ test('whoever was approved before the keys changed gets an invite to the new one
   const [ana, bo, cy] = [newMember(), newMember(), newMember()];
   for (const who of [ana, bo, cy]) await apply(who, 'a', 'I sail');
   for (const entry of await readQueue()) await approveApplication(access, entry);
-  // Of these only Ana has not been inside, nor been sent away.
+  // Of these, only Ana has neither joined nor been removed.
   const { id, relays } = device.community;
   await sendKeyRumor(
     device.pool,
@@ -224,7 +224,7 @@ test('whoever was approved before the keys changed gets an invite to the new one
   const wanted = { communityId: device.community.idHex, inviter: device.owner.pubkey, sinceSecs };
   const invite = await findInvite(device.pool, userOf(ana), { ...wanted, signal: AbortSignal.timeout(9_000) });
   expect(invite?.community_root).toBe(bytesToHex(device.community.root));
-  // It is the same approval to the staff, and nobody owes another.
+  // For staff it is the same approval, so it isn't renewed again.
   const signal = AbortSignal.timeout(20_000);
   const records = await readApplicationRecords(device.pool, device.community, form.descriptor, signal);
   const entry = queueOfStaff(records, control).find(({ applicant }) => applicant === ana.pubkey);
@@ -248,9 +248,9 @@ test('hundreds of empty events hide no application, and cost no opening', async 
   const records = await readApplicationRecords(pool, community, form.descriptor, signal);
   expect(records.map(({ sender }) => sender)).toEqual([ana.pubkey]);
   const opened = [...reviewDecryptMemo.keys()].filter((name) => name.startsWith(access.formKey.pk));
-  expect(opened.length).toBeLessThan(200); // one in sixteen has the work by chance
+  expect(opened.length).toBeLessThan(200); // one in sixteen has the required proof of work by chance
 
-  // The next look reads only what can be new, and finds what has come.
+  // The next read only requests possibly new records, and finds the new one.
   const bo = newMember();
   await apply(bo, 'b', 'I row');
   const next = await readApplicationRecords(pool, community, form.descriptor, signal);

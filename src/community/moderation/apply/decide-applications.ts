@@ -28,25 +28,25 @@ import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invit
 import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
 
 const DAY_SECS = 86_400;
-/** Whoever answers doesn't wait longer for slow relays. */
+/** How long a decision waits for slow relays. */
 const LOOK_MS = 1_500;
 export const MAX_COMMENT = 500;
 
-/** A member of staff, with the form that was answered. */
+/** What reviewing needs: the staff member's access, and the form that was answered. */
 export interface ReviewAccess extends InviteAccess {
   readonly formKey: ApplyFormKey;
   readonly form: PublishedApplyForm;
 }
 
 type Target = Pick<Application, 'applicant' | 'id'>;
-/** As the person has seen it. */
+/** The application as displayed to the user. */
 type Judged = Pick<ApplicationQueueEntry, 'applicant' | 'decision' | 'id' | 'reader'>;
 
-/** Tells the others that somebody is at it. */
+/** Tells other staff that this user is reviewing the application. */
 export const claimApplication = (access: ReviewAccess, target: Target): Promise<void> =>
   sendReview(access, { type: 'claim', targets: [targetOf(target)] });
 
-/** The invite goes first: without it an approval would lead nowhere. */
+/** Sends the invite first, because an approval is useless without it. */
 export async function approveApplication(access: ReviewAccess, target: Judged): Promise<void> {
   if (await isAnsweredMeanwhile(access, target)) return;
   await sendDirectInvite(access, { recipientPubkey: target.applicant, label: 'application' });
@@ -73,13 +73,13 @@ export async function rejectApplication(access: ReviewAccess, { comment, entry, 
   await sendAnswers(access, answers);
 }
 
-/** The applicants are told nothing. */
+/** The applicants aren't notified. */
 export const markApplicationsAsSpam = (access: ReviewAccess, targets: readonly Target[]): Promise<void> =>
   sendReview(access, { type: 'decision', verdict: 'spam', targets: targets.map(targetOf) });
 
 /**
- * Whether another of the staff has settled what looked open here. Then the applicant gets no second answer: the queue shows
- * the first one, and whoever sees it otherwise can still say so.
+ * Whether another staff member has decided in the meantime. Then no second answer is sent: the queue will show the
+ * first decision, and the user can still override it.
  */
 async function isAnsweredMeanwhile(access: ReviewAccess, { applicant, decision, id }: Judged): Promise<boolean> {
   if (decision) return false;
@@ -90,7 +90,7 @@ async function isAnsweredMeanwhile(access: ReviewAccess, { applicant, decision, 
     const newest = queue.find((entry) => entry.applicant === applicant && entry.id === id)?.decision;
     return newest !== undefined && newest.by !== user.pubkey;
   } catch {
-    return false; // The relays are slow, and the applicant is waiting.
+    return false; // Doesn't keep the applicant waiting for slow relays.
   }
 }
 
@@ -102,8 +102,9 @@ async function sendReview(access: ReviewAccess, review: object): Promise<void> {
 }
 
 /**
- * Comes from the form: the applicant takes an answer from nobody else. Until the community's owner has said where the form is
- * now, that is the key which the person has written to, or one in between.
+ * Encrypts the decision, signed with the form's key, because applicants ignore other senders. Until the owner has
+ * published the form's new address, that is the key to which the application was sent, or one between that and the
+ * current one.
  */
 function wrapAnswers(
   { community, formKey }: ReviewAccess,
@@ -119,7 +120,10 @@ function wrapAnswers(
   );
 }
 
-/** To the staff the application is settled by now, so nobody would answer it again. What fails here is sent later. */
+/**
+ * Queues the answers first: staff already see the application as decided, so no one else would send an answer if this
+ * failed.
+ */
 async function sendAnswers(access: ReviewAccess, answers: readonly NostrEvent[]): Promise<void> {
   const relays = applyRelays(access.community, access.form.descriptor);
   for (const answer of answers) await enqueueOutbox(answer, undefined, relays).catch(() => {});

@@ -23,7 +23,7 @@ interface DeclineApplicationDialogProps {
   readonly onConfirm: (reason: ApplyReason, comment: string) => void;
 }
 
-/** The applicant reads the reason and the comment. */
+/** The applicant sees the reason and the comment. */
 export function DeclineApplicationDialog({ error, isRunning, onClose, onConfirm }: DeclineApplicationDialogProps) {
   const { formatMessage } = useAppIntl();
   const [reason, setReason] = useState<ApplyReason>('short');

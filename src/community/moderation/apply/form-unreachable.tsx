@@ -11,11 +11,11 @@ const LOAD_FAILED = messageDescriptor({
 export interface FormUnreachableProps {
   readonly isRetrying: boolean;
   readonly onRetry: () => void;
-  /** What could not be loaded, when it isn't the form. */
+  /** Message to show if something else than the form couldn't be loaded. */
   readonly message?: MessageDescriptor;
 }
 
-/** No relay has answered. */
+/** Shown when no relay answered. */
 export function FormUnreachable({ isRetrying, message = LOAD_FAILED, onRetry }: FormUnreachableProps) {
   const { formatMessage } = useAppIntl();
   return (

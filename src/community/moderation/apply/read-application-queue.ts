@@ -11,7 +11,7 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '#src/community/sync/history/wait-for-stream-auth.ts';
 
-/** All that the form's keys have received, opened. Fails when no relay has answered. */
+/** Decrypts all records sent to the form's current and earlier keys. Rejects if no relay answered. */
 export function readApplicationRecords(
   pool: ReadingPool,
   community: Community,
@@ -20,7 +20,7 @@ export function readApplicationRecords(
 ): Promise<readonly OpenedRecord[]> {
   const relays = applyRelays(community, form);
   const keys = applyFormKeysOf(community);
-  // Some relays hand sealed events to nobody but their recipient.
+  // Some relays only return encrypted events to their recipient.
   registerStreamAuthKeys(keys, relays);
   return readApplyRecords(pool, {
     memo: reviewDecryptMemo,
@@ -32,7 +32,7 @@ export function readApplicationRecords(
   });
 }
 
-/** What those who may invite have said of applications counts. */
+/** Only counts reviews by members who may invite. */
 export const queueOfStaff = (
   records: readonly OpenedRecord[],
   { banned, ownerHex, roster }: ControlState,

@@ -1,7 +1,7 @@
 import { pickApplyText } from '#src/i18n/language-texts.ts';
 import type { ApplyAnswer, ApplyQuestion } from '#src/community/admin/apply/types.ts';
 
-/** An answer as staff read it; empty when there is none. */
+/** An answer as shown to staff; empty if there is none. */
 export function shownAnswer(
   { options = [] }: ApplyQuestion,
   answer: ApplyAnswer | undefined,

@@ -16,7 +16,7 @@ import {
 } from './decide-applications.ts';
 import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
 
-/** What staff have to judge. */
+/** The applications that staff have to review. */
 const APPLICATION_QUEUES_KEY = [...APPLY_QUERIES_KEY, 'queue'] as const;
 export const applicationQueueKey = (form = '', pow = 0) => [...APPLICATION_QUEUES_KEY, form, pow] as const;
 
@@ -29,7 +29,7 @@ interface QueueSource {
   readonly form: PublishedApplyForm | null | undefined;
 }
 
-/** `entries` are absent until a relay has shown what it has. */
+/** `entries` is `undefined` until a relay has answered. */
 export function useApplicationQueue({ community, control, form, formKey }: QueueSource) {
   const { nostr } = useNostr();
   const {
@@ -48,7 +48,7 @@ export function useApplicationQueue({ community, control, form, formKey }: Queue
   return { entries, isError, refetch };
 }
 
-/** What staff make of applications. Each fails with a text for the person. */
+/** The actions for applications. Each rejects with a message for the user. */
 export function useApplicationDecisions({ community, form, formKey }: Omit<QueueSource, 'control'>) {
   const openAccess = useCommunityAccess(community);
   const queryClient = useQueryClient();

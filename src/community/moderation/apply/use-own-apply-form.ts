@@ -1,4 +1,4 @@
-// The application form of a community, for those of its staff who hold the control root.
+// The community's application form, for staff members with the control root.
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -12,11 +12,11 @@ import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from '#src/community
 import { APPLY_QUERIES_KEY } from '#src/community/admin/apply/use-application.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
-/** The form of a community whose staff the account belongs to. */
+/** The form of a community in which the account is on the staff. */
 export const ownApplyFormKey = (form = '') => [...APPLY_QUERIES_KEY, 'own-descriptor', form] as const;
 
 const FRESH_MS = 60_000;
-/** Whoever saves the form doesn't wait longer for slow relays. */
+/** How long saving the form waits for slow relays. */
 const READ_MS = 3_000;
 
 export function useApplyFormKey(community: Community | undefined): ApplyFormKey | undefined {
@@ -24,7 +24,7 @@ export function useApplyFormKey(community: Community | undefined): ApplyFormKey 
   return useMemo(() => root && deriveApplyFormKey(root), [root]);
 }
 
-/** Null when none has been published. */
+/** `null` if no form has been published. */
 export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined, staleTime = FRESH_MS) {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();
@@ -32,24 +32,27 @@ export function useOwnApplyForm(community: Community | undefined, key: ApplyForm
     queryKey: ownApplyFormKey(key?.pk),
     queryFn: async ({ signal }) => {
       const read = () => fetchApplyForm(nostr, key!.pk, community!.relays, signal);
-      // Whoever has changed the keys may not have got as far as that.
+      // The device that changed the keys may not have moved the form.
       const moving = moveApplyForm(nostr, community!, user!);
-      moving.catch(() => {}); // It only matters here while there is no form.
+      moving.catch(() => {}); // An error only matters here if there is no form.
       const form = await read();
       if (form || !community?.formerControlRoots) return form;
       await moving;
       return read();
     },
     enabled: community !== undefined && key !== undefined && user !== undefined,
-    // A ban changes the key while somebody is writing.
+    // A ban changes the key while the user may be editing.
     placeholderData: keepPreviousData,
     staleTime,
-    // Each try may take until the slowest relay is given up, and staff want to hear of that.
+    // Each attempt can take until the slowest relay times out, and staff should see the error soon.
     retry: 1,
   });
 }
 
-/** Others may have published since the form was opened here: `write` is given what they have. Resolves to the new form. */
+/**
+ * `write` receives the latest published form, which others may have changed since it was opened here. Resolves to the
+ * new form.
+ */
 export function usePublishApplyForm(community: Community | undefined, key: ApplyFormKey | undefined) {
   const { nostr: pool } = useNostr();
   const queryClient = useQueryClient();

@@ -52,7 +52,7 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
   const { owner } = useCommunityPage();
   const { action, author, createdAt, details, targets, validity } = row;
   return (
-    // The button inside does the same for the keyboard.
+    // The button inside does the same for keyboard users.
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
     <li
       className="group/row flex gap-3 rounded-sm px-2 py-2 hover:bg-wash"
@@ -109,7 +109,7 @@ function AuditMemberChip({ pubkey }: { readonly pubkey: Pubkey }) {
   );
 }
 
-/** Whether the community stands by it. */
+/** Shows whether the change is in force. */
 function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
   const { formatMessage } = useAppIntl();
   if (validity === 'unknown') return null;

@@ -34,7 +34,7 @@ const ACTIONS = messageDescriptorMap({
     defaultMessage: "changed something that this version doesn't know",
   },
 });
-/** What only communities with ranked roles have. */
+/** Actions that only exist with ranked roles. */
 const RANKED_ACTIONS = messageDescriptorMap({
   deletedRole: { id: 'auditLogView.action.deletedRole', defaultMessage: 'deleted a role' },
   setEveryone: { id: 'auditLogView.action.setEveryone', defaultMessage: 'changed what every member may do' },
@@ -60,13 +60,13 @@ const DETAILS = messageDescriptorMap({
   },
 });
 
-/** Refused entries are listed too, and those say anything at any length. */
+/** Rejected entries are listed too, and can contain arbitrarily long texts. */
 const MAX_SHOWN_TEXT = 120;
 const MAX_SHOWN_BANS = 10;
 
 interface Deed {
   readonly action: string;
-  /** Whom it was about. */
+  /** The affected members. */
   readonly targets?: readonly Pubkey[];
   readonly details?: readonly string[];
 }
@@ -79,18 +79,18 @@ export interface AuditRow extends Required<Deed> {
   readonly rumor: Rumor;
 }
 
-/** What the names of channels and roles are taken from. */
+/** The source for names of channels and roles. */
 export interface AuditPlace {
   readonly community: Community | undefined;
   readonly state: ControlState | undefined;
 }
 
-/** What devices write by themselves, as it follows from roles and permissions. Nobody has done anything then. */
+/** Editions that devices write automatically because of roles and permissions, without any user action. */
 const BY_DEVICES: ReadonlySet<string> = new Set([EDITION.writerLog, EDITION.tenure]);
 
 export const isDeed = (edition: ControlEdition): boolean => !BY_DEVICES.has(edition.vsk) && !isRootVoucher(edition);
 
-/** What somebody did, in words. Content that can't be read costs its details only. */
+/** Describes an edition in words. If its content is invalid, only the details are missing. */
 export function auditRowOf(
   edition: ControlEdition,
   place: AuditPlace,
@@ -141,7 +141,7 @@ function describeEdition(edition: ControlEdition, place: AuditPlace): Deed {
         action: translate(RANKED_ACTIONS.setPermissions),
         details: placeNames(parseOverwrite(content)?.scope, place),
       };
-    // Written whenever a channel is moved into a category or out of it.
+    // Also written whenever a channel is moved into or out of a category.
     case EDITION.channelSync:
       return {
         action: translate(RANKED_ACTIONS.setPermissions),
@@ -206,14 +206,14 @@ function describeCategory({ content, version }: ControlEdition): Deed {
   };
 }
 
-/** A channel or a category, as far as its name is known. */
+/** The name of a channel or category, if known. */
 function placeNames(id: string | undefined, place: AuditPlace): readonly string[] {
   const channel = id && knownChannelName(id, place);
   const category = id && place.state?.categories?.get(id)?.name;
   return channel ? [`#${channel}`] : category ? [category] : [];
 }
 
-/** Private channels have theirs sealed, for those who hold the key. */
+/** The names of private channels are encrypted with their key. */
 function knownChannelName(id: string, { community, state }: AuditPlace): string | undefined {
   const name = channelDisplayName(community, state, id as ChannelId);
   return id.startsWith(name) ? undefined : name;

@@ -41,7 +41,7 @@ test('an entry counts as applied, replaced or refused, by the chain behind what 
     ...classifyEditionValidity(editions, { headEditions }).values(),
   ];
   expect(validityOf(all)).toEqual(['superseded', 'superseded', 'current', 'dropped']);
-  // The chain ends where this device lacks a link.
+  // The chain ends where an edition is missing.
   expect(validityOf([first, third])).toEqual(['dropped', 'current']);
   expect(new Set(classifyEditionValidity(all, undefined).values())).toEqual(new Set(['unknown']));
 });

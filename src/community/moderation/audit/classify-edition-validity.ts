@@ -2,15 +2,15 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ControlEdition, ControlState } from '#src/community/protocol/types.ts';
 
 /**
- * `current`: the community stands by it now. `superseded`: it did, until a later one replaced it. `dropped`: it never did,
- * for want of a right, or since another one of the same version won. `unknown`: nothing is folded yet.
+ * `current`: in force. `superseded`: was in force until a later edition replaced it. `dropped`: never in force, because
+ * its author lacked the permission or a competing edition won. `unknown`: the state hasn't been folded yet.
  */
 export type EditionValidity = 'current' | 'superseded' | 'dropped' | 'unknown';
 
 const placeOf = (entityId: Uint8Array | string, hash: Uint8Array): string =>
   `${typeof entityId === 'string' ? entityId : bytesToHex(entityId)}:${bytesToHex(hash)}`;
 
-/** By the id of each edition's rumor, in hex. */
+/** By the hex id of each edition's rumor. */
 export function classifyEditionValidity(
   editions: readonly ControlEdition[],
   state: Pick<ControlState, 'headEditions'> | undefined,

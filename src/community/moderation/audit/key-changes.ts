@@ -11,7 +11,10 @@ const CHANGED_KEYS = messageDescriptor({
   defaultMessage: "changed the community's keys",
 });
 
-/** Who gave the community new keys, and when. Each time the guestbook begins anew with a list of those who stay. */
+/**
+ * Lists who changed the community's keys, and when. Each change starts a new guestbook with a snapshot of the remaining
+ * members.
+ */
 export function keyChangesOf(rumors: readonly PlainRumor[], context: GuestbookContext): AuditRow[] {
   const firstOf = new Map<string | undefined, PlainRumor>();
   decodeGuestbookEntries(rumors, context, ({ fromSnapshot }, rumor) => {

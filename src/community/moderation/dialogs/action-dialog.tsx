@@ -11,7 +11,7 @@ import {
 } from '#src/shell/ui/overlays/dialog.tsx';
 
 export interface ActionDialogProps extends Pick<ChromeDialogHeaderProps, 'icon' | 'tone' | 'description'> {
-  /** What readers hear; the heading is what people see. */
+  /** The accessible name. The visible title is `heading`. */
   readonly title: string;
   readonly heading: string;
   readonly children?: ReactNode;
@@ -19,14 +19,14 @@ export interface ActionDialogProps extends Pick<ChromeDialogHeaderProps, 'icon' 
   readonly confirmLabel: string;
   readonly isRunning: boolean;
   readonly isConfirmDisabled?: boolean;
-  /** Something has begun that goes on without the dialog, or has ended, so there is nothing left to cancel. */
+  /** Whether the action has completed or continues without the dialog, so that it can't be cancelled. */
   readonly isOver?: boolean;
   readonly isCloseDisabled?: boolean;
   readonly onClose: () => void;
   readonly onConfirm: () => void;
 }
 
-/** What staff do to members: asked first, followed while it happens. Open as long as it is rendered. */
+/** Asks for confirmation of a moderation action and shows its progress. Open while rendered. */
 export function ActionDialog({
   children,
   confirmLabel,
@@ -53,7 +53,7 @@ export function ActionDialog({
         title={title}
         hideClose
         ref={body}
-        // The first button would be a slip of the finger away.
+        // Doesn't focus the first button, to avoid triggering it by accident.
         onOpenAutoFocus={(event) => {
           if (body.current?.querySelector('[data-autofocus]')) return;
           event.preventDefault();

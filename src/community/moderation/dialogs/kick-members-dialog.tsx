@@ -38,13 +38,13 @@ const MESSAGES = messageDescriptorMap({
 
 export interface KickMembersDialogProps {
   readonly targets: readonly Pubkey[];
-  /** Were chosen too, but stand too high. */
+  /** Selected members that the actor may not kick. */
   readonly ineligible?: readonly Pubkey[];
   readonly onClose: () => void;
   readonly onConfirm: (request: KickRequest) => Promise<KickOutcome>;
 }
 
-/** Stays with those whom it didn't reach, to try them again. */
+/** After a partial failure, stays open to retry the remaining members. */
 export function KickMembersDialog({ ineligible = [], onClose, onConfirm, targets }: KickMembersDialogProps) {
   const { formatMessage } = useAppIntl();
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.error));
@@ -54,7 +54,7 @@ export function KickMembersDialog({ ineligible = [], onClose, onConfirm, targets
   const isMany = count > 1;
   const hasFailures = failures.length > 0;
   const confirm = async () => {
-    // When nobody can be kicked at the second try either, the third is still for them alone.
+    // A retry only includes the members for whom it failed.
     const members = hasFailures ? failures.map(({ target }) => target) : targets;
     setProgress({ done: 0, total: members.length });
     await run(async () => {

@@ -36,10 +36,10 @@ const MAX_TYPED = 64;
 export interface MemberNicknameDialogProps {
   readonly pubkey: Pubkey;
   readonly isSelf: boolean;
-  /** What the member is called here now. */
+  /** The member's current nickname. */
   readonly initial: string;
   readonly onClose: () => void;
-  /** An empty text takes the nickname away. */
+  /** An empty text removes the nickname. */
   readonly onSubmit: (nickname: string) => Promise<void>;
 }
 
@@ -53,7 +53,7 @@ export function MemberNicknameDialog({ initial, isSelf, onClose, onSubmit, pubke
   const candidate = normalizeNicknameInput(text);
   const isUnchanged = candidate === initial.trim();
   const submit = async () => {
-    // The field says what is wrong with it. Closed, the dialog would seem to have saved it.
+    // The field shows the error. Closing the dialog would look as if the nickname had been saved.
     if (candidate === undefined) return;
     if (isUnchanged) return onClose();
     if ((await run(() => onSubmit(candidate))) === undefined) onClose();

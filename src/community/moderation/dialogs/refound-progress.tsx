@@ -41,7 +41,7 @@ export interface RefoundProgressProps {
   readonly className?: string;
 }
 
-/** How far the community's new keys are. */
+/** The progress of a key change. */
 export function RefoundProgress({ className, progress = { step: 'reading' } }: RefoundProgressProps) {
   const { formatMessage } = useAppIntl();
   const counts = 'total' in progress && progress.total > 0 ? progress : undefined;

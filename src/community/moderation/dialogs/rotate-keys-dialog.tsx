@@ -69,21 +69,21 @@ const MESSAGES = messageDescriptorMap({
 export interface RotateKeysDialogProps {
   readonly memberCount: number;
   readonly privateChannelCount: number;
-  /** Others have invite links, which their devices mend later. */
+  /** Whether others have invite links, which stop working until their devices update them. */
   readonly strandsForeignLinks: boolean;
-  /** Somebody is locked out by it, who has had time to come in again. */
+  /** Whether it locks out people who may have rejoined in the meantime. */
   readonly locksOut?: boolean;
-  /** Somebody is locked out by it, and with them all invite links. */
+  /** Whether it locks anyone out and thereby ends all invite links. */
   readonly endsLinks?: boolean;
-  /** The invite link by which everybody comes in is among them. */
+  /** Whether one of those is the invite link that is open to everyone. */
   readonly closesDoor?: boolean;
-  /** The community still has the older kind of keys. */
+  /** Whether the community still uses the older kind of keys. */
   readonly isUpgrade?: boolean;
   readonly onClose: () => void;
   readonly onConfirm: (request: KeyChangeRequest) => Promise<void>;
 }
 
-/** Closed while it takes too long, the change goes on. */
+/** Closing the dialog doesn't stop the change. */
 export function RotateKeysDialog({
   closesDoor = false,
   endsLinks = false,
@@ -146,7 +146,7 @@ export function RotateKeysDialog({
   );
 }
 
-/** Before these steps are done nothing is announced, and a restart resumes nothing. */
+/** Until these steps are complete, nothing has been published, and a restart wouldn't continue the change. */
 const PREPARING: readonly Progress['step'][] = ['reading', 'encrypting', 'carrying'];
 const hasBegun = (progress: Progress | undefined): boolean =>
   progress !== undefined && !PREPARING.includes(progress.step);

@@ -3,9 +3,9 @@ import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 
-/** Those whom an action is about. */
+/** The members affected by an action. */
 export const TargetList = ({ targets }: { readonly targets: readonly Pubkey[] }) => (
-  // Half a row tells that there are more.
+  // The height cuts a row in half, to show that there are more.
   <div className="max-h-45 overflow-y-auto">
     <RowBlocks items={targets} rowHeight="2.5rem">
       {(pubkey) => (

@@ -38,18 +38,18 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface DiscoverListingsSectionProps extends CommunityListings {
-  /** The account's own. */
+  /** The account's own links. */
   readonly links: readonly InviteLinkEntry[];
 }
 
-/** Who has shown the community to everybody. Each takes down their own. */
+/** The community's public listings. Members can remove their own. */
 export function DiscoverListingsSection({ creatorOf, isLoading, links, listings }: DiscoverListingsSectionProps) {
   const { formatMessage } = useAppIntl();
   const { me } = useCommunityPage();
   const { unlist } = useDiscoverUnlist();
   const { question, revoke, revoking } = useRevokeLink();
   const [removing, setRemoving] = useState<string>();
-  // Whoever lists a link again leaves the older listing where it is.
+  // Listing a link again doesn't delete the older listing.
   const groups = groupBy(listings, ({ linkSigner, source }) => `${source.pubkey}:${linkSigner}`);
   const remove = async (key: string, copies: readonly DiscoverListing[]) => {
     setRemoving(key);

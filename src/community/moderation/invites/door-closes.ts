@@ -1,4 +1,4 @@
-/** Said before something ends the invite link by which the settings let everybody in. */
+/** Warning before an action that ends the invite link in the build settings. */
 export const DOOR_CLOSES = {
   id: 'openDoor.closes',
   defaultMessage:

@@ -61,7 +61,7 @@ test('"Invite" hands out a link as long as it leads to the present keys, and a n
   expect(await invite({})).toBe(old);
   const fresh = await invite({ root: new Uint8Array(32).fill(9), rootEpoch: 1n });
   expect((await openInvite(device.pool, parseInviteLink(fresh)!, device.urls)).root_epoch).toBe(1);
-  // Whoever follows a link to relays that the community has left may find none of them.
+  // A person who opens a link with relays that the community has left may not reach any of them.
   expect(await invite({ relays: [device.urls[1]] })).toBe(old);
   const moved = await startTestRelay();
   onTestFinished(() => moved.close());

@@ -110,7 +110,7 @@ const LINKS = messageDescriptorMap({
 const EXPIRY_DAYS = [0, 1, 7, 30];
 const DAY_MS = 86_400_000;
 
-/** Two ways in: an invite for one person, and links for whoever has them. Not everybody may make links. */
+/** Creates invites for one person, and links for anyone, if the user may create them. */
 export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
   const { can, control, name } = useCommunityPage();
@@ -214,7 +214,7 @@ function InviteLinks({ onError }: PartProps) {
   const label = labelText.trim();
   const isPublic = (control?.liveInviteLinks.size ?? 0) > 0;
 
-  /** Nothing when the person thinks better of it. */
+  /** Resolves to `undefined` if the user cancels. */
   const createLink = async (): Promise<string | undefined> => {
     const wantsIt =
       isPublic ||
@@ -321,7 +321,7 @@ interface LinkOptionsProps {
   readonly children: ReactNode;
 }
 
-/** They hold for new links only. */
+/** The options only apply to new links. */
 function LinkOptions({ children, days, labelText, mayList, setDays, setLabel, ...listing }: LinkOptionsProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);

@@ -137,7 +137,7 @@ const ALL = messageDescriptorMap({
   error: { id: 'invitesView.revokeAll.error', defaultMessage: "Couldn't revoke your links" },
 });
 
-/** Who can come in, and by whose links. Everybody may see it; each ends their own. */
+/** All invite links by creator. Visible to every member; each can revoke their own. */
 export function InvitesView() {
   const { formatMessage } = useAppIntl();
   const { community, control, me, owner } = useCommunityPage();
@@ -149,7 +149,7 @@ export function InvitesView() {
     withStrangers: true,
   });
   const registered = (me && control?.registriesByCreator.get(me)) || [];
-  // Until the account's list has been read, each of its links would seem lost.
+  // Until the account's list has loaded, all its links would count as orphaned.
   const orphans = isLoading ? 0 : registered.filter((key) => !signers.has(key)).length;
   const isPublic = (control?.liveInviteLinks.size ?? 0) > 0;
   const creators = [...(control?.registriesByCreator ?? [])]
@@ -284,7 +284,7 @@ function InviteLinkDetailsDialog({ currentEpoch, entry, onClose, servedEpoch }: 
   const { signer_sk: _secret, token: _token, ...fields } = entry;
   const shown = {
     ...fields,
-    // What opens the invite stands behind the mark.
+    // The fragment contains the secret that decrypts the invite.
     url: fields.url.replace(/#.*$/s, `#${REDACTED}`),
     token: REDACTED,
     signer_sk: REDACTED,
@@ -307,11 +307,11 @@ function InviteLinkDetailsDialog({ currentEpoch, entry, onClose, servedEpoch }: 
 
 interface RevokeAllProps {
   readonly count: number;
-  /** Those of them that only the community's registry knows. */
+  /** Links that are only known from the community's registry. */
   readonly orphans: number;
-  /** Nobody else has a live link. */
+  /** Whether no one else has a live link. */
   readonly isClosing: boolean;
-  /** One of them is the link by which everybody comes in. */
+  /** Whether one of them is the link that is open to everyone. */
   readonly closesDoor: boolean;
 }
 
@@ -341,14 +341,14 @@ function RevokeAll({ closesDoor, count, isClosing, orphans }: RevokeAllProps) {
     try {
       const signers = [...registered, ...links.flatMap((link) => linkSignerOf(link) ?? [])];
       const { delisted, failed, revoked } = await revokeAll({});
-      // Where this fails, listings are left that lead nowhere.
+      // If this fails, listings with dead links remain.
       unlistLinks(signers).catch(() => {});
       const parts = [
         ...(revoked > 0 ? [formatMessage(ALL.revoked, { count: revoked })] : []),
         ...(delisted > revoked ? [formatMessage(ALL.delisted, { count: delisted - revoked })] : []),
         ...(failed > 0 ? [formatMessage(ALL.failed, { count: failed })] : []),
       ];
-      // No relay has taken the community's shorter list.
+      // No relay has accepted the update of the community's list.
       if (parts.length === 0) return void toastFailure(formatMessage(ALL.error), undefined);
       toast({
         title: formatMessage(failed > 0 ? ALL.someFailed : ALL.done),

@@ -13,9 +13,9 @@ const COPY_FAILED = messageDescriptor({ id: 'inviteDialog.copyFailed', defaultMe
 const COPIED_MS = 1_500;
 
 export interface LinkCopies {
-  /** The link that has just been copied. */
+  /** The link that was just copied. */
   readonly copied: string | undefined;
-  /** Resolves to whether it is on the clipboard. A refusal is told here. */
+  /** Resolves to whether the link was copied. Errors are shown in a toast. */
   readonly copy: (url: string) => Promise<boolean>;
 }
 
@@ -36,7 +36,7 @@ export function useLinkCopies(): LinkCopies {
   return { copied, copy };
 }
 
-/** An invite link to look at and to copy. */
+/** An invite link with a copy button. */
 export function LinkField({ copies: { copied, copy }, url }: { readonly copies: LinkCopies; readonly url: string }) {
   const { formatMessage } = useAppIntl();
   return (

@@ -31,15 +31,15 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface LinkRevocation {
-  /** Asks first where it keeps newcomers out. Fails with a text for the person. */
+  /** Asks for confirmation if it closes the community to newcomers. Rejects with a message for the user. */
   readonly revoke: (url: string) => Promise<void>;
   /** The link that is being revoked. */
   readonly revoking: string | undefined;
-  /** Has to be drawn. */
+  /** The caller has to render it. */
   readonly question: ReactNode;
 }
 
-/** Ends one invite link of one's own. */
+/** Revokes one of the user's own invite links. */
 export function useRevokeLink(): LinkRevocation {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
@@ -67,7 +67,7 @@ export function useRevokeLink(): LinkRevocation {
     setRevoking(url);
     try {
       await revokeLink({ url });
-      // Where this fails, a listing is left that leads nowhere.
+      // If this fails, a listing with a dead link remains.
       if (signer) unlistLinks([signer]).catch(() => {});
       toast({
         title: formatMessage(MESSAGES.revoked),

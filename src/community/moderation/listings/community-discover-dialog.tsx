@@ -55,10 +55,10 @@ const LEVEL = messageDescriptorMap({
   progress: { id: 'communityDiscoverDialog.levelProgress', defaultMessage: 'Boost level progress' },
 });
 
-/** A boost can be renewed in its last week. */
+/** A boost can be renewed during its last week. */
 const RENEWABLE_MS = 604_800_000;
 
-/** Members recommend their community to those who follow them. */
+/** Lets members recommend their community to their followers. */
 export function CommunityDiscoverDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
   const { control, members, name } = useCommunityPage();
@@ -116,7 +116,7 @@ function BoostIconTile() {
   );
 }
 
-/** What the account does for the community itself. */
+/** The account's own boost. */
 function OwnBoost({ boosts }: { readonly boosts: ReturnType<typeof useCommunityBoosts> }) {
   const { formatMessage, locale } = useAppIntl();
   const { boost, isBoosting, isLoading, isUnboosting, mine, unboost } = boosts;
@@ -185,7 +185,7 @@ function OwnBoost({ boosts }: { readonly boosts: ReturnType<typeof useCommunityB
 const TOP = BOOST_LEVEL_THRESHOLDS.at(-1)!;
 const widthOf = (boosts: number): string => `${(100 * boosts) / TOP}%`;
 
-/** How far the community has come, and what is ahead. */
+/** The community's boost level and the progress towards the next one. */
 function BoostLevelMeter({ count }: { readonly count: number }) {
   const { formatMessage } = useAppIntl();
   const { level, next } = boostLevel(count);

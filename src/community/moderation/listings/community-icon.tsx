@@ -6,13 +6,13 @@ import { communityMark } from '#src/community/view/community-mark.ts';
 
 export interface CommunityIconProps {
   readonly communityId: Hex64;
-  /** As the community's metadata has it. */
+  /** From the community's metadata. */
   readonly icon: unknown;
   readonly name: string;
   readonly className?: string;
 }
 
-/** The picture of any community, also of one that is not open. */
+/** The icon of any community, even if it isn't open. */
 export function CommunityIcon({ className = 'size-9', communityId, icon, name }: CommunityIconProps) {
   const picture = useDecryptedImage(isEncryptedImageRef(icon) ? icon : undefined) ?? communityMark(communityId);
   if (picture) return <img src={picture} alt="" className={cn('flex-none rounded-sm object-cover', className)} />;

@@ -24,7 +24,7 @@ interface CommunityPickerProps {
   readonly onSelect: (idHex: Hex64) => void;
 }
 
-/** Of the account's communities those that it can list at once: it may, and has a link for it. */
+/** Lists the account's communities that it may publish and for which it has a link. */
 export function CommunityPicker({ onSelect }: CommunityPickerProps) {
   const { formatMessage } = useAppIntl();
   const { data: links, isLoading } = useCreatorInviteList();

@@ -94,7 +94,7 @@ const ACTIONS = messageDescriptorMap({
 });
 
 export interface ShareToDiscoverDialogProps {
-  /** Without one the person picks it first. */
+  /** If omitted, the user selects one first. */
   readonly communityId?: Hex64 | undefined;
   readonly onClose: () => void;
 }
@@ -149,7 +149,7 @@ function SharePanel({ idHex, onDone }: SharePanelProps) {
   const name = folded?.metadata?.name?.trim() || community.name || formatMessage(MESSAGES.thisCommunity);
   const own = found.listings.filter(({ source }) => source.pubkey === user?.pubkey);
   const isListed = own.length > 0;
-  // The account's own links may have ended, or lead to former keys.
+  // The account's own links may have expired or lead to old keys.
   const becomesPublic = folded?.liveInviteLinks.size === 0;
   const run = async (failed: string, action: () => Promise<void>) => {
     setError(undefined);
@@ -165,7 +165,7 @@ function SharePanel({ idHex, onDone }: SharePanelProps) {
   };
   const share = (url?: string) =>
     run(formatMessage(ACTIONS.shareFailed), async () => {
-      // The account's other links were made for certain people.
+      // A new link, because the account's other links may have been created for certain people.
       await listCommunity(url ?? (await createLink({})));
       toast({
         title: formatMessage(ACTIONS.shared),

@@ -12,7 +12,7 @@ export interface ShareEligibility {
   readonly isLoading: boolean;
 }
 
-/** Its owner and its admins decide whether a community is shown to everybody. */
+/** Only the owner and admins decide whether a community is listed publicly. */
 export const mayListCommunity = (
   control: Pick<ControlState, 'ownerHex' | 'roster'> | undefined,
   me: Pubkey | undefined,
@@ -24,6 +24,6 @@ export function useShareEligibility(idHex: Hex64): ShareEligibility {
   const community = useCommunity(idHex);
   const { data: folded, isLoading } = useControlState(community);
   const isEligible = community !== undefined && mayListCommunity(folded, me);
-  // What has been read still has to be folded.
+  // Still loading until the stored entries have been folded.
   return { community, folded, isEligible, isLoading: isLoading || (community !== undefined && !folded) };
 }

@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
   unban: { id: 'bannedView.unban', defaultMessage: 'Unban' },
 });
 
-/** Who was banned, and the way back for them. */
+/** The banned members, with a button to unban them. */
 export function BannedView() {
   const { formatMessage } = useAppIntl();
   const { community, members } = useCommunityPage();

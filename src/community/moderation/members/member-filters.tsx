@@ -31,7 +31,7 @@ export interface ChosenFilters {
   readonly query: string;
   /** A role's id, `all` or `none`. */
   readonly role: string;
-  /** A member's key, `all` or `any`. */
+  /** A member's public key, `all` or `any`. */
   readonly inviter: string;
 }
 
@@ -40,7 +40,7 @@ export interface MemberFiltersProps {
   readonly onFilter: (filters: ChosenFilters) => void;
   readonly sort: MemberSort;
   readonly onSort: (sort: MemberSort) => void;
-  /** Whose links members have come through. */
+  /** The members whose links were used to join. */
   readonly inviters: readonly string[];
 }
 

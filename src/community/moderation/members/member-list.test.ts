@@ -24,7 +24,10 @@ const roster: Roster = {
 
 const KEYS_CHANGED_MS = 1_000;
 
-/** Ana owns it; Eli was left out by mistake; Fay has written, but no guestbook names her; Dov moved along with the keys. */
+/**
+ * Ana is the owner; Eli was left out by mistake; Fay has posted but isn't in any guestbook; Dov was carried over when
+ * the keys changed.
+ */
 const rows = buildMemberRows({
   members: keys('fay', 'dov', 'cai', 'ben', 'ana'),
   coalesced: new Map([
@@ -60,9 +63,9 @@ test('each member says where they come from, and how sure that is', () => {
   const factsOf = (person: Person) => rows.find(({ pubkey }) => pubkey === key(person));
   expect(factsOf('fay')).toMatchObject({ joinKind: 'observed', joinMs: undefined, behind: true, lastSeenMs: 90 });
   expect(factsOf('dov')).toMatchObject({ joinKind: 'snapshot', joinMs: 30, behind: false });
-  // Nobody joins again, or falls behind, because the keys change.
+  // A key change doesn't change a member's join date or mark them as behind.
   expect(factsOf('cai')).toMatchObject({ joinKind: 'join', joinMs: 20, behind: false });
-  // Whoever was locked out can write such a join, on any day.
+  // A person who was locked out can still write such a join, with any date.
   expect(factsOf('eli')).toMatchObject({ joinKind: 'claimed', joinMs: undefined, omitted: true });
 });
 
@@ -103,6 +106,6 @@ test('shift takes everybody up to there along, and who is no longer shown is no 
   expect(pruneMemberSelection(range, new Set(shown))).toBe(range);
   const pruned = pruneMemberSelection(range, new Set(keys('cai', 'eli')));
   expect(pruned).toEqual({ selected: new Set(keys('cai')), anchor: undefined });
-  // Without a beginning, shift chooses one.
+  // Without an anchor, a shift-click selects one member.
   expect([...toggleMemberSelection(pruned, keys('cai', 'eli'), key('eli'), true).selected]).toEqual(keys('cai', 'eli'));
 });

@@ -1,4 +1,4 @@
-// The member list is put together from what this device has seen, since no server keeps one.
+// Builds the member list from the data on this device, since no server has one.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type {
   GuestbookEntry,
@@ -11,8 +11,9 @@ import { bestRolePosition } from '#src/community/protocol/roster/outranks.ts';
 import type { Epoch, Roster } from '#src/community/protocol/types.ts';
 
 /**
- * How sure the time of a join is. `join`: the member's own word. `snapshot`: the member moved along when the keys changed, and
- * the time is that of the change. `observed`: nobody has written of a join. `claimed`: somebody who was left out has.
+ * How reliable the join date is. `join`: stated by the member. `snapshot`: the member was carried over in a key change,
+ * and the date is that of the change. `observed`: there is no join entry. `claimed`: stated by a person who was left
+ * out of a key change.
  */
 export type JoinKind = 'join' | 'snapshot' | 'observed' | 'claimed';
 
@@ -21,27 +22,27 @@ export interface MemberRow {
   readonly joinMs?: number | undefined;
   readonly joinKind: JoinKind;
   readonly invite?: InviteAttribution | undefined;
-  /** 0 for somebody of whom this device has no message. */
+  /** 0 if this device has no message by the member. */
   readonly lastSeenMs: number;
-  /** Has written under old keys long after they were replaced, so the new ones haven't arrived. */
+  /** Whether the member still used old keys long after they were replaced, and so lacks the new ones. */
   readonly behind: boolean;
   readonly roleIds: readonly string[];
-  /** Smaller is higher. */
+  /** A smaller number is a higher rank. */
   readonly highestPosition?: number | undefined;
   readonly isOwner: boolean;
   readonly isSelf: boolean;
   readonly suspicious: boolean;
-  /** Left out when the keys last changed, without being banned. */
+  /** Whether the member was left out of the last key change without being banned. */
   readonly omitted: boolean;
 }
 
-/** What somebody last wrote under the highest root that they have used. */
+/** The last message under the newest root that a member has used. */
 export interface LastWords {
   readonly epoch: Epoch;
   readonly ms: number;
 }
 
-/** The keys need a while to reach everybody, and what was written meanwhile to be sent. */
+/** How long it may take until everyone has new keys and has sent pending messages. */
 const FOLLOW_MS = 10 * 60_000;
 
 export interface MemberSources {
@@ -53,7 +54,7 @@ export interface MemberSources {
   readonly seenMs: ReadonlyMap<Pubkey, number>;
   readonly roster: Roster | undefined;
   readonly currentEpoch: Epoch;
-  /** When the keys last changed, as far as this device knows. */
+  /** When the keys last changed, if known. */
   readonly keysChangedMs: number | undefined;
   readonly owner: Pubkey | undefined;
   readonly me: Pubkey | undefined;
@@ -76,7 +77,7 @@ export function buildMemberRows(sources: MemberSources): MemberRow[] {
     return {
       pubkey,
       joinMs: join?.ms,
-      // Whoever was locked out can still write joins into the old guestbook, with any name and any date.
+      // People who were locked out can still write joins to the old guestbook, with any name and date.
       joinKind: isClaimed ? 'claimed' : !join ? 'observed' : join.fromSnapshot ? 'snapshot' : 'join',
       invite: join?.invite,
       lastSeenMs: seenMs.get(pubkey) ?? 0,
@@ -91,7 +92,10 @@ export function buildMemberRows(sources: MemberSources): MemberRow[] {
   });
 }
 
-/** Each change of keys writes everybody into the guestbook anew. When they came, their own word or the first change tells. */
+/**
+ * Each key change adds entries for all members. The join date comes from the member's own entry or, without one, from
+ * the first change.
+ */
 const joinOf = (entries: readonly GuestbookEntry[]): GuestbookEntry | undefined => {
   const joins = entries.filter(({ state }) => state === 'join');
   return joins.findLast(({ fromSnapshot }) => !fromSnapshot) ?? joins[0];
@@ -104,7 +108,7 @@ export interface MemberFilter {
   readonly noRole?: boolean;
   readonly behindOnly?: boolean;
   readonly suspiciousOnly?: boolean;
-  /** Those who were left out are never shown among the others. */
+  /** Members who were left out are only shown with this filter. */
   readonly omittedOnly?: boolean;
   readonly viaInvite?: boolean;
   readonly inviter?: string | undefined;
@@ -129,7 +133,7 @@ export function filterMemberRows(rows: readonly MemberRow[], filter: MemberFilte
 
 export type MemberSort = 'role' | 'joined-newest' | 'joined-oldest' | 'name' | 'seen';
 
-/** Both as numbers and the smaller one first. */
+/** Sort keys in order of priority, ascending. */
 const SORT_KEYS: Readonly<Record<Exclude<MemberSort, 'name'>, (row: MemberRow) => readonly number[]>> = {
   role: ({ highestPosition = Infinity, isOwner, joinMs = Infinity }) => [isOwner ? 0 : highestPosition, joinMs],
   'joined-newest': ({ joinMs = -1 }) => [-joinMs],
@@ -137,7 +141,7 @@ const SORT_KEYS: Readonly<Record<Exclude<MemberSort, 'name'>, (row: MemberRow) =
   seen: ({ lastSeenMs }) => [-lastSeenMs],
 };
 
-/** Those who try what they may not do come first, then everybody as asked. */
+/** Suspicious members come first; then the selected order applies. */
 export function sortMemberRows(
   rows: readonly MemberRow[],
   sort: MemberSort,

@@ -2,13 +2,13 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 export interface MemberSelection {
   readonly selected: ReadonlySet<Pubkey>;
-  /** Who was last chosen or left out alone: a range begins there. */
+  /** The member last toggled individually, where a range starts. */
   readonly anchor?: Pubkey | undefined;
 }
 
 export const NO_SELECTION: MemberSelection = { selected: new Set() };
 
-/** With `range`, everybody from the last one up to this one is then like that one: chosen or not. */
+/** With `range`, all members between the anchor and this one get the anchor's state. */
 export function toggleMemberSelection(
   selection: MemberSelection,
   shown: readonly Pubkey[],
@@ -26,13 +26,13 @@ export function toggleMemberSelection(
   return { selected: withAll(selected, between, selected.has(anchor)), anchor };
 }
 
-/** Chooses everybody who is shown, or nobody of them when all are chosen. */
+/** Selects all displayed members, or none if all are selected. */
 export const toggleAllMembers = ({ anchor, selected }: MemberSelection, shown: readonly Pubkey[]): MemberSelection => ({
   selected: withAll(selected, shown, !shown.every((pubkey) => selected.has(pubkey))),
   anchor,
 });
 
-/** The same selection while everybody in it is shown. */
+/** Removes members that aren't displayed. Returns the same object if nothing changes. */
 export function pruneMemberSelection(selection: MemberSelection, shown: ReadonlySet<Pubkey>): MemberSelection {
   const { anchor, selected } = selection;
   const isAnchorShown = anchor === undefined || shown.has(anchor);

@@ -51,7 +51,7 @@ const MEMBER_ROWS_SHOWN = 150;
 
 const ALL: ChosenFilters = { query: '', role: 'all', inviter: 'all' };
 
-/** Everybody in the community, to look through and to act on. The page before it leaves first, in a frame of its own. */
+/** The member table with filters and actions. Deferred, so that the previous page disappears in its own frame. */
 export function MembersView() {
   return useDeferredValue(true, false) && <MemberTable />;
 }
@@ -66,12 +66,13 @@ function MemberTable() {
   const [special, setSpecial] = useState({ behind: false, suspicious: false, omitted: false });
   const [showsAll, setShowsAll] = useState(false);
   const [selection, setSelection] = useState(NO_SELECTION);
-  // What was typed or chosen shows at once, and the list as soon as it is ready.
+  // Deferred, so that inputs respond immediately and the list follows.
   const { inviter, query, role } = useDeferredValue(filters);
   const order = useDeferredValue(sort);
 
   const canModerate = can.kick || can.ban;
-  // Of thousands of members, each step is kept for itself: a letter sorts nobody, and a choice searches for nobody.
+  // Each step is memoised separately, because there can be thousands of members: typing doesn't sort again, and
+  // selecting doesn't filter again.
   const omittedCount = useMemo(() => rows.filter(({ omitted }) => omitted).length, [rows]);
   const showsOmitted = special.omitted && canModerate && omittedCount > 0;
   const base = useMemo(() => rows.filter(({ omitted }) => omitted === showsOmitted), [rows, showsOmitted]);
@@ -159,7 +160,7 @@ function MemberTable() {
         onSort={setSort}
         inviters={inviters}
       />
-      {/* It has the focus after what was done to many, and goes with the last of them. */}
+      {/* Receives the focus after a bulk action. Hidden when the list is empty. */}
       <div ref={keepFocusInList} className="self-start empty:hidden">
         {isSelectable && shown.length > 0 && (
           <label className="flex items-center gap-2.5 px-2 text-sm text-muted-foreground">
@@ -211,7 +212,7 @@ interface ToggleBannerProps {
   readonly children: ReactNode;
 }
 
-/** Says that some members need a look, and shows only those. */
+/** Reports members that need attention, and toggles a filter for them. */
 const ToggleBanner = ({ action, children, isAlarming = false, onClick }: ToggleBannerProps) => (
   <div
     className={cn(

@@ -37,11 +37,11 @@ export interface SelectionBarProps {
   /** In the order of the list. */
   readonly chosen: readonly MemberRow[];
   readonly onClear: () => void;
-  /** Has the focus when the bar goes. */
+  /** Receives the focus when the bar disappears. */
   readonly heir: RefObject<HTMLElement | null>;
 }
 
-/** What can be done to everybody who is chosen. */
+/** The actions for all selected members. */
 export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
   const { formatMessage } = useAppIntl();
   const { can, community, isDissolved, me, members } = useCommunityPage();
@@ -73,11 +73,11 @@ export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
     onClear();
   };
   const ask = (kind: 'ban' | 'kick', mayAct: (target: Pubkey) => boolean) => {
-    // The dialog gives the focus back to where it was, and the bar is gone by then.
+    // The dialog restores the focus to the previous element, but the bar will be gone by then.
     leaveFocus();
     const targets = pubkeys.filter(mayAct);
     const ineligible = pubkeys.filter((pubkey) => !mayAct(pubkey));
-    // Thousands are no work for the moment of the click.
+    // A transition, because there can be thousands of targets.
     startTransition(() => open({ kind, targets, ineligible, onDone: onClear }));
   };
   const [kickable, bannable] = [canKick, canBan].map((mayAct) => pubkeys.filter(mayAct).length) as [number, number];

@@ -57,7 +57,7 @@ test('who was left out when the keys changed, or has gone, is told from the othe
     await write(forgotten, buildJoinRumor(forgotten.pubkey, cutMs - 5_000), town.community),
     await write(left, buildLeaveRumor(left.pubkey, cutMs + 5_000), community),
   );
-  // To the page all of them are members, since they hold roles.
+  // The page considers all of them members, because they have roles.
   const members = [me, left, forgotten].map(({ pubkey }) => pubkey);
   const page = { channels: [], community, control: undefined, me: me.pubkey, members, owner: me.pubkey };
   let rows: readonly MemberRow[] = [];

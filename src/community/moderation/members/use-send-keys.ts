@@ -28,11 +28,13 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'membersView.keysNotSent', defaultMessage: "Couldn't send keys" },
 });
 
-/** Gives members who were left behind the keys that this account has made since then, and says how far they get with them. */
+/**
+ * Sends the keys that this account has created since to members who missed them, and reports how far those keys reach.
+ */
 export function useSendKeys(community: Community | undefined) {
   const { formatMessage } = useAppIntl();
   const { isRescuing, rescue } = useRescue(community);
-  /** Whether anything was sent. */
+  /** Resolves to whether anything was sent. */
   const sendKeys = async (targets: readonly Pubkey[]): Promise<boolean> => {
     try {
       const report = await rescue({ targets });

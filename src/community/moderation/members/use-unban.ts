@@ -13,7 +13,7 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'bannedView.unbanFailed', defaultMessage: "Couldn't unban" },
 });
 
-/** Lets somebody in again, and says how that went. */
+/** Lifts a ban and reports the result. */
 export function useUnban({ unban }: Pick<ReturnType<typeof useModeration>, 'unban'>) {
   const { formatMessage } = useAppIntl();
   return async (target: Pubkey): Promise<void> => {

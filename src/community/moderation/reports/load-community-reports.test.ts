@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 afterEach(() => harbour.close());
 
-/** With the keys that the reporter's device has at that moment. */
+/** Uses the keys that the reporter's device has at that moment. */
 async function report(
   name: keyof KeyCommunity['members'],
   comment: string,
@@ -64,7 +64,7 @@ test('without a network the staff keep the reports they have, and hear that ther
   const known = await load();
   expect(known).toHaveLength(1);
 
-  // The relay that has the report goes first, then the others.
+  // First the relay with the report fails, then the others.
   relays[1]!.script({ closeRequests: 'error: busy' });
   expect(await load()).toEqual(known);
   for (const relay of relays) relay.script({ closeRequests: 'error: busy' });

@@ -12,15 +12,15 @@ import { readMail } from '#src/community/sync/mail/read-mail.ts';
 import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
 
 export interface CommunityReport extends OpenedReport {
-  /** Sealed for a key that is no longer in force: whoever was sent away since then can still write there. */
+  /** Whether it was encrypted for an old key. People who were removed since can still write to that. */
   readonly isForFormerKey: boolean;
-  /** What the reported message says, if this device has it. */
+  /** The text of the reported message, if it is stored on this device. */
   readonly messageText?: string | undefined;
 }
 
 /**
- * What members have told the staff, the latest first. Nobody can take a report back, so those that were read once stay while
- * the relays that have them are silent. Fails when none answers.
+ * Loads the reports to staff, latest first. Reports can't be deleted, so those read before are kept while their relays
+ * don't answer. Rejects if no relay answered.
  */
 export async function loadCommunityReports(
   pool: Pick<RelayPool, 'relay'>,
@@ -28,7 +28,7 @@ export async function loadCommunityReports(
   signal: AbortSignal,
 ): Promise<readonly CommunityReport[]> {
   const keys = reportKeysOf(community);
-  // Some relays hand sealed events to nobody but their recipient.
+  // Some relays only return encrypted events to their recipient.
   registerStreamAuthKeys(keys, community.relays);
   if (keys.length === 0) return [];
   const nameOf = (reader: Pubkey, wrapId: string) => `${reader}:${wrapId}`;
@@ -64,7 +64,7 @@ export async function loadCommunityReports(
     .map((report) => {
       const messageId = messageIdOf(report);
       const message = messageId && messageOf.get(messageId);
-      // Whoever reports chooses both. Nobody's words stand under another name.
+      // The reporter chooses both, so check that the message really is by the reported user.
       const isTheirs = message !== undefined && message.author === reportTargetOf(report.rumor).pubkey;
       return { ...report, messageText: isTheirs ? message.content : undefined };
     })

@@ -3,6 +3,6 @@ import { REPORT_REASONS } from '#src/chat/timeline/panels/report/report.ts';
 
 const REPORTED = { id: 'reportsView.reported', defaultMessage: 'Reported' };
 
-/** Other programs may have reasons of their own. */
+/** Other apps may use additional reasons. */
 export const reportReasonLabel = (reason: string | undefined): string =>
   reason ? (REPORT_REASONS.find(({ value }) => value === reason)?.label ?? reason) : translate(REPORTED);

@@ -47,7 +47,7 @@ function useCommunityReports(community: Community | undefined) {
   });
 }
 
-/** What members have told the staff. It can only be read. */
+/** The reports to staff. Read-only. */
 export function ReportsView() {
   const { formatMessage } = useAppIntl();
   const { community, members } = useCommunityPage();

@@ -1,5 +1,5 @@
-// Reports inside an encrypted community. Three layers, like private messages (NIP-59), so that relays see neither who
-// reports nor whom: only the holders of the community's control key can open them.
+// Reports in an encrypted community. Gift-wrapped like private messages (NIP-59), so that relays see neither the
+// reporter nor the reported user. Only holders of the community's control key can decrypt them.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -19,7 +19,7 @@ const NO_NIP44 = messageDescriptor({
   defaultMessage: "Your way of signing in can't send reports, since it can't encrypt.",
 });
 
-/** Unsigned, so that nobody who gets hold of it can prove who has written it. */
+/** Unsigned, so that a leaked report doesn't prove who wrote it. */
 export interface ReportRumor extends EventTemplate {
   readonly pubkey: string;
 }
@@ -50,7 +50,7 @@ const EVENT = { pubkey: where(text, isHex64), content: text, tags: list(list(tex
 const SEAL = object({ ...EVENT, kind: where(number, (kind) => kind === SEAL_KIND), id: text, sig: text });
 const RUMOR = object({ ...EVENT, kind: where(number, (kind) => kind === REPORT_KIND) });
 
-/** For moderators. Anybody can write to the control address, so what is no sound report gives nothing. */
+/** Decrypts a report for moderators. `undefined` if it is invalid, since anyone can write to the control address. */
 export function openTavrineReport(wrap: NostrEvent, controlKey: Uint8Array): OpenedReport | undefined {
   if (wrap.kind !== GIFT_WRAP_KIND) return undefined;
   const open = (author: string, content: string) =>
@@ -59,10 +59,10 @@ export function openTavrineReport(wrap: NostrEvent, controlKey: Uint8Array): Ope
     const seal = valueOf(SEAL, open(wrap.pubkey, wrap.content));
     if (!seal || !verifyEvent(seal as NostrEvent)) return undefined;
     const rumor = valueOf(RUMOR, open(seal.pubkey, seal.content));
-    // Nobody may speak for somebody else.
+    // The sender must be the author.
     if (rumor?.pubkey !== seal.pubkey) return undefined;
     return { wrapId: wrap.id, reporter: seal.pubkey as Pubkey, rumor };
   } catch {
-    return undefined; // Not for this key.
+    return undefined; // Encrypted for another key.
   }
 }

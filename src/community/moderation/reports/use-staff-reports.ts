@@ -13,10 +13,10 @@ const MESSAGES = messageDescriptorMap({
   unreachable: { id: 'useSendReport.unreachable', defaultMessage: "Couldn't reach this community's relays." },
 });
 
-/** What has been reported to the moderators of a community. */
+/** The reports to a community's moderators. */
 export const communityReportsKey = (communityId: string) => ['tavrine', 'reports', communityId] as const;
 
-/** Reports in a community, sealed for its staff. Without their key nobody could read one. */
+/** Sends reports encrypted for the community's staff. Returns 'nobody' if the community has no staff key. */
 export function useStaffReports(community: Community | undefined): ReportReaders | 'nobody' {
   const { formatMessage } = useAppIntl();
   const { nostr } = useNostr();

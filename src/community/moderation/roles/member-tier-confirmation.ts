@@ -3,7 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { confirmationOf } from '#src/chat/timeline/panels/moderation/confirmation-of.ts';
 import type { ModerationConfirmation } from '#src/chat/timeline/panels/moderation/types.ts';
 
-/** What can happen to somebody's place in the staff. */
+/** Changes of a member's staff tier. */
 export type TierChange = 'admin' | 'moderator' | 'demote' | 'remove';
 
 const TEXTS = {
@@ -72,6 +72,6 @@ const TEXTS = {
 
 const ICONS = { admin: ShieldPlus, moderator: Shield, demote: Shield, remove: ShieldMinus } as const;
 
-/** What somebody reads before they change a person's place in the staff. */
+/** The confirmation text for a change of a member's staff tier. */
 export const memberTierConfirmation = (change: TierChange): ModerationConfirmation =>
   confirmationOf(ICONS[change], TEXTS[change]);

@@ -9,8 +9,8 @@ export interface ChosenRights {
 }
 
 /**
- * What a role gives by now, with what somebody has changed in a form. Others may have taken a right away since the form
- * opened, and saving a new colour must not give it back.
+ * Applies the changes made in a form to the current permissions. Others may have revoked a permission while the form
+ * was open, and saving a new colour must not restore it.
  */
 export function mergeRights(opened: Rights, present: Rights, chosen: ChosenRights): Required<Rights> {
   const given = chosen.permissions & ~opened.permissions;

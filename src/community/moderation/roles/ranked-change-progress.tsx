@@ -16,15 +16,15 @@ const MESSAGES = messageDescriptorMap({
 
 export interface RankedChangeProgressProps {
   readonly published: number;
-  /** 0 while it isn't known what there is to do. */
+  /** 0 until the number of steps is known. */
   readonly planned: number;
   readonly className?: string;
 }
 
-/** How far a change of roles or permissions is. */
+/** The progress of a change to roles or permissions. */
 export function RankedChangeProgress({ className, planned, published }: RankedChangeProgressProps) {
   const { formatMessage } = useAppIntl();
-  // For a moment it would only make everything around it jump.
+  // Hidden at first, so that quick changes don't shift the layout.
   if (!useDelayedFlag(true)) return null;
   const label =
     planned > 0

@@ -36,10 +36,10 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface RankedRoleEditorProps {
-  /** What every member may do, which has no name and no look. */
+  /** Whether this edits the permissions of all members, which have no name or colour. */
   readonly everyone?: boolean;
   readonly initial: RoleFields;
-  /** For a new role. What stands there can let the form begin anew. */
+  /** Only for a new role. `restart` resets the form with other values. */
   readonly header?: ((restart: (initial: RoleFields) => void) => ReactNode) | undefined;
   readonly holders: number;
   readonly mayGive: (bit: bigint) => boolean;
@@ -53,7 +53,10 @@ export interface RankedRoleEditorProps {
   readonly onCancel: () => void;
 }
 
-/** Starts from `initial`. When others change that, the form stays as it is, and so does what they have changed. */
+/**
+ * Starts with `initial`. If others change the role meanwhile, the form keeps its values, and saving keeps the others'
+ * changes.
+ */
 export function RankedRoleEditor({
   canDelete,
   error,

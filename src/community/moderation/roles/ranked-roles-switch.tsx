@@ -41,7 +41,7 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'rankedRolesView.switchFailed', defaultMessage: "Couldn't switch to ranked roles." },
 });
 
-/** The way from the older roles to ranked ones, which only the owner can go, and only once. */
+/** Switches to ranked roles. Only the owner can do that, and it can't be undone. */
 export function RankedRolesSwitch({ community }: { readonly community: Community }) {
   const { formatMessage } = useAppIntl();
   const { activate, isActivating, planned, published } = useRankedRoles(community);

@@ -73,7 +73,7 @@ type Edited =
 
 const EVERYONE = '@everyone';
 
-/** Roles by rank: made, changed, ordered and deleted. */
+/** Creates, edits, reorders and deletes ranked roles. */
 export function RankedRolesView({ community }: { readonly community: Community }) {
   const { formatMessage } = useAppIntl();
   const { me } = useCommunityPage();
@@ -81,14 +81,14 @@ export function RankedRolesView({ community }: { readonly community: Community }
   const { folded, isSaving } = ranked;
   const [error, setError] = useState<string>();
   const [edited, setEdited] = useState<Edited>();
-  // Whoever comes back from there goes on at the same place of the list.
+  // The role that was last open, which gets the focus back in the list.
   const [left, setLeft] = useState<string>();
   const roles = folded ? rankedRolesInOrder(folded) : [];
   const actor = folded && me && actorOf(folded, me);
   const outranks = ({ position }: Role) => actor?.outranks(position) ?? false;
   const isFull = roles.length >= MAX_ROLES;
 
-  /** Whether it went well. */
+  /** Resolves to whether the action succeeded. */
   const attempt = async (action: () => Promise<unknown>, fallback: string): Promise<boolean> => {
     setError(undefined);
     try {
@@ -268,7 +268,7 @@ function actorOf(state: ControlState, me: Pubkey): RankedActor | undefined {
   try {
     return rankedActor(state, me);
   } catch {
-    return undefined; // Somebody who may only look.
+    return undefined; // The user may only view the roles.
   }
 }
 
@@ -285,7 +285,7 @@ function mayUseTemplate(
   return actor.supports(position, defaultStaffRoleTemplate(tier).permissions);
 }
 
-/** What the form begins with, and what may be done in it. */
+/** The form's initial values, and what the user may do in it. */
 function editorStart(
   edited: Edited,
   state: ControlState | undefined,

@@ -5,7 +5,7 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 
-/** All roles, the highest first, and whether `me` may hand them out. */
+/** All roles, highest first, and whether `me` may assign them. */
 export const roleCatalog = ({ channels, ownerHex, roster }: ControlState, me: Pubkey | undefined): RoleChoice[] =>
   roster.roles.toSorted(compareRoles).map((role) => ({
     id: role.roleId,

@@ -1,4 +1,4 @@
-// What the forms of roles are made of.
+// The shared fields of the role forms.
 import { useId, type ReactNode } from 'react';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -24,17 +24,17 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Classify messages and their replies without changing authors or message IDs.',
   },
 });
-/** Shown by the picker while the role has no colour of its own. */
+/** The colour picker's value for roles without a colour. */
 const DEFAULT_PICKED = '#5865f2';
 
 export interface RoleNameFieldProps {
   readonly value: string;
-  /** Nobody has chosen the name yet, so the first letter replaces it. */
+  /** Selects the suggested name, so that typing replaces it. */
   readonly isSuggested?: boolean;
   readonly onChange: (name: string) => void;
 }
 
-/** A `ref`. */
+/** A ref callback. */
 export const focusAtFirst = (element: HTMLElement | null) => element?.focus();
 
 const selectAtFirst = (field: HTMLInputElement | null) => {
@@ -54,7 +54,7 @@ export function RoleNameField({ isSuggested = false, onChange, value }: RoleName
         autoComplete="off"
         value={value}
         onChange={(event) => onChange(event.currentTarget.value)}
-        // The key that has opened the form may still be held, and would save it.
+        // If the Enter key that opened the form is still pressed, it would submit the form.
         onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
       />
     </div>
@@ -65,7 +65,7 @@ export interface RoleColorFieldProps {
   /** 0 for none. */
   readonly color: number;
   readonly disabled: boolean;
-  /** Said in place of what is usually said beside the picker. */
+  /** Replaces the default text next to the picker. */
   readonly note?: string | undefined;
   readonly onChange: (color: number, isReset: boolean) => void;
 }
@@ -140,13 +140,13 @@ export interface PermissionRowsProps {
   readonly catalog: readonly PermissionCatalogEntry[];
   readonly permissions: bigint;
   readonly onChange: (permissions: bigint) => void;
-  /** Asked for what isn't ticked; what is can always be taken away. */
+  /** Whether the user may grant this permission. Granted ones can always be revoked. */
   readonly mayGive: (bit: bigint) => boolean;
   readonly disabled: boolean;
-  /** Whether holders may move messages; absent where nobody is asked. */
+  /** Whether holders may move messages. If omitted, the option isn't shown. */
   readonly movesMessages?: boolean;
   readonly onMovesMessages?: (isAllowed: boolean) => void;
-  /** Stands first. */
+  /** Rendered first. */
   readonly children?: ReactNode;
 }
 

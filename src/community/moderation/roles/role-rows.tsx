@@ -18,19 +18,19 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface RoleRowsProps {
-  /** From the highest down. */
+  /** Highest first. */
   readonly roles: readonly Role[];
   readonly holdersOf: (roleId: Hex64) => number;
   readonly mayMove: (role: Role) => boolean;
-  /** Whether another role may take its place. */
+  /** Whether another role may be moved past this one. */
   readonly mayDisplace: (role: Role) => boolean;
-  /** Nothing can be moved for now. */
+  /** Disables moving. */
   readonly isBusy: boolean;
   readonly onOpen: (role: Role) => void;
   readonly onReorder: (roles: Role[]) => void;
-  /** The id of the role that has the focus at first. */
+  /** The id of the role that is focused at first. */
   readonly focused?: string | undefined;
-  /** Stands behind the name. */
+  /** Rendered after the name. */
   readonly chipOf?: (role: Role) => ReactNode;
 }
 
@@ -39,7 +39,7 @@ interface Drag {
   readonly target: Hex64;
 }
 
-/** The roles in their order, which dragging a row's handle changes, or the arrow keys on it. */
+/** The sorted list of roles. Rows are moved by dragging their handle or with the arrow keys. */
 export function RoleRows(props: RoleRowsProps) {
   const { chipOf, focused, holdersOf, isBusy, mayDisplace, mayMove, onOpen, onReorder, roles } = props;
   const { formatMessage } = useAppIntl();
@@ -88,7 +88,7 @@ export function RoleRows(props: RoleRowsProps) {
             <IconButton
               label={formatMessage(MESSAGES.reorder, { name })}
               disabled={!canMove}
-              // It keeps the focus while a move is on its way, for the next one.
+              // `aria-disabled` keeps the focus during a move, so that another can follow.
               aria-disabled={isBusy || undefined}
               className="touch-none cursor-grab aria-disabled:opacity-50 touch:size-11"
               onPointerDown={(event) => {
@@ -124,7 +124,7 @@ export function RoleRows(props: RoleRowsProps) {
   );
 }
 
-/** A role as its members' names show it: in its colour. */
+/** A role's name in its colour, as in the names of members. */
 function RoleName({ color, name }: { readonly name: string; readonly color: number }) {
   const tint = roleColorHex(color);
   return (

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** What the roles of ranked communities have in common with the older ones. */
+/** Texts shared by the screens for ranked and older roles. */
 export const ROLE_TEXTS = messageDescriptorMap({
   create: { id: 'rolesView.createRole', defaultMessage: 'Create role' },
   saved: { id: 'rolesView.roleSaved', defaultMessage: 'Role saved' },

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** What somebody hears who gives or takes a role. */
+/** Feedback after assigning or removing a role. */
 export const ROLE_TOGGLE_TEXTS = messageDescriptorMap({
   granted: { id: 'tavrinePage.roles.granted', defaultMessage: 'Role granted' },
   removed: { id: 'tavrinePage.roles.removed', defaultMessage: 'Role removed' },

@@ -4,7 +4,7 @@ import { RankedRolesView } from './ranked-roles-view.tsx';
 
 const RolesView = lazyPart('elsewhere', async () => (await import('./legacy/roles-view.tsx')).RolesView);
 
-/** The community's roles, for those who may manage them. */
+/** Manages the community's roles. */
 export function RolesPane() {
   const { community, control } = useCommunityPage();
   if (!community) return null;

@@ -7,13 +7,13 @@ interface RoleEdit {
   readonly member: Pubkey;
   readonly roleId: Hex64;
   readonly isOn: boolean;
-  /** The grants that are read next have it. */
+  /** Whether it is stored. The edit is dropped once the next grants are loaded. */
   readonly isSaved: boolean;
 }
 
 /**
- * The roles of members, as they will be once what was just changed has been stored. Others may change the same member
- * meanwhile, so only the change itself is kept and written, never a whole list.
+ * The members' roles including unsaved changes. Others may change the same member concurrently, so each change is
+ * stored and written individually instead of as a list.
  */
 export function usePendingRoleEdits(grants: readonly Grant[], save: (change: MemberRolesChange) => Promise<unknown>) {
   const [edits, setEdits] = useState<readonly RoleEdit[]>([]);
@@ -29,7 +29,7 @@ export function usePendingRoleEdits(grants: readonly Grant[], save: (change: Mem
       .reduce(withEdit, grants.find((grant) => grant.member === member)?.roleIds ?? []);
   const isPending = (member: Pubkey, roleId: Hex64): boolean =>
     edits.some((edit) => !edit.isSaved && edit.member === member && edit.roleId === roleId);
-  /** Whether it has been stored; not while another change of the same role is still on its way. */
+  /** Resolves to whether the change was saved. Does nothing while another change of the same role is being saved. */
   const toggle = async (member: Pubkey, roleId: Hex64, isOn: boolean): Promise<boolean> => {
     if (isPending(member, roleId)) return false;
     const edit: RoleEdit = { member, roleId, isOn, isSaved: false };

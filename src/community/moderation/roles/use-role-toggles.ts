@@ -19,14 +19,14 @@ const MAX_MEMBER_ROLES = 64;
 const NO_GRANTS: readonly Grant[] = [];
 
 export interface RoleToggles {
-  /** With what was just changed and is still on its way. */
+  /** Includes changes that are still being saved. */
   readonly rolesFor: (member: Pubkey) => readonly Hex64[];
   readonly isToggling: (member: Pubkey, roleId: Hex64) => boolean;
-  /** Tells its outcome by itself. */
+  /** Reports the result in a toast. */
   readonly toggle: (member: Pubkey, roleId: Hex64, isOn: boolean) => void;
 }
 
-/** Gives roles to members and takes them, with the keys of the private channels that a role opens. */
+/** Assigns and removes roles, and sends or replaces the keys of the private channels that they give access to. */
 export function useRoleToggles(): RoleToggles {
   const { formatList, formatMessage } = useAppIntl();
   const { community, control, members } = useCommunityPage();

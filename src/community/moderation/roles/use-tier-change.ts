@@ -20,18 +20,18 @@ const ACTIONS = messageDescriptorMap({
   removeModerator: { id: 'tavrinePage.member.removeModerator', defaultMessage: 'Remove moderator' },
 });
 
-/** What it is called to bring somebody to this place in the staff; null takes them out. */
+/** The label for assigning this tier; `null` removes the member from the staff. */
 export function tierActionText(tier: StaffTier | null, current: StaffTier | undefined): MessageDescriptor {
   if (tier === 'admin') return ACTIONS.makeAdmin;
   if (tier === 'moderator') return current === 'admin' ? ACTIONS.demoteToModerator : ACTIONS.makeModerator;
   return current === 'admin' ? ACTIONS.removeAdmin : ACTIONS.removeModerator;
 }
 
-/** Changes somebody's place in the staff, and says how that went. */
+/** Changes a member's staff tier and reports the result. */
 export function useTierChange(community: Community | undefined) {
   const { formatMessage } = useAppIntl();
   const { isSettingTier, setTier } = useRoles(community);
-  /** Whether it worked. */
+  /** Resolves to whether the change succeeded. */
   const changeTier = async (member: Pubkey, tier: StaffTier | null): Promise<boolean> => {
     try {
       await setTier({ member, ...(tier && { tier }) });

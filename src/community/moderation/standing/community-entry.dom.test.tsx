@@ -31,7 +31,7 @@ let close = () => {};
 beforeEach(async () => {
   relay = await openScreenRelay();
   signIn(me);
-  // The settings are read when the program starts, which here is when the gate's code is first needed.
+  // Set before the gate is imported, because the settings are read when its module is loaded.
   settings.OSTREL_INVITE_URL ||= buildInviteLink('https://ostrel.example', me.pubkey, new Uint8Array(16), [relay.url]);
 });
 afterEach(() => close());

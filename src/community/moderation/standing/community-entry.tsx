@@ -6,27 +6,27 @@ import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
 import { useFormerMembership } from '#src/community/sync/list/use-former-membership.ts';
 
-/** Members never need it. */
+/** Members never need these. */
 const FlagshipJoinGate = lazyPart('elsewhere', async () => (await import('./flagship-join-gate.tsx')).FlagshipJoinGate);
 const LockedListPage = lazyPart('elsewhere', async () => (await import('./locked-list-page.tsx')).LockedListPage);
 
 export interface CommunityEntryProps {
   readonly communityId: string;
-  /** Stands before a community that takes people in by application. */
+  /** Shown if the community requires an application. */
   readonly applyGate?: ReactNode;
-  /** The community. It stands also while nobody knows yet whether the account belongs to it. */
+  /** The community's page. Also rendered while the account's membership isn't known yet. */
   readonly children: ReactNode;
 }
 
-/** Leads who isn't a member into this deployment's community, instead of showing it. */
+/** Shows the way to join this deployment's community to users who aren't members. */
 export function CommunityEntry({ applyGate, children, communityId }: CommunityEntryProps) {
   const community = useCommunity(communityId);
   const { user } = useCurrentUser();
   const { data, isFetching } = useCommunityList();
   const former = useFormerMembership(communityId);
   const [askedFor, setAskedFor] = useState<string>();
-  // The device's copy comes first and can be from before the account joined on another device.
-  // Once the relays were asked, later readings don't take the gate away from who stands in it.
+  // The device's copy loads first and may be from before the account joined on another device. Once relays have been
+  // queried, later refetches don't hide the gate from the user.
   if (user && data && !isFetching && askedFor !== user.pubkey) setAskedFor(user.pubkey);
   if (community) return children;
   if (user && (!user.signer.nip44 || data?.decryptFailed)) {

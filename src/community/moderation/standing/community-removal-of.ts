@@ -6,15 +6,15 @@ export interface OwnStanding {
   readonly selfHex: Pubkey;
   readonly ownerHex: Pubkey | undefined;
   readonly banned: boolean;
-  /** When the ban list last changed, in unix seconds. */
+  /** When the ban list was last changed, in unix seconds. */
   readonly banlistHeadAtSecs: number | undefined;
-  /** The latest that the guestbook says of the member. */
+  /** The member's latest guestbook entry. */
   readonly guestbook: Pick<GuestbookEntry, 'state' | 'ms'> | undefined;
-  /** When the account has taken up the community. What happened before has been settled by it. */
+  /** When the account last joined the community. Earlier events don't matter any more. */
   readonly addedAtMs: number | undefined;
 }
 
-/** Why the member is no longer in the community; nothing for who is, and for the owner always. */
+/** Why the member was removed from the community; `undefined` if they weren't. Always `undefined` for the owner. */
 export function communityRemovalOf(standing: OwnStanding): CommunityRemoval | undefined {
   const { addedAtMs, banlistHeadAtSecs, banned, ownerHex, selfHex } = standing;
   if (addedAtMs === undefined || selfHex === ownerHex) return undefined;
@@ -22,7 +22,7 @@ export function communityRemovalOf(standing: OwnStanding): CommunityRemoval | un
   return kickedSince(standing) ? 'kick' : undefined;
 }
 
-/** Whether the member was kicked after the account has taken up the community. */
+/** Whether the member was kicked after last joining. */
 export const kickedSince = ({
   addedAtMs,
   guestbook,

@@ -13,13 +13,13 @@ import { OstrelJoin } from './ostrel-join.tsx';
 
 export interface FlagshipJoinGateProps {
   readonly communityId: string;
-  /** How the person has come out; nothing for newcomers. */
+  /** How the user left the community; `undefined` for new users. */
   readonly former: CommunityRemoval | 'left' | undefined;
-  /** Where people join by application. */
+  /** Shown if joining requires an application. */
   readonly applyGate: ReactNode;
 }
 
-/** What a signed-in person sees of this deployment's community before being a member. */
+/** What signed-in users see of this deployment's community before they are members. */
 export function FlagshipJoinGate({ applyGate, communityId, former }: FlagshipJoinGateProps) {
   const { user } = useCurrentUser();
   const [isComingBack, setComingBack] = useState(false);

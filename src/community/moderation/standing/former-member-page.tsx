@@ -36,7 +36,7 @@ export interface FormerMemberPageProps {
   readonly onComeBack: () => void;
 }
 
-/** Tells who has been inside why they no longer are, and how they come back. */
+/** Tells former members why they aren't members any more, and how to rejoin. */
 export function FormerMemberPage({ former, onComeBack }: FormerMemberPageProps) {
   const { formatMessage } = useAppIntl();
   const isBanned = former === 'ban';

@@ -10,7 +10,7 @@ const WAITING = messageDescriptor({
   defaultMessage: '{count, plural, one {Look at your invite} other {Look at your # invites}}',
 });
 
-/** The way in for whom a member has invited. Strangers can invite too, and of theirs nothing else tells. */
+/** A link to the received invites. Invites by strangers aren't shown anywhere else. */
 export function InvitesLink() {
   const { formatMessage } = useAppIntl();
   const count = useDirectInvites().length + useClosedInviteCount();

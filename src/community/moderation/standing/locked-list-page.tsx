@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
   otherWay: { id: 'lockedList.otherWay', defaultMessage: 'Sign in another way' },
 });
 
-/** For who is signed in with a signer that doesn't open what tells to which communities the account belongs. */
+/** Shown if the signer can't or won't decrypt the account's community list. */
 export function LockedListPage() {
   const { formatMessage } = useAppIntl();
   const isAble = useCurrentUser().user?.signer.nip44 !== undefined;

@@ -15,7 +15,7 @@ import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts'
 import { OtherAccounts } from './other-accounts.tsx';
 import { ThresholdPage } from './threshold-page.tsx';
 
-/** One attempt of an account to get into the community of this deployment. */
+/** One attempt of an account to join this deployment's community. */
 const flagshipJoinKey = (pubkey: string | undefined, communityId: string, attempt: number) =>
   ['flagship-join', pubkey, communityId, attempt] as const;
 
@@ -39,14 +39,14 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Takes the signed-in account into the community of this deployment. The page around it then shows the community. */
+/** Adds the signed-in account to this deployment's community, which is then shown by the surrounding page. */
 export function OstrelJoin({ communityId }: { readonly communityId: string }) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
   const { join } = useCreateAndJoin();
   const [attempt, setAttempt] = useState(0);
   const invite = parseInviteLink(CONFIGURED_INVITE_URL ?? '');
-  // One attempt joins once, however often the page is drawn.
+  // A query, so that each attempt joins only once, regardless of renders.
   const { error, isFetching } = useQuery({
     queryKey: flagshipJoinKey(user?.pubkey, communityId, attempt),
     queryFn: () => join({ invite: invite!, expectedCommunityId: communityId }),
@@ -59,7 +59,7 @@ export function OstrelJoin({ communityId }: { readonly communityId: string }) {
 
   useUncoverPage(!isFetching);
 
-  // Only new settings help against a link that is over.
+  // An expired link can only be fixed in the settings.
   const isUnavailable = !invite || error instanceof InviteError;
   const failure = isUnavailable
     ? formatMessage(MESSAGES.unconfigured)

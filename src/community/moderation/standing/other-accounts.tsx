@@ -14,7 +14,7 @@ const MESSAGES = messageDescriptorMap({
   signIn: { id: 'apply.otherAccount', defaultMessage: 'Sign in with another account' },
 });
 
-/** The ways on for who has come in with the wrong account: one that this device knows, or any other. */
+/** Buttons to continue with another account, either a stored one or a new login. */
 export function OtherAccounts() {
   const { formatMessage } = useAppIntl();
   const { currentUser, otherUsers } = useLoggedInAccounts();

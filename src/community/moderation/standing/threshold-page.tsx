@@ -10,7 +10,7 @@ interface ThresholdPageProps {
   readonly children: ReactNode;
 }
 
-/** Stands before the community: the person is signed in, but not inside. */
+/** The layout of pages for signed-in users who aren't members yet. */
 export function ThresholdPage({ children, title }: ThresholdPageProps) {
   usePageTitle(title);
   return (

@@ -35,7 +35,7 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Takes the community off the account that was banned or kicked from it. */
+/** Removes the community from an account that was banned or kicked from it. */
 export function useSelfRemove(community: Community | undefined, onRemoved: () => void): void {
   const { nostr: pool } = useNostr();
   const me = useCurrentUser().user?.pubkey;
@@ -47,7 +47,7 @@ export function useSelfRemove(community: Community | undefined, onRemoved: () =>
 
   const confirmAndRemove = useEffectEvent(async (isWanted: () => boolean) => {
     if (!community || !me) return;
-    // What is on the screen can be out of date, and being taken out by mistake is worse than staying a moment longer.
+    // The displayed state may be outdated. Removing a member by mistake is worse than a short delay.
     const confirmed = await readRemoval(pool, community, me, addedAtMs);
     if (!confirmed || !isWanted()) return;
     const { atMs, reason } = confirmed;
@@ -59,14 +59,14 @@ export function useSelfRemove(community: Community | undefined, onRemoved: () =>
   useEffect(() => {
     if (!removal) return undefined;
     let isWanted = true;
-    confirmAndRemove(() => isWanted).catch(() => {}); // The next opening of the page finds the same.
+    confirmAndRemove(() => isWanted).catch(() => {}); // Opening the page again retries this.
     return () => {
       isWanted = false;
     };
   }, [removal, community?.idHex, me]);
 }
 
-/** As the relays have it now. */
+/** Determines the removal from the latest entries on relays. */
 async function readRemoval(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
@@ -77,7 +77,7 @@ async function readRemoval(
   const [control, rumors] = await Promise.all([newestControlState(community), loadStoredGuestbook(community)]);
   const { coalesced } = deriveGuestbookState(community, rumors, control, undefined, nowMs());
   const reason = removalIn(community, me, control, coalesced, addedAtMs);
-  // Who was kicked while away may have been invited again since.
+  // A member who was kicked while offline may have been invited again since.
   const kickedMs = reason === 'kick' ? coalesced.get(me)?.ms : undefined;
   return reason && { reason, atMs: Math.min(kickedMs ?? Infinity, nowMs()) };
 }

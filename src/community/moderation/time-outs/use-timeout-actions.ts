@@ -17,7 +17,7 @@ const MESSAGES = messageDescriptorMap({
   liftFailed: { id: 'tavrinePage.member.liftTimeoutFailed', defaultMessage: "Couldn't remove the timeout" },
 });
 
-/** What a member's menu offers: a time-out, or its end while one runs. */
+/** Menu items for a member: time-out, or removing a running one. */
 export function useTimeoutActions(community: Community | undefined): (target: Pubkey) => readonly ModerationAction[] {
   const { formatMessage } = useAppIntl();
   const open = useOpenPageDialog();

@@ -2,7 +2,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 export interface TimeTraveler {
   readonly author: Pubkey;
-  /** How far the most distant of their messages lies ahead of the relays' clock, in milliseconds. */
+  /** How far the latest of their messages is ahead of relay time, in milliseconds. */
   readonly aheadMs: number;
   readonly count: number;
   /** The beginning of that message. */
@@ -18,7 +18,7 @@ interface DatedPost {
 const AHEAD_MS = 60_000;
 const SAMPLE_LENGTH = 80;
 
-/** Whose messages carry a date that is still to come. The furthest ahead first. */
+/** Finds authors of messages with a future date. The furthest ahead come first. */
 export function findTimeTravelers(
   posts: readonly DatedPost[],
   nowMs: number,

@@ -7,7 +7,10 @@ import { withoutExpired } from '#src/community/sync/store/query-channel-rumors.t
 
 const MAX_MESSAGES = 1_000;
 
-/** What the device has of these channels that is dated later than now. Lists of the newest leave out what is far ahead. */
+/**
+ * Stored messages of these channels with a future date. Queries for the newest messages leave out those that are far
+ * ahead.
+ */
 export async function loadMessagesAhead(
   communityId: CommunityId,
   channelIds: ReadonlySet<ChannelId>,

@@ -12,7 +12,7 @@ const MESSAGES = messageDescriptorMap({
   label: { id: 'suspiciousActivityBanner.label', defaultMessage: 'Suspicious Activity' },
 });
 
-/** Leads to what somebody tries in the community, for as long as that has not been looked at. */
+/** Links to the list of suspicious activity until that has been viewed. */
 export function SuspiciousActivityBanner({ onSelect }: { readonly onSelect: () => void }) {
   const { formatMessage } = useAppIntl();
   const { community, control, openPane } = useCommunityPage();

@@ -126,7 +126,7 @@ const PEOPLE = messageDescriptorMap({
 
 const bold = (parts: ReactNode[]) => <b>{parts}</b>;
 
-/** What somebody tries in the community, and what can be done about it. */
+/** Lists suspicious activity in the community, with actions against it. */
 export function SuspiciousActivityView() {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
@@ -267,7 +267,7 @@ function TimeTravelerRow({ actions, traveler }: { readonly traveler: TimeTravele
 
 type Removal = ReturnType<typeof useRemoval>;
 
-/** Takes somebody out who is up to no good, and says how that went. */
+/** Kicks or bans a suspicious member and reports the result. */
 function useRemoval() {
   const { formatMessage } = useAppIntl();
   const { community, control, members } = useCommunityPage();

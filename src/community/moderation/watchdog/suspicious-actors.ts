@@ -1,4 +1,5 @@
-// The community drops what members write without the right to. Nothing changes by it, so nobody would see who tries.
+// Finds members who attempt changes without permission. The community ignores such changes, so the attempts would
+// otherwise go unnoticed.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { KIND_PERMISSIONS } from '#src/community/protocol/fold/kind-permissions.ts';
@@ -8,14 +9,14 @@ import { hasCommunityPermission, memberRoles } from '#src/community/protocol/ros
 import type { ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { classifyEditionValidity } from '../audit/classify-edition-validity.ts';
 
-/** By the kind of entry, or `unrecognised` for what is none. */
+/** Number of attempts by edition kind, or `unrecognised` for invalid entries. */
 export type Attempts = ReadonlyMap<string, number>;
 
 export interface SuspiciousActor {
   readonly author: Pubkey;
   readonly attempts: Attempts;
   readonly total: number;
-  /** Unix seconds. */
+  /** In unix seconds. */
   readonly firstAt: number;
   readonly lastAt: number;
   readonly banned: boolean;
@@ -35,17 +36,17 @@ const LABELS: ReadonlyMap<string, readonly [one: string, many: string]> = new Ma
   [EDITION.pins, ['pin change', 'pin changes']],
   [UNRECOGNISED, ['unrecognised event', 'unrecognised events']],
 ]);
-/** Changes of other kinds are refused to honest members too, such as those who have just lost a role. */
+/** Other kinds of changes are sometimes rejected for honest members too, such as those who have just lost a role. */
 const isWatched = (kind: string): boolean => LABELS.has(kind);
 
 export interface SuspicionOptions {
-  /** Unix seconds: what came earlier has been seen. */
+  /** In unix seconds. Earlier attempts have already been viewed. */
   readonly since?: number;
-  /** All that was written among the control entries, also what is none. */
+  /** All rumors among the control entries, including invalid ones. */
   readonly opened?: readonly PlainRumor[];
   /**
-   * The ids of what stands at the present address, when the community has had others. Whoever was locked out can write to those
-   * for ever, and needs no second ban.
+   * Ids of the rumors at the current address, if the community had others before. People who were locked out can write
+   * to the old ones forever, and needn't be banned again.
    */
   readonly present?: ReadonlySet<string> | undefined;
 }
@@ -59,7 +60,9 @@ export function suspiciousControlActors(
 ): SuspiciousActor[] {
   const { banned, ownerHex, roster } = state;
   const cutOffs = new Map<Pubkey, number>();
-  /** After the last change of what the author may do: before it, the attempt may have been in order. */
+  /**
+   * Ignores attempts from before the last change of the author's permissions, because they may have been allowed then.
+   */
   const isRecent = (author: Pubkey, createdAt: number): boolean => {
     if (createdAt <= since) return false;
     let cutOff = cutOffs.get(author);
@@ -75,7 +78,7 @@ export function suspiciousControlActors(
       !hasCommunityPermission(roster, author, ownerHex, KIND_PERMISSIONS.get(vsk) ?? 0n) &&
       isRecent(author, createdAt),
   );
-  // Whether entries count follows from all of them together, which takes a while. Most communities have no candidate.
+  // Only computed if there are candidates, because it takes a while and most communities have none.
   const validity = candidates.length > 0 ? classifyEditionValidity(editions, state) : undefined;
   const dropped = candidates.filter(({ rumorId }) => validity?.get(bytesToHex(rumorId)) === 'dropped');
 
@@ -93,7 +96,7 @@ export function suspiciousControlActors(
       !decoded.has(rumorId) &&
       isRecent(author, createdAt),
   );
-  // One that can't be read happens to honest programs. A flood doesn't.
+  // Honest apps may write single invalid entries, but not a flood of them.
   addFloods(deeds, UNRECOGNISED, unrecognised, isControlFlood);
   addFloods(deeds, EDITION.inviteLinks, linkChanges, (times) => times.length >= FLOOD_COUNT);
   return [...deeds]
@@ -106,7 +109,7 @@ interface Deed {
   readonly at: number;
 }
 
-/** Of somebody who has done worse already, even a single one counts. */
+/** If an author has other attempts, even a single entry counts. */
 function addFloods(
   deeds: Map<Pubkey, Deed[]>,
   kind: string,
@@ -138,13 +141,13 @@ function lastChangeOf(author: Pubkey, state: ControlState, communityId: Uint8Arr
   return Math.max(bannedAt.get(author) ?? -Infinity, ...changes);
 }
 
-/** Whether 20 of these times, in unix seconds, lie within five minutes. */
+/** Whether 20 of these times, in unix seconds, are within five minutes. */
 export function isControlFlood(times: readonly number[]): boolean {
   const sorted = times.toSorted((a, b) => a - b);
   return sorted.some((at, index) => at - (sorted[index - FLOOD_COUNT + 1] ?? -Infinity) <= FLOOD_SECS);
 }
 
-/** "2 bans, 1 role change". */
+/** For example "2 bans, 1 role change". */
 export const describeAttempts = (attempts: Attempts): string =>
   [...attempts]
     .toSorted(

@@ -37,12 +37,12 @@ interface Findings extends SeenTrouble {
 const NOTHING: Findings = { actors: [], unreadable: 0, flooded: false, isRead: false };
 
 export interface ControlPlaneWatchdog extends Findings {
-  /** There is something that this account has not taken note of. */
+  /** Whether there is anything that this account hasn't viewed yet. */
   readonly alert: boolean;
   readonly dismiss: () => void;
 }
 
-/** What members try to do to the community without the right to. Only who may ban hears of it. */
+/** Finds members' attempts to change the community without permission. Only for members who may ban. */
 export function useControlPlaneWatchdog(
   community: Community | undefined,
   control: ControlState | undefined,
@@ -87,7 +87,7 @@ interface Search {
   readonly found: Findings;
 }
 
-/** The last search in each list of entries: the banner, the members and the pane show the same. */
+/** Caches the last result for each list of entries, so that the banner, the member list and the pane show the same. */
 const searches = new WeakMap<readonly PlainRumor[], Search>();
 
 export function findTrouble(
@@ -101,7 +101,8 @@ export function findTrouble(
   const known = searches.get(rumors);
   const isSameSearch = known?.control === control && known.since === since && known.present === present;
   if (isSameSearch && known.readVersion === readVersion) return known.found;
-  // Relays are read again and again. Meanwhile what was found holds, or names would jump about in the list of members.
+  // Relays are read repeatedly. Until most have answered again, keep the last result, so that members don't move around
+  // in the list.
   const isReadAgain = isSameSearch && known.found.isRead && !hasControlPlaneQuorum(community);
   const latest = isReadAgain ? known.found : search(community, control, rumors, since, present);
   const found = isSameSearch && isSameFinding(known.found, latest) ? known.found : latest;
@@ -141,6 +142,6 @@ function search(
   return { actors, flooded, isRead, unreadable: controlPlaneJunkCount(community) };
 }
 
-/** Those whom the member list marks. Of the banned it says so already. */
+/** The members to highlight in the member list. Banned ones are already marked. */
 export const suspiciousMembers = (actors: readonly SuspiciousActor[]): ReadonlyMap<Pubkey, SuspiciousActor> =>
   new Map(actors.filter(({ banned }) => !banned).map((actor) => [actor.author, actor]));

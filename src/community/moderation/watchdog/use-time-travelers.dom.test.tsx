@@ -26,7 +26,7 @@ test('a member who writes from days ahead is found as soon as the message is her
     counts.push(found.length);
     return null;
   }
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   markBootSettled();
   const root = createRoot(document.createElement('div'));
@@ -62,7 +62,7 @@ test('a member who writes from days ahead is found as soon as the message is her
   await vi.waitFor(() => expect(client.isFetching()).toBe(0));
   expect(new Set(counts)).toEqual(new Set([2]));
 
-  // The device's clock was wrong, and theirs were right.
+  // The device's clock was wrong, not the members' clocks.
   setClockOffset(4 * 86_400_000);
   await vi.waitFor(() => expect(found).toEqual([]));
   resetClockOffset();

@@ -12,14 +12,14 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { findTimeTravelers, type TimeTraveler } from './find-time-travelers.ts';
 import { loadMessagesAhead } from './load-messages-ahead.ts';
 
-/** What members have dated later than now. */
+/** Members' messages with a future date. */
 const messagesAheadKey = (communityId: string | null, channelIds: string) =>
   ['tavrine', 'messages-ahead', communityId, channelIds] as const;
 
 const REREAD_MS = 1_000;
 const NONE: readonly PlainRumor[] = [];
 
-/** Looked for anew when messages come. */
+/** Updated when new messages arrive. */
 export function useTimeTravelers(): readonly TimeTraveler[] {
   const { channels, community, me, members } = useCommunityPage();
   const queryClient = useQueryClient();
@@ -35,18 +35,18 @@ export function useTimeTravelers(): readonly TimeTraveler[] {
       const found = await loadMessagesAhead(communityId!, new Set(channelIds.split(',') as ChannelId[]), signal);
       return found.length > 0 ? found : NONE;
     },
-    // While the channels change, the notice above them stays.
+    // Keeps the notice while the list of channels changes.
     placeholderData: (before, last) => (last?.queryKey[2] === communityId ? before : undefined),
     enabled: useBootSettled() && communityId !== undefined,
     staleTime: 0,
-    // Each reading has them a little less far ahead.
+    // The differences decrease with every read, so results are never equal.
     structuralSharing: false,
   });
   useEffect(() => {
     const scopes = channelIds.split(',').map(channelScope);
     const queryKey = messagesAheadKey(communityId ?? null, channelIds);
     const reread = throttled(REREAD_MS, () => void queryClient.invalidateQueries({ queryKey }));
-    // On a device whose clock is behind, everybody seems to write from the future until the relays have told the time.
+    // If the device's clock is slow, all messages seem to come from the future until the relay time is known.
     const stopWatchingClock = onClockCorrected(() => reread.ring());
     const stopListening = subscribeWireScopes((changed) => scopes.some((scope) => changed.has(scope)) && reread.ring());
     return () => {
@@ -54,6 +54,6 @@ export function useTimeTravelers(): readonly TimeTraveler[] {
       stopListening();
     };
   }, [queryClient, communityId, channelIds]);
-  // Whoever was kicked or banned has been dealt with. The message can be here for years.
+  // Ignores people who were kicked or banned, since their messages can remain for years.
   return findTimeTravelers(posts, nowMs(), me).filter(({ author }) => members.includes(author));
 }

@@ -1,13 +1,13 @@
 import { CONTROL_WATCHDOG_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 
-/** How far a moderator has taken note of what is wrong among a community's entries. */
+/** What a moderator has already seen of the problems in a community's entries. */
 export interface WatchdogMark {
-  /** Unix seconds. */
+  /** In unix seconds. */
   readonly at: number;
-  /** How many wraps nobody can open, nor trace to anybody. */
+  /** Number of wraps that can't be decrypted, so that their authors are unknown. */
   readonly unreadable: number;
-  /** There is more than any device reads, so that what counts may be missing. */
+  /** Whether there are more entries than any device reads, so that valid ones may be missing. */
   readonly flooded: boolean;
 }
 
@@ -20,7 +20,7 @@ export const writeWatchdogMark = (id: string, mark: WatchdogMark): void => marks
 export const watchdogMarksReady = (): Promise<void> => marks.ready();
 export const subscribeWatchdogMarks = marks.subscribe.bind(marks);
 
-/** Older builds kept the time alone. */
+/** Older builds only stored the time. */
 export function parseWatchdogMark(stored: unknown): WatchdogMark {
   if (typeof stored === 'number') return { at: stored, unreadable: 0, flooded: false };
   const { at, flooded, unreadable } = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>;
@@ -32,11 +32,14 @@ export function parseWatchdogMark(stored: unknown): WatchdogMark {
 }
 
 export interface SeenTrouble extends Omit<WatchdogMark, 'at'> {
-  /** Most relays have shown what they hold: before that, less than last time says nothing. */
+  /** Whether most relays have answered. Before that, a lower number has no meaning. */
   readonly isRead: boolean;
 }
 
-/** What has gone down alerts again when it rises. Nothing when the mark holds as it is. */
+/**
+ * Lowers the mark when a number has decreased, so that a new increase triggers an alert. `undefined` if the mark stays
+ * the same.
+ */
 export function lowerWatchdogMark(
   mark: WatchdogMark,
   { flooded, isRead, unreadable }: SeenTrouble,

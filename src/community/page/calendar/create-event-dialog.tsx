@@ -62,22 +62,22 @@ const DETAILS = messageDescriptorMap({
 });
 
 export interface CreateEventDialogProps {
-  /** Where the event goes, whatever is opened meanwhile. */
+  /** The calendar that the event is saved to, even if the user opens another channel. */
   readonly calendar: Pick<ChannelCalendar, 'save'>;
-  /** The event that is changed; nothing for a new one. */
+  /** The event being edited; omitted for a new one. */
   readonly editing?: CalendarEntry | undefined;
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Each opening begins anew. */
+/** Remounts on every opening, which resets the form. */
 export const CreateEventDialog = ({ open, ...props }: CreateEventDialogProps) => open && <OpenEventDialog {...props} />;
 
 function OpenEventDialog({ calendar, editing, onOpenChange }: Omit<CreateEventDialogProps, 'open'>) {
   const { formatMessage } = useAppIntl();
   const id = useId();
   const [form, setForm] = useState(() => (editing ? formOf(editing) : newEventForm(nowMs())));
-  // A second try after a failure means the same event.
+  // Kept across retries, so that they don't create a second event.
   const [identifier] = useState(() => editing?.identifier ?? randomId());
   const [isPicking, setPicking] = useState(false);
   const [problem, setProblem] = useState<keyof typeof PROBLEMS>();
@@ -90,7 +90,7 @@ function OpenEventDialog({ calendar, editing, onOpenChange }: Omit<CreateEventDi
     const plan = planEvent(form, identifier, Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC');
     setProblem(typeof plan === 'string' ? plan : undefined);
     if (typeof plan === 'string') return;
-    // What other programs have said of the event stays.
+    // Keeps fields that other apps have set.
     const { image, participants, references, summary } = editing ?? {};
     const failure = await run(() => calendar.save({ image, participants, references, summary, ...plan }, editing));
     if (failure !== undefined) return;
@@ -192,7 +192,7 @@ interface EventDetailsProps {
   readonly isOpenAtFirst: boolean;
 }
 
-/** What an event can do without. */
+/** The optional fields of an event. */
 function EventDetails({ change, form, isOpenAtFirst, setPicking }: EventDetailsProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(isOpenAtFirst);

@@ -1,16 +1,16 @@
-// What somebody fills in for an event, in their own time, and the event that it makes.
+// The form state of an event, in the user's time zone, and its conversion to a calendar event.
 import { parsePickerValue, toDateTimeValue, toDateValue } from '#src/shell/ui/calendar/picker-values.ts';
 import type { CalendarEntry, CalendarEventInput } from '#src/chat/timeline/fold/types.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
 
 export interface EventForm {
-  /** Whole days, instead of a time of day. */
+  /** Uses whole days instead of times. */
   readonly isAllDay: boolean;
   readonly title: string;
   readonly description: string;
   readonly location: string;
   readonly tags: string;
-  /** Minutes, as the pickers write them. Empty for none, like the days below. */
+  /** In minutes, in the format of the date pickers. Empty for none, like the days below. */
   readonly start: string;
   readonly end: string;
   readonly firstDay: string;
@@ -19,7 +19,7 @@ export interface EventForm {
 
 const HOUR_MS = 3_600_000;
 
-/** Begins with the next full hour, and lasts one. */
+/** Starts at the next full hour and lasts for one. */
 export function newEventForm(nowMs: number): EventForm {
   const start = new Date(nowMs);
   start.setMinutes(0, 0, 0);
@@ -52,7 +52,7 @@ export function formOf({ description, end, hashtags, kind, location = '', start,
   };
 }
 
-/** An event that moves keeps its length, but for one of less than an hour. */
+/** Moving the start keeps the duration, which is at least an hour. */
 export function withStart(form: EventForm, start: string): EventForm {
   const [startMs, oldStartMs, oldEndMs] = [start, form.start, form.end].map(momentOf);
   if (startMs === undefined) return { ...form, start };
@@ -71,7 +71,7 @@ export const withFirstDay = (form: EventForm, firstDay: string): EventForm => ({
 export const isFilledIn = ({ firstDay, isAllDay, start, title }: EventForm): boolean =>
   title.trim() !== '' && (isAllDay ? firstDay : start) !== '';
 
-/** Nothing for a start that names no moment. */
+/** Returns a reason if the event can't be planned. */
 export function planEvent(
   form: EventForm,
   identifier: string,
@@ -88,7 +88,7 @@ export function planEvent(
   if (form.isAllDay) {
     const { firstDay, lastDay } = form;
     if (lastDay && lastDay < firstDay) return 'ends-early';
-    // In a calendar event the end is the first day after it.
+    // In a calendar event, the end date is exclusive.
     return { ...texts, kind: CALENDAR_DATE_KIND, start: firstDay, ...(lastDay && { end: dayBeside(lastDay, 1) }) };
   }
   const [start, end] = [form.start, form.end].map(secondsOf);

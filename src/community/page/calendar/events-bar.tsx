@@ -15,7 +15,7 @@ export function EventsBar() {
   const openDialog = useOpenPageDialog();
   const setTools = state?.[1];
   const channelId = channel?.idHex;
-  // Before the next channel is shown, so that it never has the bar of this one.
+  // A layout effect, so that the next channel never shows this one's bar.
   useLayoutEffect(() => () => setTools?.((tools) => ({ ...tools, areEventsOpen: false })), [channelId, setTools]);
   if (!state || !setTools || isForum(channel)) return null;
   const [{ areEventsOpen = false }, , source] = state;

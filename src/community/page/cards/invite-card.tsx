@@ -47,7 +47,7 @@ const MESSAGES = messageDescriptorMap({
   joinFailedDescription: { id: 'inviteEmbed.joinFailedDescription', defaultMessage: "The invite didn't work." },
 });
 
-/** Where an invite link leads, and the way in. */
+/** A preview of an invite link, with a button to join. */
 export function InviteCard({ url, ...holds }: InviteCardProps) {
   const { formatMessage } = useAppIntl();
   const invite = parseInviteLink(url);
@@ -65,7 +65,7 @@ function OpenedInvite({
   const { preview } = useCreateAndJoin();
   const { data, error } = useQuery({
     queryKey: invitePreviewKey(invite.naddr, holdsRelays(isRelayHeld) ? 'card' : 'asked', false),
-    // Nobody has asked for it yet, so the link's relays don't learn who reads.
+    // The user hasn't opened the link, so its relays must not learn about the account.
     queryFn: () => preview({ invite, isTrusted: false, isRelayHeld }),
     retry: false,
     staleTime: 300_000,
@@ -75,7 +75,7 @@ function OpenedInvite({
       <InviteNotice>
         <span className="block">{error.message || formatMessage(MESSAGES.loadFailed)}</span>
         {error instanceof InviteNotFoundError && (
-          // Some relays show it only to people they know. On the invite's own page one can look there too.
+          // Some relays only show it to known accounts. The invite's own page can query those too.
           <Link
             to={INVITE_PATH + invite.naddr + url.slice(url.indexOf('#'))}
             className={cn(buttonClass({ size: 'small' }), 'mt-2')}

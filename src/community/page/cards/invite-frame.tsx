@@ -1,4 +1,4 @@
-// How invites look in messages, whatever they lead to.
+// The layout of invites in messages.
 import { TriangleAlert } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
@@ -7,9 +7,9 @@ export interface InviteFrameProps {
   readonly label: string;
   readonly face: ReactNode;
   readonly name: string;
-  /** Beneath the name. */
+  /** Shown below the name. */
   readonly about: ReactNode;
-  /** The way in. */
+  /** The buttons. */
   readonly children: ReactNode;
 }
 
@@ -48,7 +48,7 @@ export const InviteNotice = ({ children }: { readonly children: ReactNode }) => 
   </div>
 );
 
-/** What is pressed inside is no business of the message around it. */
+/** Keeps clicks inside the invite from reaching the message around it. */
 const Frame = ({ children }: { readonly children: ReactNode }) => (
   // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
   <div

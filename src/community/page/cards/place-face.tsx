@@ -3,13 +3,13 @@ import { cn } from '#src/shell/ui/cn.ts';
 
 interface PlaceFaceProps {
   readonly name: string;
-  /** Missing for places of other kinds. */
+  /** Only set for communities. */
   readonly communityId?: string | undefined;
   readonly src: string | null | undefined;
   readonly className: string;
 }
 
-/** The picture of a community, or what stands for it. */
+/** A community's picture or a placeholder. */
 export function PlaceFace({ name, communityId = '', src, className }: PlaceFaceProps) {
   const picture = src ?? communityMark(communityId);
   return (
@@ -25,5 +25,5 @@ export function PlaceFace({ name, communityId = '', src, className }: PlaceFaceP
   );
 }
 
-/** An emoji is not cut in half. */
+/** Splits by code point, so that an emoji stays intact. */
 const firstLetterOf = (name: string): string => Array.from(name.trim().toUpperCase())[0] ?? '·';

@@ -35,7 +35,7 @@ const noteOf = (id: string, kind: number, content: string, tags: string[][] = []
   created_at: 1_700_000_000,
 });
 
-/** Draws the card, and reads what it says. */
+/** Renders the card and returns its text. */
 function show(route: AppRoute): () => string {
   let card: HTMLElement | null = null;
   const { community, queryClient } = device;

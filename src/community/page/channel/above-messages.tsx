@@ -4,7 +4,7 @@ import { MovedAway, type MovedAwayProps, Subtopics } from '#src/community/featur
 import { EventsBar } from '../calendar/events-bar.tsx';
 import { PinnedMessages, type PinnedMessagesProps } from '../pins/pinned-messages.tsx';
 
-/** Between the header of a channel and its messages. */
+/** Everything between a channel's header and its messages. */
 export const AboveMessages = ({ messages, openedById }: MovedAwayProps & PinnedMessagesProps) => (
   <>
     <SelectionBar />

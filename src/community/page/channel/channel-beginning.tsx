@@ -1,6 +1,6 @@
 import { useChannelHeading } from '../use-channel-heading.tsx';
 
-/** What the channel is for, above its first messages. It takes only room that nothing else needs. */
+/** The channel's name and topic, above its first messages. Only shown if there is enough room. */
 export function ChannelBeginning() {
   const { glyph, title, topic } = useChannelHeading();
   return (

@@ -7,7 +7,7 @@ import { PinsButton } from '../pins/pins-toggle.tsx';
 import { SearchTools } from '../search/search-tools.tsx';
 import { useOpenSearch } from '../search/use-open-search.ts';
 
-/** What the header of a channel has beside its menu. */
+/** The buttons in a channel's header, next to its menu. */
 export function ChannelButtons() {
   const { view } = useCommunityPage();
   const { buttons } = usePageParts().channels;

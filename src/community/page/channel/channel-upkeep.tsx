@@ -21,29 +21,29 @@ import { useChannelReplyParents } from '#src/community/view/channel/use-channel-
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 
-/** Few channels have any. */
+/** Loaded when needed, because few channels have any. */
 const ChannelRepositories = lazyPart(
   'elsewhere',
   async () => (await import('#src/community/features/git/timeline/channel-repositories.tsx')).ChannelRepositories,
 );
 
 export interface ChannelUpkeepProps {
-  /** All that is loaded of the channel, replies in threads too. */
+  /** All loaded messages of the channel, including replies in threads. */
   readonly messages: readonly TimelineMessage[];
-  /** Told of older messages that these answer. */
+  /** Called with older messages that these reply to. */
   readonly onAnswered?: (answered: readonly TimelineMessage[]) => void;
-  /** They are read one by one, and have pages of their own, which give them their titles. */
+  /** Whether the channel is a forum. Its posts are marked as read individually, and their pages set the title. */
   readonly hasPosts?: boolean;
-  /** Of the post that is open. */
+  /** The title of the open post. */
   readonly postTitle?: string | undefined;
 }
 
 /**
- * Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. Also names
- * it on the browser's tab, gives posts their titles, and removes what has expired in the community.
+ * Maintains the open channel: loads the messages that others reply to, updates read marks of lists that also contain
+ * its messages, sets the page title, shows the titles of posts, and removes expired messages.
  */
 export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered, postTitle }: ChannelUpkeepProps) {
-  // A new message is drawn first.
+  // Deferred, so that a new message is rendered first.
   const messages = useDeferredValue(latest);
   const { channel, community, communityId, me } = useCommunityPage();
   const { title } = useChannelHeading();
@@ -88,7 +88,7 @@ const NO_THREADS: ReadonlyMap<string, number> = new Map();
 const PLAIN: MessageLook = {};
 const plainLook = () => PLAIN;
 
-/** When the threads were last answered that the member began or answered. */
+/** The time of the latest reply in each thread in which the member has written. */
 function newestReplies(messages: readonly TimelineMessage[], me: string | undefined): ReadonlyMap<string, number> {
   const own = new Set(
     messages.flatMap((message) => (message.pubkey === me ? (commentRootEventId(message) ?? message.id) : [])),

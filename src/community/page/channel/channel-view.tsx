@@ -39,14 +39,15 @@ const PostingNotice = lazyPart('page', async () => (await import('./posting-noti
 
 const ASKED_AFTER_MS = 2_000;
 
-/** The conversation of the current channel, and the thread that is open in it. */
+/** The conversation of the current channel, and the open thread. */
 export function ChannelView({ header, route }: ChannelViewProps) {
   const page = useCommunityPage();
   const { can, channel, community, communityId } = page;
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   const [tools, setTools] = useState<ChannelTools>({});
   const beganElsewhere = route.threadRoot !== undefined && tools.happenings?.lookOf?.(route.threadRoot) !== undefined;
-  // What the device has of the channel shows before the community's entries have been read.
+  // Falls back to the id in the address, so that stored messages are shown before the community's entries have been
+  // read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
   const { allMessages, calendarSource, openedById, span, timerEntries, trustedAuthors, ...own } = useTavrineTransport(
     community,
@@ -67,16 +68,16 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     ),
     ...(happenings?.entriesAmong(messages, span, placed.hasMore === true) ?? []),
   ]);
-  // A device that has nothing of the channel yet has nothing to draw before its relays are asked.
+  // Without stored messages there is nothing to render before the relays are queried.
   const isEmptyHere = !transport.isLoading && messages.length === 0;
   useEffect(() => {
     if (isEmptyHere) markBootSettled();
   }, [isEmptyHere]);
   const { status } = useSyncTopicState(channelId && channelSyncTopic(channelId));
-  // Known when its relays have been read, and asked again then.
+  // Only known after the relays have been read.
   const isUnopened = status !== 'pending' && channelId !== undefined && channelHasOnlyUnopenedWraps(channelId);
   const isListed = useScopeSyncing(channelId && channelScope(channelId));
-  // Its relays are asked a moment after the channel has opened: until then nobody knows that it is empty.
+  // Relays are queried shortly after the channel opens. Until then, it isn't known to be empty.
   const isNotAsked = useDelayedFlag(channel !== undefined && status === 'idle', ASKED_AFTER_MS);
   const newDividerId = useReadMarks({
     id: channelId,

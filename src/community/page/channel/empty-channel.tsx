@@ -16,11 +16,11 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface EmptyChannelProps {
-  /** It has messages, and this device can open none. */
+  /** Whether the channel has messages, but none that this device can decrypt. */
   readonly isUnopened: boolean;
 }
 
-/** In place of the messages. */
+/** Shown instead of messages. */
 export function EmptyChannel({ isUnopened }: EmptyChannelProps) {
   const { formatMessage } = useAppIntl();
   return (

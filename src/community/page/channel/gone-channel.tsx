@@ -25,10 +25,12 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const TEXT_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
-/** A channel that was made just now is on its way. */
+/** How long a newly created channel may take to arrive. */
 const ARRIVES_WITHIN_MS = 1_000;
 
-/** In place of a channel that the reader can't see. What was written for it goes to no other by itself. */
+/**
+ * Shown instead of a channel that the user can't access. Drafts for it aren't moved to another channel automatically.
+ */
 export function GoneChannel({ id }: { readonly id: string }) {
   const { formatMessage } = useAppIntl();
   const isGone = useDelayedFlag(true, ARRIVES_WITHIN_MS);
@@ -64,7 +66,7 @@ export function GoneChannel({ id }: { readonly id: string }) {
   );
 }
 
-/** What was sent without a network, before the channel went. */
+/** Messages sent while offline, before the channel disappeared. */
 function useWaitingTexts(id: string): readonly string[] {
   const entries = [...usePendingSendStates(id as ChannelId).keys()].map(getOutboxEntry);
   return entries.flatMap((entry) => (entry && TEXT_KINDS.has(entry.kind) ? entry.content.trim() : []));

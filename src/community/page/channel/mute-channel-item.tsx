@@ -12,7 +12,7 @@ const MESSAGES = messageDescriptorMap({
   unmute: { id: 'tavrinePage.menu.unmuteChannel', defaultMessage: 'Unmute channel' },
 });
 
-/** A muted community mutes all its channels, and none of them can be heard alone. */
+/** Muting a community mutes all its channels; they can't be unmuted individually. */
 export function MuteChannelItem({ channelId }: { readonly channelId: ChannelId }) {
   const { formatMessage } = useAppIntl();
   const { communityId } = useCommunityPage();

@@ -29,7 +29,7 @@ const RESUME = { id: 'communityPauseBanner.resume', defaultMessage: 'Resume' };
 
 const UNTIL = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
 
-/** For as long as the community is paused. */
+/** Shown while the community is paused. */
 export function PauseNotice() {
   const { formatMessage, locale } = useAppIntl();
   const { can, community, pause } = useCommunityPage();

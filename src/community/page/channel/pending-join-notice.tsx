@@ -21,11 +21,11 @@ const MESSAGES = messageDescriptorMap({
       "Other members can't see you here yet: your join hasn't been signed or reached the community's relays. OSTREL keeps retrying.",
   },
 });
-/** Most signers are done sooner. */
+/** Most signers are faster. */
 const SIGNING_MS = 1_500;
 const ICON = 'mr-2 inline size-4';
 
-/** For as long as the other members can't see that somebody has joined. */
+/** Shown until other members can see that the user has joined. */
 export function PendingJoinNotice() {
   const { formatMessage } = useAppIntl();
   const { retry, state } = usePendingGuestbookJoin(useCommunityPage().community);

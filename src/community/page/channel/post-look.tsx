@@ -6,7 +6,7 @@ import { forumTitle } from '#src/community/admin/forum/forum-titles.ts';
 
 const PLAIN: MessageLook = {};
 
-/** A post has its title above the text. */
+/** Shows a post's title above its text. */
 export const postLook = rememberPerRow((message: TimelineMessage): MessageLook => {
   const title = forumTitle(message);
   if (!title) return PLAIN;

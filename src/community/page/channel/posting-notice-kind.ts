@@ -9,7 +9,7 @@ type Standing = Pick<
   'can' | 'channel' | 'control' | 'isDissolved' | 'isExcluded' | 'isStranded' | 'me' | 'timedOutUntil'
 >;
 
-/** Nothing for those who can write, and for visitors, whom the composer itself asks to sign in. */
+/** `undefined` for members who can write, and for visitors, whom the composer itself asks to sign in. */
 export function postingNoticeKind(standing: Standing): PostingNoticeKind | undefined {
   const { can, channel, control, me, timedOutUntil } = standing;
   if (standing.isDissolved) return 'dissolved';

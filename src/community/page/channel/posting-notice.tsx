@@ -1,4 +1,4 @@
-// What stands in the place of the composer for those who can't write.
+// Replaces the composer for members who can't write.
 import { useMutation } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { formatDateTime } from '#src/core/time-format.ts';
@@ -45,7 +45,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export function PostingNotice({ kind }: { readonly kind: PostingNoticeKind }) {
-  'use no memo'; // The compiler would keep times in the language before.
+  'use no memo'; // The compiler would keep the times in the previous language.
   const { formatMessage } = useAppIntl();
   const { timedOutUntil = 0 } = useCommunityPage();
   switch (kind) {
@@ -95,7 +95,7 @@ export const Notice = ({ action, children, title }: NoticeProps) => (
   </div>
 );
 
-/** The community is closed to the member, so taking it off the list is all there is to leaving. */
+/** The member has no access any more, so leaving only means removing the community from the list. */
 function LeaveButton({ text }: { readonly text: { readonly id: string; readonly defaultMessage: string } }) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();

@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
   checkAgain: { id: 'tavrinePage.stranded.checkAgain', defaultMessage: 'Check again' },
 });
 
-/** For a member whom the others have left behind without knowing. */
+/** Shown to a member who missed a change of keys. */
 export function StrandedNotice() {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();

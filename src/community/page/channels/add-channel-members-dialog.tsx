@@ -55,13 +55,13 @@ const MESSAGES = messageDescriptorMap({
 
 const ADD_MEMBERS_INITIAL_ROWS = 50;
 
-/** Lets members into a private channel by giving them a role that opens it. */
+/** Gives members access to a private channel through a role. */
 export function AddChannelMembersDialog({ channel, onClose }: ChannelDialogProps) {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
   const { addableRoles: roles, candidates } = useChannelPanel(channel);
   const toggles = useRoleToggles();
-  // Whoever is let in stays in the list, marked as added.
+  // Members who were added stay in the list, marked as such.
   const [atFirst] = useState(candidates);
   const people = [...new Set([...atFirst, ...candidates])].toSorted();
   const [query, setQuery] = useState('');
@@ -150,7 +150,7 @@ export function AddChannelMembersDialog({ channel, onClose }: ChannelDialogProps
   );
 }
 
-/** By their names, their address, or how their key begins. */
+/** Matches names, addresses and the start of public keys. */
 function useMatches(people: readonly Pubkey[], query: string): readonly Pubkey[] {
   const profiles = useMemberProfilesOf(people);
   const text = query.trim().toLowerCase();

@@ -62,7 +62,7 @@ interface Closing {
   readonly onClose: () => void;
 }
 
-/** Names a category, or a new one for the channels. */
+/** Renames a category, or asks for the name of a new one for the channels. */
 export function CategoryNameDialog({ categoryId, channelIds, name, onClose }: CategoryDialog & Closing) {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
@@ -74,7 +74,7 @@ export function CategoryNameDialog({ categoryId, channelIds, name, onClose }: Ca
   const isSame = next === '' || next === name.trim();
   const isNew = name === '';
   const count = channelIds.length;
-  // The list shows the new name when it is stored; nobody has to wait here for it.
+  // Closes immediately. The list shows the new name once it is stored.
   const submit = () => {
     onClose();
     if (isSame) return;

@@ -24,11 +24,11 @@ export interface CategorySubmenuProps {
   readonly channel: CommunityChannel;
   readonly label?: MessageDescriptor;
   readonly failure?: MessageDescriptor;
-  /** It stands in that category now, or in none. */
+  /** Called with the name of the new category; `undefined` for none. */
   readonly onMoved?: (category: string | undefined) => void;
 }
 
-/** The categories that a channel can be filed in. */
+/** A submenu with the categories that a channel can be moved to. */
 export function CategorySubmenu({
   channel,
   failure = MESSAGES.moveFailed,
@@ -44,7 +44,7 @@ export function CategorySubmenu({
     ? sortedCategories(control).map(({ idHex, name }) => ({ key: idHex, name: name || idHex.slice(0, 8) }))
     : distinctCategoryNames(channels, ({ category }) => category).map((name) => ({ key: categoryKey(name), name }));
   const own = channel.categoryId ?? categoryKey(channel.category ?? '');
-  /** With ranked roles `category` is an id: two categories can have one name, or none. */
+  /** With ranked roles, `category` is an id, because names can be missing or duplicated. */
   const move = (category?: string, name?: string) =>
     void file({ channelIdHex, category }).then(
       () => onMoved?.(name),

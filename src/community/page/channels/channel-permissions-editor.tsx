@@ -96,19 +96,19 @@ const EMPTY: Rule = { allow: 0n, deny: 0n };
 const SEES_CHANNEL: Rule = { allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n };
 const ROWS = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(OVERWRITE_PERMISSIONS, bit));
 const RULE_STATES: readonly RuleState[] = ['deny', 'inherit', 'allow'];
-/** Nobody looks through more of them. The others are added by their keys. */
+/** Maximum number of suggested members. Others can be added by their public key. */
 const MAX_OFFERED_MEMBERS = 100;
-/** A choice among others has to have a value. */
+/** Placeholder for "no category", because a select option needs a value. */
 const OWN_RULES = 'own';
 
 export interface ChannelPermissionsEditorProps {
   readonly scope: PermissionScope;
-  /** Whoever is chosen may see the channel as soon as it is saved. */
+  /** Whether selecting a target gives it permission to see the channel, once saved. */
   readonly letsIn?: boolean;
   readonly onClose: () => void;
 }
 
-/** Who may do what in one channel, or in all that follow a category. */
+/** Edits the permissions in one channel, or in all channels that are synced with a category. */
 export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: ChannelPermissionsEditorProps) {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
@@ -180,7 +180,7 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
           <Button
             variant="primary"
             busy={isSaving}
-            // It keeps the focus when all is saved.
+            // `aria-disabled` keeps the focus on the button after saving.
             aria-disabled={changes.length === 0}
             onClick={() => changes.length > 0 && void save(changes)}
           >
@@ -194,7 +194,7 @@ export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: Cha
 
 type Change = readonly [target: OverwriteTargetKey, rule: Rule];
 
-/** What is being set, for one target after another. It begins anew for a target whose stored rule changes. */
+/** Unsaved changes by target. A draft is discarded when the stored rule of its target changes. */
 function useDrafts(rules: readonly PermissionOverwrite[]) {
   const [drafts, setDrafts] = useState<ReadonlyMap<OverwriteTargetKey, { readonly rule: Rule; readonly over: Rule }>>(
     new Map(),
@@ -208,7 +208,7 @@ function useDrafts(rules: readonly PermissionOverwrite[]) {
   const changes = [...drafts.keys()]
     .map((key): Change => [key, ruleOf(key)])
     .filter(([key, rule]) => !isSameRule(rule, storedOf(key)))
-    // Whoever is let in keeps the channel while it closes for the rest.
+    // Saves the rule for everyone last, so that members with their own rule don't lose access in between.
     .toSorted(([a], [b]) => Number(a === EVERYONE_KEY) - Number(b === EVERYONE_KEY));
   const setRule = (key: OverwriteTargetKey, rule: Rule) =>
     setDrafts((current) => new Map(current).set(key, { rule, over: storedOf(key) }));
@@ -228,7 +228,7 @@ function ChannelSync({ control, onError, ranked: { isSaving, setSync }, scope }:
   const { formatMessage } = useAppIntl();
   const followed = control.roster.syncs?.get(scope.idHex);
   const categories = sortedCategories(control).map(({ idHex, name }) => ({ idHex, name: name || idHex.slice(0, 8) }));
-  // The rules of a category that was deleted go on for the channels that follow it.
+  // Channels stay synced with a deleted category.
   if (followed && !categories.some(({ idHex }) => idHex === followed))
     categories.push({ idHex: followed, name: followed.slice(0, 8) });
   const follow = async (category: string) => {
@@ -299,7 +299,7 @@ interface TargetsProps {
   readonly onError: (text: string | undefined) => void;
 }
 
-/** For whom there are rules, and for whom there could be some. */
+/** Lists the targets with rules, and those that can be added. */
 function Targets({ changes, control, onError, onSelect, rules, selected }: TargetsProps) {
   const { formatMessage } = useAppIntl();
   const { members, owner } = useCommunityPage();

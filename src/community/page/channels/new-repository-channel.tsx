@@ -34,11 +34,11 @@ export interface NewRepositoryChannelProps {
   readonly error: string | undefined;
   readonly isRunning: boolean;
   readonly onBack: () => void;
-  /** `told` is for when it is there. */
+  /** `told`: the toast to show when the channel has been created. */
   readonly onCreate: (input: NewChannelInput, told: ToastContent) => void;
 }
 
-/** A channel for what happens in a repository: the repository first, then a name. */
+/** Creates a channel for a repository's activity: first the repository, then a name. */
 export function NewRepositoryChannel({ error, isRunning, onBack, onCreate }: NewRepositoryChannelProps) {
   const { formatMessage } = useAppIntl();
   const { channels } = useCommunityPage();

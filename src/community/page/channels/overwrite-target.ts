@@ -1,7 +1,7 @@
 import type { PermissionOverwrite } from '#src/community/protocol/types.ts';
 
 export type OverwriteTarget = PermissionOverwrite['target'];
-/** "everyone", "role:" and its id, or "member:" and their key: for choices, whose values are texts. */
+/** "everyone", "role:" and an id, or "member:" and a public key. For select options, whose values are strings. */
 export type OverwriteTargetKey = string;
 
 export const EVERYONE_KEY: OverwriteTargetKey = 'everyone';

@@ -9,13 +9,13 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 export interface ChannelPanel {
   /** Whether the member may read the channel. */
   readonly isEntitled: (member: Pubkey) => boolean;
-  /** Roles that open the channel, of those that the reader may give. */
+  /** Roles that give access to the channel and that the user may assign. */
   readonly addableRoles: readonly Pick<Role, 'roleId' | 'name'>[];
-  /** Members who can't read it yet. */
+  /** Members who can't read the channel yet. */
   readonly candidates: readonly Pubkey[];
 }
 
-/** Who reads the channel, and who can still be let in. A public one is open to everybody already. */
+/** Who can read a channel, and who can be added. Everyone can read a public one. */
 export function useChannelPanel(channel: CommunityChannel | undefined): ChannelPanel {
   const { control, me, members } = useCommunityPage();
   const isPublic = !channel?.isPrivate;
@@ -29,7 +29,7 @@ export function useChannelPanel(channel: CommunityChannel | undefined): ChannelP
   };
 }
 
-/** Somebody who holds no role and for whom there is no rule. */
+/** A member without roles or own rules. */
 const NOBODY = '0'.repeat(64) as Pubkey;
 
 function accessRoles(control: ControlState, { idHex }: CommunityChannel): readonly Role[] {

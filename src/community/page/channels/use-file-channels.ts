@@ -14,7 +14,7 @@ const MESSAGES = messageDescriptorMap({
   moveFailed: { id: 'tavrinePage.category.moveFailed', defaultMessage: "Couldn't move the channels" },
 });
 
-/** Moves channels into a category, or out of any, one after another. Tells how far it came when it fails. */
+/** Moves channels into or out of a category, one after another. If it fails, reports how many were moved. */
 export function useFileChannels(): (channelIds: readonly ChannelId[], category?: string) => Promise<void> {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();

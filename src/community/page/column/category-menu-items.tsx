@@ -25,7 +25,7 @@ interface CategoryMenuItemsProps {
   readonly category: Pick<ListedCategory, 'key' | 'name'>;
 }
 
-/** What can be done with a whole category, by those who manage the channels, or the roles. */
+/** The actions for a whole category, for members who manage channels or roles. */
 export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItemsProps) {
   const { formatMessage } = useAppIntl();
   const { can, channels, community, control } = useCommunityPage();

@@ -17,11 +17,11 @@ const InviteButton = lazyPart('page', async () => (await import('./invite-button
 const ColumnNotices = lazyPart('page', async () => (await import('./column-notices.tsx')).ColumnNotices);
 
 export interface ChannelColumnProps {
-  /** Something was chosen: where the column covers the page, it makes way. */
+  /** Called after navigation, so that the column can close if it covers the page. */
   readonly onSelect: () => void;
 }
 
-/** The community with its places and channels, and the account at the foot. */
+/** The community's menu, places and channels, and the account at the bottom. */
 export function ChannelColumn({ onSelect }: ChannelColumnProps) {
   const columnRef = useRef<HTMLDivElement>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);

@@ -33,15 +33,12 @@ const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {coun
 const HINT = { id: 'topics.followingHint', defaultMessage: 'Follow topics to keep them in this sidebar.' };
 
 export interface ChannelListProps {
-  /** What the list scrolls in. */
+  /** The scroll container of the list. */
   readonly columnRef: RefObject<HTMLElement | null>;
   readonly onSelect: () => void;
 }
 
-/**
- * The topics that the reader follows and all voice channels, by category. The main channel stands above the list, where
- * nobody has to look for it.
- */
+/** The topics that the user follows and all voice channels, by category. The main channel is shown above the list. */
 export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
   const { formatMessage } = useAppIntl();
   const {
@@ -83,8 +80,8 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
   );
   const groups = planChannelGroups(listed, {
     categories: control?.rankedRoster ? sortedCategories(control) : [],
-    // Nobody misses a category of topics that they don't follow, and others than its managers would wonder about one of
-    // channels that they may not see.
+    // Hides categories whose topics the user doesn't follow. Only managers see a category whose channels are all hidden
+    // from them.
     showsEmpty: (id) =>
       !channels.some(({ categoryId }) => categoryId === id) &&
       (canManage ||

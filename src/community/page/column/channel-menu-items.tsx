@@ -28,11 +28,11 @@ const MESSAGES = messageDescriptorMap({
 
 export interface ChannelMenuItemsProps {
   readonly channel: CommunityChannel;
-  /** Empty where the channel's place can't be changed. */
+  /** `null` if the channel can't be moved. */
   readonly arranging: RefObject<ArrangingControls | null>;
 }
 
-/** What a right click on a channel offers. */
+/** The context menu of a channel. */
 export function ChannelMenuItems({ arranging, channel }: ChannelMenuItemsProps) {
   const { idHex } = channel;
   const { formatMessage } = useAppIntl();

@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
   delete: { id: 'ostrel.deleteChannel', defaultMessage: 'Delete channel' },
 });
 
-/** What those can do with a channel who manage roles, or the channels. */
+/** The menu items for members who manage roles or channels. */
 export function ChannelStaffItems({ arranging, channel }: ChannelMenuItemsProps) {
   const { formatMessage } = useAppIntl();
   const { can, control } = useCommunityPage();
@@ -51,7 +51,7 @@ function ManageItems({ arranging, channel }: ChannelMenuItemsProps) {
   const { channels, communityId } = useCommunityPage();
   const open = useOpenPageDialog();
   const { isTavrineChannelMuted } = useMutes();
-  // Muted channels can stand below all others, where their order says nothing.
+  // Muted channels can be listed separately, where their order has no meaning.
   const apart = foldableChannelIds(
     channels.filter(({ idHex }) => idHex !== MAIN_CHANNEL_ID),
     ({ idHex }) => isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, idHex),

@@ -15,7 +15,7 @@ const MESSAGES = messageDescriptorMap({
   dismiss: { id: 'legacyControlBanner.dismiss', defaultMessage: 'Dismiss' },
 });
 
-/** What somebody should look after, above the channels. Mostly there is nothing. */
+/** Notices above the channels that need the user's attention. Usually there are none. */
 export function ColumnNotices({ onSelect }: { readonly onSelect: () => void }) {
   const { community, isDissolved, me, members, owner } = useCommunityPage();
   const { canRotateKeys } = useModeration(community, members);
@@ -29,7 +29,7 @@ export function ColumnNotices({ onSelect }: { readonly onSelect: () => void }) {
   );
 }
 
-/** The owner of a community whose staff has no address of its own can give it one. */
+/** Lets the owner upgrade a community that has no separate control address for staff. */
 function LegacyControlBanner() {
   const { formatMessage } = useAppIntl();
   const openDialog = useOpenPageDialog();

@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
   unread: { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' },
 });
 
-/** The places of a community that everybody needs, above its channels. */
+/** The links to a community's main pages, above its channels. */
 export function ColumnPlaces({ onSelect }: { readonly onSelect: () => void }) {
   const place = { onSelect };
   return (
@@ -76,7 +76,8 @@ function MainChatRow({ onSelect }: Pick<PaneRowProps, 'onSelect'>) {
       isUnread={unread !== undefined}
       mark={
         unread && (
-          // Whoever reads the chat sees what is new. On phones it lies aside while the column shows.
+          // Hidden for the open channel, where new messages are visible. On phones, the column covers the chat, so it
+          // is shown there.
           <span className={isCurrent ? 'hidden swipes:contents' : 'contents'}>
             {unread.mention ? (
               <MentionBadge />

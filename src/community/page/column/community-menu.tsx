@@ -50,11 +50,11 @@ const MESSAGES = messageDescriptorMap({
 
 export interface CommunityMenuProps {
   readonly onClose: () => void;
-  /** A place was chosen, as in the list below. */
+  /** Called after navigation, as in the channel list. */
   readonly onSelect: () => void;
 }
 
-/** What the member can do with the community as a whole, now. It unfolds below the name. */
+/** The actions for the community as a whole. Expands below its name. */
 export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
@@ -89,7 +89,7 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
           onClick={closeAfter(() => openDialog({ kind: 'invite' }))}
         />
       )}
-      {/* Also when nothing is unread: the others must not move under the pointer. */}
+      {/* Shown even if nothing is unread, so that the other items don't move under the pointer. */}
       <ColumnMenuRow
         icon={CheckCheck}
         text={formatMessage(MESSAGES.markAllRead)}
@@ -138,7 +138,7 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
   );
 }
 
-/** For a community that is listed. Its place is kept while that is being found out, since the others must not move. */
+/** Only for listed communities. While loading, it is shown disabled, so that other items don't move. */
 function BoostRow({ onOpen }: { readonly onOpen: () => void }) {
   const { formatMessage } = useAppIntl();
   const { isLoading, listings } = useDiscoverListings(useCommunityPage().control);

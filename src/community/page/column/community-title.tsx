@@ -8,12 +8,12 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 const MENU = { id: 'tavrinePage.communityMenu.label', defaultMessage: 'Community menu' };
 
 export interface CommunityTitleProps {
-  /** Whether the menu is. */
+  /** Whether the menu is open. */
   readonly isOpen: boolean;
   readonly onToggle: () => void;
 }
 
-/** The name, which opens the community's menu. */
+/** The community's name, which opens its menu. */
 export function CommunityTitle({ isOpen, onToggle }: CommunityTitleProps) {
   const { formatMessage } = useAppIntl();
   const { community, name } = useCommunityPage();

@@ -56,7 +56,7 @@ const MISS = messageDescriptorMap({
   retryAlt: { id: 'dissolveMissToast.retryAlt', defaultMessage: 'Retry taking down invite links and listings' },
 });
 
-/** Open as long as it is rendered. */
+/** Open while rendered. */
 export function DissolveCommunityDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
   const { community, control, me, name } = useCommunityPage();
@@ -90,11 +90,11 @@ export function DissolveCommunityDialog({ onClose }: { readonly onClose: () => v
 }
 
 type Missed = 'links' | 'listings';
-/** Takes down what is left, and tells what still is. */
+/** Removes the remaining links and listings. Resolves to what couldn't be removed. */
 type TakeDown = () => Promise<readonly Missed[]>;
 
 interface ListingAccess extends Pick<DiscoverUnlist, 'unlistLinks'> {
-  /** The account's links as the community counts them. */
+  /** The account's links according to the community's entries. */
   readonly registered: readonly Hex64[];
 }
 
@@ -103,7 +103,7 @@ async function dissolveWithLinks(
   { registered, unlistLinks }: ListingAccess,
 ): Promise<{ readonly missed: readonly Missed[]; readonly takeDown: TakeDown }> {
   const revoke = async () => {
-    // Nobody can change the community's own list of links any more.
+    // The community's own list of links can't be changed any more.
     const { failed } = await revokeOwnInviteLinks(access, { skipRegistry: true });
     if (failed > 0) throw new Error('some links still work');
   };
@@ -131,7 +131,7 @@ async function dissolveWithLinks(
   return { missed, takeDown };
 }
 
-/** The page that asked is gone by then. */
+/** Uses toasts, because the page has been closed by then. */
 function tellMissed(takeDown: TakeDown, missed: readonly Missed[]): void {
   const tryAgain = async () => {
     const still = await takeDown();

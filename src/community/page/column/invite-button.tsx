@@ -6,7 +6,7 @@ import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 
 const INVITE = { id: 'inviteDialog.invite', defaultMessage: 'Invite' };
 
-/** Always in sight for whoever may make links; others find the dialog in the menus. */
+/** Always visible to members who may create links. Others find the dialog in the menus. */
 export function InviteButton() {
   const { formatMessage } = useAppIntl();
   const { can, isDissolved } = useCommunityPage();

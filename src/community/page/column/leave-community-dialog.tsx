@@ -23,7 +23,7 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'tavrinePage.leave.failed', defaultMessage: "Couldn't leave" },
 });
 
-/** Open as long as it is rendered. Who has left is led to the start. */
+/** Open while rendered. Navigates to the home page after leaving. */
 export function LeaveCommunityDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
   const { community, isDissolved, name } = useCommunityPage();

@@ -14,11 +14,11 @@ const CHANNELS = [
 interface Reader {
   readonly muted?: string;
   readonly folded?: readonly string[];
-  /** Shown although the reader sees no channel in them. */
+  /** Empty categories that are shown nevertheless. */
   readonly empty?: string;
 }
 
-/** The reader has "logs" open, and "passes" is unread. */
+/** "logs" is open, and "passes" is unread. */
 const listOf = ({ empty = '', folded = [], muted = '' }: Reader) =>
   planChannelGroups(CHANNELS, {
     categories: [

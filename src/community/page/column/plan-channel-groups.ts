@@ -5,7 +5,7 @@ import {
   orderChannelCategories,
 } from '#src/community/sync/channels/channel-categories.ts';
 
-/** Among the keys of folded groups it means the opposite: that the muted channels are unfolded. */
+/** Stored among the keys of collapsed groups, but means that the group of muted channels is expanded. */
 export const MUTED_GROUP_KEY = '\0muted-open';
 
 export interface ListedCategory {
@@ -15,17 +15,17 @@ export interface ListedCategory {
 }
 
 export interface ChannelListGroup {
-  /** Nothing for the channels without a category. */
+  /** Omitted for channels without a category. */
   readonly category?: ListedCategory;
   readonly channels: readonly CommunityChannel[];
 }
 
 export interface ChannelListView {
-  /** Those that exist without channels as well, in their order. */
+  /** All categories, including empty ones, in order. */
   readonly categories?: readonly Pick<ChannelCategory, 'idHex' | 'name'>[];
-  /** Whether the reader is shown that one while they see no channel in it. */
+  /** Whether to show a category in which the user sees no channels. */
   readonly showsEmpty?: (categoryId: Hex64) => boolean;
-  /** The keys of the groups that the reader has folded. */
+  /** Keys of the collapsed groups. */
   readonly folded: readonly string[];
   readonly isCurrent: (channel: CommunityChannel) => boolean;
   readonly isUnread: (channel: CommunityChannel) => boolean;
@@ -34,8 +34,8 @@ export interface ChannelListView {
 }
 
 /**
- * The channel list from top to bottom. A folded category still shows the current channel and what is unread. Muted
- * channels come last in a group of their own, once there are enough of them.
+ * Plans the channel list from top to bottom. A collapsed category still shows the current and unread channels. If there
+ * are enough muted channels, they form their own group at the end.
  */
 export function planChannelGroups(
   channels: readonly CommunityChannel[],
@@ -46,7 +46,7 @@ export function planChannelGroups(
     channels.filter(({ idHex }) => !apart.has(idHex)),
     ({ category }) => category,
   );
-  // Where only muted channels stand, the category has gone with them.
+  // A category with only muted channels disappears with them.
   const isEmpty = (id: Hex64) => !channels.some(({ categoryId }) => categoryId === id) && showsEmpty?.(id) === true;
   const ordered = orderChannelCategories(categories, known, isEmpty);
   const groups = ordered.map(({ channels: own, key, name }): ChannelListGroup => {

@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
   messages: { id: 'serverRail.directMessages', defaultMessage: 'Direct messages' },
 });
 
-/** The bar of the call, the ways out of the community, and the account. */
+/** The bar of the current call, links to places outside the community, and the account. */
 export function SidebarFooter() {
   const { formatMessage } = useAppIntl();
   const { messagesMark, notificationsMark, places, servers } = usePageParts();

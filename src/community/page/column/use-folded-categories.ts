@@ -4,7 +4,7 @@ import { useFromSettings } from '#src/core/config/use-setting.ts';
 
 const NONE: readonly string[] = [];
 
-/** Which categories of the channel list the account has folded. */
+/** The categories of the channel list that the account has collapsed. */
 export function useFoldedCategories(communityId: string) {
   const { updateConfig } = useAppContext();
   return {

@@ -36,7 +36,7 @@ export interface MemberActionsProps {
   readonly onChange: (rules: UserModerationRules) => void;
 }
 
-/** Says what the reader may do to each member. Draws nothing. */
+/** Reports what the user may do to each member. Renders nothing. */
 export function MemberActions({ onChange }: MemberActionsProps) {
   const rules = useMemberActions();
   const tell = useEffectEvent(onChange);

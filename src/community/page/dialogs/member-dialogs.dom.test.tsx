@@ -34,7 +34,7 @@ test.each([
   );
   await vi.waitFor(() => expect(document.body.textContent).toContain(text), 5_000);
   expect(document.body.textContent.match(/keeps its keys|can't come in/g)).toHaveLength(1);
-  // Whoever thinks better of it keeps the selection.
+  // Cancelling keeps the selection.
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Cancel')?.click();
   expect([onClose, onDone].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
 });

@@ -62,7 +62,7 @@ export function BanDialog({ ineligible, onClose, onDone, targets }: MembersDialo
   const willRotate = canRekey && control !== undefined && !keepsKeys;
   const doorMaker = control && makerOfLink(control, door);
   const closesDoor = doorMaker !== undefined && (willRotate || targets.includes(doorMaker));
-  // New keys never go to anybody who is banned.
+  // The retry is safe, because banned members never receive new keys.
   const again = formatMessage(COMMON_MESSAGES.tryAgain);
   const retry = (
     <ToastAction altText={again} onClick={() => openDialog({ kind: 'rotateKeys' })}>

@@ -18,15 +18,15 @@ const MessageToolbox = lazyPart(
 );
 const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.tsx')).PageDialogs);
 
-/** What nobody knows yet is not offered: least of all a report, which would be public. */
+/** Unknown actions aren't offered, especially not reports, which would be public. */
 const NOT_KNOWN: UserModerationRules = { actionsFor: () => [], reportTo: 'nobody' };
 
-/** Tells everything inside what can be done to members and with messages, and opens what the page asks. */
+/** Provides the actions for members and messages, and renders the page's dialogs. */
 export function PageActions({ children }: { readonly children: ReactNode }) {
   const [rules, setRules] = useState(NOT_KNOWN);
   const [tools, setTools] = useState(NO_MESSAGE_TOOLS);
   const [dialog, setDialog] = useState<PageDialog>();
-  // What goes on after its dialog was closed doesn't close the next one when it ends.
+  // An action that finishes after its dialog was closed must not close the next one.
   const close = () => setDialog((now) => (now === dialog ? undefined : now));
   return (
     <PageDialogContext value={setDialog}>

@@ -28,7 +28,7 @@ export interface PageDialogsProps {
   readonly onClose: () => void;
 }
 
-/** The one that is asked for. */
+/** Renders the requested dialog. */
 export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
   switch (dialog.kind) {
     case 'ban':

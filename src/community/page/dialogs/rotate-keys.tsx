@@ -29,7 +29,7 @@ export function RotateKeys({ onClose }: { readonly onClose: () => void }) {
       {...{ isUpgrade, locksOut, onClose }}
       memberCount={members.length}
       privateChannelCount={community?.privateChannels.length ?? 0}
-      // This device renews the account's own links, also the one by which everybody comes in.
+      // This device renews the account's own links, including the one that is open to everyone.
       strandsForeignLinks={!locksOut && control && me ? hasOtherInviteRegistries(control, me, undefined) : false}
       endsLinks={locksOut && control.liveInviteLinks.size > 0}
       closesDoor={locksOut && makerOfLink(control, openDoor()) !== undefined}

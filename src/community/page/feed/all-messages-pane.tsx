@@ -29,7 +29,7 @@ const MESSAGES = messageDescriptorMap({
   loadOlder: { id: 'tavrinePage.allMessages.loadOlder', defaultMessage: 'Load older messages' },
 });
 
-/** Everything that is said in the community, newest first. */
+/** All messages of the community, newest first. */
 export function AllMessagesPane() {
   const { formatMessage } = useAppIntl();
   const scroller = useRef<HTMLElement>(null);
@@ -40,7 +40,7 @@ export function AllMessagesPane() {
   const { moves } = useTopicMoves(community, channels);
   useShownMessages(messages);
   const isLoading = feed.isLoading || !control;
-  // All that can wait begins once it is on the screen, the members beside it too.
+  // Marks start-up as complete, so that deferred parts such as the member list are loaded.
   const isDrawn = !isLoading || messages.length > 0;
   useEffect(() => {
     if (isDrawn) markBootSettled();

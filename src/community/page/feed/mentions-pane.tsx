@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Where the member was mentioned, newest first. Looking at them is reading them. */
+/** The messages that mention the member, newest first. Viewing them marks them as read. */
 export function MentionsPane() {
   const { formatMessage } = useAppIntl();
   const scroller = useRef<HTMLElement>(null);

@@ -29,7 +29,7 @@ const MESSAGES = messageDescriptorMap({
   newReplies: { id: 'tavrinePage.threads.newReplies', defaultMessage: 'New replies' },
 });
 
-/** The threads that the member began or answered, the latest first. */
+/** The threads in which the member has written, latest first. */
 export function ThreadsPane() {
   const { community } = useCommunityPage();
   return <FeedFrame above={<SelectionBar />}>{community && <Threads community={community} />}</FeedFrame>;
@@ -44,7 +44,7 @@ function Threads({ community }: { readonly community: Community }) {
   useShownMessages(shown);
   const roots = new Set(shown);
   const threads = found.threads.filter(({ root }) => roots.has(root));
-  // Looking at them is reading them, but what was new stays marked until the member leaves.
+  // Viewing the threads marks them as read, but new ones stay highlighted until the member leaves.
   const [keptNew, setKeptNew] = useState<ReadonlySet<string>>(new Set());
   const unkept = threads.filter((thread) => thread.hasNew && !keptNew.has(thread.root.id));
   if (unkept.length > 0) setKeptNew(new Set([...keptNew, ...unkept.map(({ root }) => root.id)]));

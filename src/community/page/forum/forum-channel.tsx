@@ -56,7 +56,7 @@ const ATTACHMENT = messageDescriptor({ id: 'dialogs.taggedAttachment', defaultMe
 const ASKED_AFTER_MS = 2_000;
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
-/** A channel of posts, in place of a chat. */
+/** Shows the channel as posts instead of a chat. */
 export function ForumChannel(props: ChannelViewProps) {
   const { channel } = useCommunityPage();
   return <Forum key={channel?.idHex} {...props} />;
@@ -76,7 +76,7 @@ function Forum({ header, route }: ChannelViewProps) {
   const posts = usePosts(transport, sort);
   const send = useSendChannelMessage(community, channel);
   const { status } = useSyncTopicState(channel && channelSyncTopic(channel.idHex));
-  // Without a network nobody asks its relays.
+  // While offline, its relays are never queried.
   const isNotAsked = useDelayedFlag(status === 'idle', ASKED_AFTER_MS);
   const isSyncing = status === 'pending' || (status === 'idle' && !isNotAsked);
 
@@ -109,7 +109,7 @@ function Forum({ header, route }: ChannelViewProps) {
           {header}
           <AboveMessages messages={allMessages} openedById={openedById} />
           <div className="relative flex min-h-0 flex-1 flex-col">
-            {/* It keeps its place for whoever comes back. */}
+            {/* Stays mounted, to keep the scroll position. */}
             <div inert={isCovered || isFound} className={cn('flex min-h-0 flex-1 flex-col', isCovered && 'invisible')}>
               <ForumFeed
                 posts={posts}
@@ -199,10 +199,10 @@ function Forum({ header, route }: ChannelViewProps) {
   );
 }
 
-/** So many posts are looked up because somebody has answered them. */
+/** Maximum number of older posts that are loaded because of new comments. */
 const MAX_REVIVED = 100;
 
-/** The channel, with the posts that are older than what is loaded and have new comments. */
+/** The channel's messages, including older posts with new comments. */
 function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: ChannelTools) {
   const { can, channel, community } = useCommunityPage();
   const [revived, setRevived] = useState<readonly EventId[]>([]);
@@ -226,7 +226,7 @@ function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: Chann
   const all: TimelineTransport = {
     ...own.transport,
     messages: own.allMessages.filter(({ id }) => shown.has(id)),
-    // A flood of comments raises no post either.
+    // Spam comments don't move a post to the top.
     ...(quarantinedIds && {
       threadRepliesFor: (postId) =>
         (threadRepliesFor?.(postId) ?? NO_REPLIES).filter(({ id }) => !quarantinedIds.has(id)),
@@ -239,7 +239,7 @@ function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: Chann
   return { ...own, transport };
 }
 
-/** Those that these messages comment on and the list lacks. The newest comments come first. */
+/** Posts that these messages comment on but that aren't in the list. Those with the newest comments come first. */
 const postsToRevive = (messages: readonly TimelineMessage[], shown: ReadonlySet<string>): readonly EventId[] => [
   ...new Set(
     messages.toReversed().flatMap((message) => {
@@ -254,7 +254,7 @@ function usePosts(transport: TimelineTransport, sort: ForumOrder['sort']): reado
   const { isPinned, quarantinedIds, threadRepliesFor } = transport;
   const isBanned = useUserBlockedPredicate();
   const messages = useMessagesToShow(transport.messages);
-  // A card draws again only when its own post has changed.
+  // Keeps unchanged posts identical, so that their cards aren't rendered again.
   const [known] = useState(() => new StableResults((_, post: ForumPost) => post));
   const posts = messages.filter(({ id, pubkey }) => !quarantinedIds?.has(id) && !isBanned(pubkey));
   const order = { sort, titleOf, ...(isPinned && { isPinned }) };
@@ -263,7 +263,7 @@ function usePosts(transport: TimelineTransport, sort: ForumOrder['sort']): reado
   );
 }
 
-/** What staff have put here from a chat has no title. It goes by how it begins, or nobody would find it again. */
+/** Messages that staff have moved here from a chat have no title, so their first words are used. */
 function useTitles(): (message: TimelineMessage) => string | undefined {
   const { formatMessage } = useAppIntl();
   const { channel } = useCommunityPage();
@@ -285,7 +285,7 @@ function useStoredSort() {
   return [sort, change] as const;
 }
 
-/** An address can name a post as if it were a message. What others have written in the chat has no other page either. */
+/** An address can name a post as if it were a message. Messages moved from a chat have no other page either. */
 function usePostOfMessage(message: TimelineMessage | undefined, open: (postId: string) => void): void {
   const id = message && !commentRootEventId(message) ? message.id : undefined;
   const openNamed = useEffectEvent(open);
@@ -294,7 +294,7 @@ function usePostOfMessage(message: TimelineMessage | undefined, open: (postId: s
   }, [id]);
 }
 
-/** Whoever comes back from a post goes on where they left the list. */
+/** Restores the focus when the user returns from a post to the list. */
 function useFocusOnReturn(postId: string | undefined): void {
   const last = useRef(postId);
   useEffect(() => {
@@ -308,7 +308,7 @@ interface ReadMarksProps {
   readonly isSyncing: boolean;
 }
 
-/** Marks the channel as read while its posts are in view. */
+/** Marks the channel as read while its posts are visible. */
 function ReadMarks({ isSyncing, transport }: ReadMarksProps): null {
   const { channel } = useCommunityPage();
   const { hasMore = false, messages } = transport;

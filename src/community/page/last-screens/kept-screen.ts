@@ -1,4 +1,4 @@
-// How a conversation looked when somebody went on to another one.
+// A copy of a conversation's DOM from when the user left it.
 import { deviceMs } from '#src/core/clock.ts';
 import {
   channelHistoryScope,
@@ -11,25 +11,25 @@ import { EVENT_ID, EXPIRES_AT, SCROLL_ANCHOR } from '#src/chat/timeline/dom-attr
 
 export interface KeptScreen {
   readonly page: HTMLElement;
-  /** The message at its top. */
+  /** Id of its topmost message. */
   readonly topId: string;
   readonly untilMs: number;
-  /** In others the same elements look different. */
+  /** The copy is only valid with the same window size and root attributes. */
   readonly surroundings: string;
 }
 
-/** Up to here somebody is reading the newest messages. */
+/** Up to this distance from the bottom, the user is reading the newest messages. */
 const MAX_UP_PX = 60;
-/** A copy of them would load or play. */
+/** Excluded, because copies would load or play. */
 const PLAYING = 'iframe, video, audio, object, embed';
-/** The card of a message elsewhere, which can be deleted there. */
+/** Cards of messages from elsewhere, which may have been deleted there. */
 const FROM_ELSEWHERE = '[role=link]';
 
 export const isDrawn = (room: Element): boolean => room.querySelector(`[${SCROLL_ANCHOR}]`) !== null;
 
 /**
- * Copies what can be seen of a room. Nothing where the room would not open like this: it was left further up, or something
- * lay over it.
+ * Copies the visible part of a room. `undefined` if it wouldn't reopen like this, because it was scrolled up or
+ * covered.
  */
 export function copyScreen(room: HTMLElement): KeptScreen | undefined {
   const rows = room.querySelector(`[${SCROLL_ANCHOR}]`)?.parentElement;
@@ -46,7 +46,7 @@ export function copyScreen(room: HTMLElement): KeptScreen | undefined {
   const copyOf = (node: Node): Node => {
     if (!node.contains(rows)) return node.cloneNode(true);
     const copy = node.cloneNode() as HTMLElement;
-    // The newest message stands at the bottom, without anybody scrolling there.
+    // Aligns the newest message with the bottom without scrolling.
     if (node === area) copy.style.justifyContent = 'flex-end';
     copy.append(...(node === rows ? shown : [...node.childNodes]).map(copyOf));
     return copy;
@@ -56,27 +56,27 @@ export function copyScreen(room: HTMLElement): KeptScreen | undefined {
   return { page, topId, untilMs: truthEndsMs(shown), surroundings: surroundingsNow() };
 }
 
-/** The next visit begins without it. */
+/** Omitted, because it is gone at the next visit. */
 const isUnreadDivider = (row: Element): boolean => row.getAttribute(SCROLL_ANCHOR) === 'unread-divider';
 
 const messageIdIn = (row: Element): string | undefined =>
   row.querySelector(`[${EVENT_ID}]`)?.getAttribute(EVENT_ID) ?? undefined;
 
-/** At midnight "today" is yesterday, and some messages disappear before. */
+/** The copy expires at midnight, when "today" changes, or when a message in it expires. */
 function truthEndsMs(rows: readonly Element[]): number {
   const expiring = rows.flatMap((row) => [...row.querySelectorAll(`[${EXPIRES_AT}]`)]);
   const midnightMs = new Date(deviceMs()).setHours(24, 0, 0, 0);
   return Math.min(midnightMs, ...expiring.map((element) => Number(element.getAttribute(EXPIRES_AT)) * 1_000));
 }
 
-/** The root has the theme, the language and the size of the text. */
+/** The root element's attributes contain the theme, the language and the font size. */
 const surroundingsNow = (): string =>
   `${innerWidth} ${innerHeight} ${(document.documentElement.cloneNode() as Element).outerHTML}`;
 
 export const isStillTrue = ({ surroundings, untilMs }: KeptScreen): boolean =>
   deviceMs() < untilMs && surroundings === surroundingsNow();
 
-/** What the device hears of can have taken a message away that stands there, so nothing is left to chance. */
+/** Any change to the channel or its rules invalidates the copy, because it may have removed a message. */
 export function isTouchedBy(scopes: ReadonlySet<string>, communityId: string, channelId: string): boolean {
   const own = [channelScope, channelHistoryScope].map((scopeOf) => scopeOf(channelId));
   const rules = [communityControlScope, communityGuestbookScope].map((scopeOf) => scopeOf(communityId));

@@ -16,7 +16,7 @@ import { type CommunityPage, CommunityPageContext } from '#src/community/view/co
 import { LastScreens } from './last-screens.tsx';
 
 const COMMUNITY = 'c'.repeat(64);
-/** So long the room of this test takes to draw a channel. */
+/** How long this test's room takes to render a channel. */
 const DRAWING_MS = 300;
 const NUMBERS = Array.from({ length: 40 }, (_, index) => index + 1);
 const NOBODY: MuteListState = { mutedPubkeys: new Set(), ready: true, wireReady: true, configReady: true };
@@ -98,7 +98,7 @@ test('a channel shows at once as it was left, until it is drawn', async () => {
   goTo('yard');
   expect(standIn.textContent).toBe('');
   await isDrawn('yard');
-  // As the program does with each channel.
+  // The app also does this for each channel.
   settings.updateConfig((config) => ({ ...config, lastChannelByServer: { [COMMUNITY]: 'yard' } }));
 
   goTo('attic');

@@ -14,12 +14,12 @@ import { isTouchedBy, type KeptScreen } from './kept-screen.ts';
 import { channelAt, type ScreenStage, showScreensFirst } from './show-screens-first.ts';
 
 const MAX_SCREENS = 6;
-/** By then a slow phone has drawn what has changed. */
+/** Slow phones have rendered the changes by then. */
 const MAX_DRAWING_MS = 2_000;
 
 /**
- * A phone takes a while to draw a channel. Whoever has been there before sees it meanwhile as it was when they left. Stands
- * beside the room.
+ * Slow phones take a while to render a channel. Meanwhile, this shows it as it was when the user left it. Render it
+ * next to the room.
  */
 export function LastScreens() {
   const { communityId } = useCommunityPage();
@@ -34,7 +34,7 @@ export function LastScreens() {
     return () => stage.current?.close();
   }, [communityId, screens]);
 
-  // What has been taken away must not come back, not even for a moment.
+  // Deleted messages must not reappear, not even briefly.
   const changedMs = useRef(-Infinity);
   useWireScopes((scopes) => {
     if (isTouchedBy(scopes, communityId, channelAt(pathname, communityId) ?? '')) changedMs.current = deviceMs();
@@ -72,7 +72,10 @@ export function LastScreens() {
   );
 }
 
-/** Many settings hide something: muted words, spam, pictures of strangers. One only tells which channel is open. */
+/**
+ * Compares all settings, because many hide something: muted words, spam, images by strangers. Excludes the one that
+ * stores the open channel.
+ */
 const looksOf = (config: AppConfig): string => JSON.stringify({ ...config, lastChannelByServer: undefined });
 
 interface BeforeLeavingProps {
@@ -80,14 +83,14 @@ interface BeforeLeavingProps {
   readonly act: (address: string) => void;
 }
 
-/** Acts while the page still stands there as it was at the address, however that is left. */
+/** Calls `act` just before the DOM is updated for a new address, whatever caused the change. */
 class BeforeLeaving extends Component<BeforeLeavingProps> {
   override getSnapshotBeforeUpdate({ address }: BeforeLeavingProps): null {
     if (address !== this.props.address) this.props.act(address);
     return null;
   }
 
-  /** Without it React calls the other one in vain. */
+  /** Required by React for `getSnapshotBeforeUpdate`. */
   override componentDidUpdate(): void {}
 
   override render(): null {

@@ -5,44 +5,44 @@ import { takeOverWays } from '#src/shell/routes/router.tsx';
 import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
 import { copyScreen, isDrawn, isStillTrue, type KeptScreen } from './kept-screen.ts';
 
-/** A page in the background draws no frame. */
+/** Fallback, because background pages get no animation frames. */
 const MAX_FRAME_MS = 100;
-/** For a room that comes to look different after all. */
+/** Fallback for rooms that end up different from the copy. */
 const MAX_STAND_IN_MS = 2_000;
 
 interface Stage {
   readonly communityId: string;
-  /** Where the channels of the community are drawn. */
+  /** The element that contains the community's channels. */
   readonly room: HTMLElement;
-  /** Lies over it. */
+  /** The element that covers the room. */
   readonly place: Element;
-  /** By channel. */
+  /** By channel id. */
   readonly screens: BoundedMap<string, KeptScreen>;
 }
 
 export interface ScreenStage {
-  /** Keeps what can be seen of the channel at the address, which is about to be left. */
+  /** Copies the visible part of the channel at this address. Call it just before the channel is left. */
   readonly keepScreen: (address: string) => void;
   readonly close: Release;
 }
 
 /**
- * Until closed, a way to a channel that has been left before shows its screen in the next frame. The page then goes there as
- * ever.
+ * Intercepts navigation until closed: if there is a copy of the target channel, it is shown in the next frame, and the
+ * navigation follows.
  */
 export function showScreensFirst({ communityId, place, room, screens }: Stage): ScreenStage {
   let stay: Release = () => {};
   let endStandIn: Release = () => {};
   let isLeading = false;
   const release = takeOverWays(({ from, to }, go) => {
-    // A link changes the address by this way too.
+    // The intercepted navigation itself passes through here again.
     if (isLeading) return go();
     const lead = () => {
       isLeading = true;
       go();
       isLeading = false;
     };
-    stay(); // Somebody was quicker than the frame.
+    stay(); // The user navigated again before the frame.
     if (from === to) return lead();
     endStandIn();
     const screen = screens.get(channelAt(to, communityId) ?? '');
@@ -53,7 +53,7 @@ export function showScreensFirst({ communityId, place, room, screens }: Stage): 
   return {
     keepScreen(address) {
       const channelId = channelAt(address, communityId);
-      // Whoever goes on before it is drawn has not seen it otherwise.
+      // The user left before the channel was rendered, so the previous copy is still valid.
       if (!channelId || !isDrawn(room)) return;
       const screen = copyScreen(room);
       if (screen) screens.renew(channelId, screen);
@@ -67,14 +67,14 @@ export function showScreensFirst({ communityId, place, room, screens }: Stage): 
   };
 }
 
-/** Nothing for a message, a thread or a pane. */
+/** `undefined` for messages, threads and panes. */
 export function channelAt(path: string, communityId: string): string | undefined {
   const route = parseRoutePath(path);
   if (route?.kind !== 'tavrine' || route.communityId !== communityId) return undefined;
   return route.pane || route.messageId || route.threadRoot ? undefined : route.channelId;
 }
 
-/** Until the room has the same messages. */
+/** Shows the copy until the room contains the same messages. */
 function standIn({ page, topId }: KeptScreen, place: Element, room: Element): Release {
   const watcher = new MutationObserver(() => {
     if (room.querySelector(`[${EVENT_ID}="${CSS.escape(topId)}"]`)) end();
@@ -87,12 +87,12 @@ function standIn({ page, topId }: KeptScreen, place: Element, room: Element): Re
   }
   watcher.observe(room, { childList: true, subtree: true });
   place.append(page);
-  // What came in with a movement has stood there already.
+  // Elements that were animated when they appeared must not be animated again.
   for (const animation of place.getAnimations({ subtree: true })) animation.cancel();
   return end;
 }
 
-/** The browser has painted by then. */
+/** Runs after the browser has painted. */
 function afterFrame(act: () => void): Release {
   const stop = new AbortController();
   const actOnce = () => {

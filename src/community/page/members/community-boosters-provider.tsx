@@ -5,7 +5,10 @@ import { useDiscoverListings } from '#src/community/admin/listings/use-discover-
 import { useIsSettled } from '#src/core/use-is-settled.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
-/** Tells the list of members who of them boosts the community. Nothing is asked for while no list is open, or on a page that has just been. */
+/**
+ * Provides the members who boost the community. Only queries relays while a member list is open and the page has
+ * settled.
+ */
 export function CommunityBoostersProvider({ children }: { readonly children: ReactNode }) {
   const { control, isDissolved, me, members } = useCommunityPage();
   const isSettled = useIsSettled();
@@ -16,7 +19,7 @@ export function CommunityBoostersProvider({ children }: { readonly children: Rea
     .map(({ pubkey }) => pubkey)
     .toSorted()
     .join();
-  // The same set as long as the same people boost, since all rows read it.
+  // Returns the same set while its content is unchanged, because all rows use it.
   const boosters = useMemo(() => new Set(names ? names.split(',') : []), [names]);
   return <MemberBoostersContext value={boosters}>{children}</MemberBoostersContext>;
 }

@@ -16,11 +16,11 @@ import { useChannelPanel } from '../channels/use-channel-panel.ts';
 import { CommunityBoostersProvider } from './community-boosters-provider.tsx';
 
 export interface MemberColumnProps {
-  /** Where it lies over the page. */
+  /** Set if the column covers the page. */
   readonly onClose?: () => void;
 }
 
-/** The members who see the open channel, those first who are here. */
+/** The members who can see the open channel, those who are online first. */
 export function MemberColumn({ onClose }: MemberColumnProps) {
   const { channel, community, control, isDissolved, me, members, owner, view } = useCommunityPage();
   const presence = usePresence(community?.idHex, me);
@@ -61,7 +61,7 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
   );
 }
 
-/** Roles that the staff wants to see apart. Each member stands under the highest. */
+/** One section per role that staff have chosen to display separately. Members are listed under their highest role. */
 function roleSections({ roster }: ControlState, members: readonly Pubkey[]): RoleSection[] {
   const placed = new Set<Pubkey>();
   return roster.roles
@@ -80,7 +80,7 @@ function roleSections({ roster }: ControlState, members: readonly Pubkey[]): Rol
 
 const STAFF_NAMES = new Set<string>(Object.values(DEFAULT_STAFF_ROLE_NAMES));
 
-/** The highest role that is no place in the staff and counts everywhere. */
+/** The member's highest community-wide role that isn't a staff role. */
 function ownBadge({ roster }: ControlState, pubkey: Pubkey): CustomRoleBadge | undefined {
   const role = memberRoles(roster, pubkey)
     .filter(({ name, scope }) => scope.kind === 'server' && !STAFF_NAMES.has(name))

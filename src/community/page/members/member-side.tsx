@@ -9,7 +9,10 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MemberColumn = lazyPart('page', async () => (await import('./member-column.tsx')).MemberColumn);
 
-/** Its place is there from the first frame, so that nothing moves when the members come. Topics need the room themselves. */
+/**
+ * Reserves its space from the first frame, so that nothing moves when the members have loaded. Hidden for the topics
+ * pane, which needs the space.
+ */
 export function MemberSide() {
   const isVisible = useMembersVisible();
   const { view } = useCommunityPage();

@@ -19,13 +19,13 @@ const MESSAGES = messageDescriptorMap({
 interface ModerationView {
   readonly pane: TavrinePane;
   readonly isOpenTo: (page: CommunityPage) => boolean;
-  /** Takes no properties: it reads `useCommunityPage`. */
+  /** Takes no props: it uses `useCommunityPage`. */
   readonly Part: LazyPart<object>;
 }
 
 const toAll = (): boolean => true;
 
-/** Who has left the staff holds its key until somebody is banned. */
+/** Former staff keep the key until someone is banned, so this also checks the roles. */
 const readsReports = ({ community, control, me }: CommunityPage): boolean =>
   community !== undefined &&
   controlKeyForCommunity(community) !== undefined &&
@@ -33,7 +33,7 @@ const readsReports = ({ community, control, me }: CommunityPage): boolean =>
   me !== undefined &&
   isCommunityManager(control.roster, me, control.ownerHex);
 
-/** In the order of their tabs. A new one gets its line here. */
+/** In tab order. Add new tabs here. */
 const MODERATION_VIEWS: readonly ModerationView[] = [
   {
     pane: 'applications',
@@ -58,7 +58,7 @@ const MODERATION_VIEWS: readonly ModerationView[] = [
   },
   {
     pane: 'invites',
-    // Whoever has lost the right can still end the links they have made.
+    // Members who may no longer invite can still revoke their own links.
     isOpenTo: ({ can, control, me }) =>
       can.createInvite || (me !== undefined && (control?.registriesByCreator.get(me)?.length ?? 0) > 0),
     Part: lazyPart(
@@ -92,18 +92,19 @@ const MODERATION_VIEWS: readonly ModerationView[] = [
   },
 ];
 
-/** Where the member gets to from "Moderation". */
+/** The pane that the "Moderation" link opens. */
 export const firstModerationPane = (page: CommunityPage): TavrinePane | undefined =>
   MODERATION_VIEWS.find(({ isOpenTo }) => isOpenTo(page))?.pane;
 
-/** What staff see of the community, and what everybody may see of the staff's work. */
+/** The moderation panes. Some are open to all members. */
 export function ModerationPane() {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const open = MODERATION_VIEWS.filter(({ isOpenTo }) => isOpenTo(page));
-  // The tab answers at once. Of thousands of members, one view goes and the next one comes in frames of their own.
+  // The tab changes immediately, while the old and new views, which can have thousands of members, are rendered in
+  // separate frames.
   const shown = useDeferredValue(page.view);
-  // Until the community's roles are known, nobody may see anything, and every link would seem revoked.
+  // Until the roles are known, no permissions apply and every link would seem revoked.
   const view = page.control && open.find(({ pane }) => pane === shown);
   const tabs = open.map(({ pane }) => {
     const { icon: Icon, ...label } = PANE_HEADINGS[pane];

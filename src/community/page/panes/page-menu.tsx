@@ -34,10 +34,10 @@ const MESSAGES = messageDescriptorMap({
   viewAsPosts: { id: 'tavrinePage.menu.viewAsPosts', defaultMessage: 'View as posts' },
 });
 
-/** Where messages are read, words need explaining. */
+/** The panes with messages offer the glossary. */
 const HAVE_WORDS: ReadonlySet<string> = new Set(['channel', 'dialogs', 'all']);
 
-/** What can be done where the reader is. */
+/** The menu for the current pane or channel. */
 export function PageMenu() {
   const { formatMessage } = useAppIntl();
   const { can, channel: lastChannel, control, isDissolved, me, view } = useCommunityPage();
@@ -49,7 +49,7 @@ export function PageMenu() {
   const { updateConfig } = useAppContext();
   const membersVisible = useMembersVisible();
   const { addableRoles } = useChannelPanel(channel);
-  // No role opens a new private channel yet, so its permissions let the first members in.
+  // A new private channel has no role that gives access yet, so the first members are added by permissions.
   const needsRules = channel?.isPrivate && addableRoles.length === 0 && can.manageRoles && control?.rankedRoster;
   const search = useOpenSearch();
   const { afterClose, onCloseAutoFocus } = useMenuFocus();
@@ -136,7 +136,7 @@ export function PageMenu() {
   );
 }
 
-/** Posts have none. */
+/** Forums have no calendar. */
 function useShownCalendar() {
   const { channel } = useCommunityPage();
   const [{ areEventsOpen = false }, setTools, source] = useChannelTools() ?? [{}, () => {}];

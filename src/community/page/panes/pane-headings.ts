@@ -16,7 +16,7 @@ import {
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
 import { PLACE_HEADINGS, type PaneHeading } from './place-headings.ts';
 
-/** What each pane is called, in the header and wherever something leads to it. Most are for staff. */
+/** The names of the panes, in the header and in links. Most panes are for staff. */
 export const PANE_HEADINGS: Readonly<Record<TavrinePane, PaneHeading>> = {
   ...PLACE_HEADINGS,
   pulse: { icon: TextAlignStart, id: 'ostrel.feed', defaultMessage: 'Feed' },

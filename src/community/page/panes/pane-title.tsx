@@ -15,7 +15,7 @@ export interface PaneTitleProps extends Pick<
   readonly pane: TavrinePane;
 }
 
-/** The page's header over a pane. */
+/** The page header for a pane. */
 export function PaneTitle({ pane, ...place }: PaneTitleProps) {
   const { formatMessage } = useAppIntl();
   const { icon: Icon, ...heading } = PANE_HEADINGS[pane];

@@ -12,7 +12,7 @@ const MESSAGES = messageDescriptorMap({
   resume: { id: 'tavrinePage.menu.resume', defaultMessage: 'Resume community' },
 });
 
-/** Part of a menu, for those who manage channels. */
+/** Menu items for members who manage channels. */
 export function PauseMenuItems() {
   const { formatMessage } = useAppIntl();
   const { clearPause, isPaused, setPaused } = usePause(useCommunityPage().community);

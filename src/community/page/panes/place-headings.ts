@@ -5,7 +5,7 @@ export interface PaneHeading extends MessageDescriptor {
   readonly icon: LucideIcon;
 }
 
-/** What the panes are called that everybody finds beside the channels. */
+/** The panes that are linked above the channels. */
 export const PLACE_HEADINGS = {
   profile: { icon: User, id: 'areas.profile', defaultMessage: 'Profile' },
   all: { icon: TextAlignStart, id: 'tavrinePage.pane.allMessages', defaultMessage: 'All messages' },
@@ -13,5 +13,5 @@ export const PLACE_HEADINGS = {
   dialogs: { icon: MessagesSquare, id: 'dialogs.title', defaultMessage: 'Dialogs' },
 } as const satisfies Record<string, PaneHeading>;
 
-/** The views of the feed: one place in the column, and tabs above each of them. */
+/** The views of the feed. They share one link above the channels and have tabs. */
 export const FEED_PANES: ReadonlySet<string> = new Set(['all', 'pulse', 'mentions', 'threads']);

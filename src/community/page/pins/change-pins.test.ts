@@ -26,7 +26,7 @@ beforeEach(async () => {
   return () => device.close();
 });
 
-/** Sent to the relays; the device has read it and forgotten who signed it. */
+/** Publishes a message. The device stores it without its signature. */
 async function write(content: string, kind = CHAT_MESSAGE_KIND, tags: string[][] = [], ms = nowMs()) {
   const { epoch, group } = channel.current;
   const allTags = [...channelBindingTags(channel.idHex, epoch), ...tags];
@@ -38,7 +38,7 @@ async function write(content: string, kind = CHAT_MESSAGE_KIND, tags: string[][]
   return row as OpenedRumorRow;
 }
 
-/** What anybody makes of it who reads the relays. */
+/** The pins as seen by anyone who reads the relays. */
 const seen = async () => readChannelPins(await device.state(), device.community.id, channel);
 const textsSeen = async () => (await seen()).pins.map(({ content }) => content);
 

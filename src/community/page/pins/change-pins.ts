@@ -1,4 +1,4 @@
-// What staff do with the pins of a channel. Each change writes the whole list anew and fails with a text for the person.
+// Changes to a channel's pins. Each writes the whole list. Rejects with a message for the user.
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -64,7 +64,7 @@ export const unpinMessage = (
   { channel, rumorId: unpinned }: OfChannel & { readonly rumorId: EventId },
 ): Promise<void> => editPins(access, channel, (pins) => entriesOf(pins.filter(({ rumorId }) => rumorId !== unpinned)));
 
-/** Brings the list up to what authors have done to their messages. Resolves to how many pins that changed. */
+/** Updates the pins after authors have edited or deleted their messages. Resolves to the number of changed pins. */
 export async function refreshPins(
   access: CommunityAccess,
   { changes: { deleted, edits }, channel }: OfChannel & { readonly changes: PinChanges },
@@ -88,7 +88,7 @@ export async function refreshPins(
   return changed;
 }
 
-/** Writes the list of a private channel for those who got its present key and no older one. */
+/** Encrypts a private channel's list with its current key, for members who don't have the older ones. */
 export const resealPins = (access: CommunityAccess, { channel }: OfChannel): Promise<void> =>
   editPins(access, channel, (pins, epoch) =>
     pins.length > 0 && epoch !== undefined && epoch < channel.current.epoch ? entriesOf(pins) : undefined,
@@ -96,7 +96,7 @@ export const resealPins = (access: CommunityAccess, { channel }: OfChannel): Pro
 
 type NextList = readonly PinEntry[] | undefined;
 
-/** `plan` gets the list as it is when its turn comes, and gives back the next one, or nothing where that would say the same. */
+/** `plan` receives the latest list and returns the next one, or `undefined` if nothing changes. */
 const editPins = (
   { community, pool, user }: CommunityAccess,
   channel: CommunityChannel,
@@ -120,7 +120,7 @@ const editPins = (
 
 const entriesOf = (pins: readonly VerifiedPin[]): PinEntry[] => pins.map(({ entry }) => entry);
 
-/** Those in which the message can have been written. A channel with few writers has several of one epoch. */
+/** The streams in which the message may have been written. A channel with restricted writing has several per epoch. */
 function streamsOf({ current, streams }: CommunityChannel, { tags }: SealedRow): readonly ChannelStream[] {
   const epoch = tagValue(tags, 'epoch');
   const ofEpoch = streams.filter((stream) => String(stream.epoch) === epoch);

@@ -9,10 +9,16 @@ import { isUnsigned, type SealedRow } from './proof/pin-entry.ts';
 
 const TIMEOUT_MS = 10_000;
 const EARLIEST_SECS = 600;
-/** A relay gives only its newest. Most wraps are as old as their message; few devices send a day late. */
+/**
+ * Relays only return the newest events. Most wraps have about the same date as their message, but some devices send up
+ * to a day later.
+ */
 const LATEST_SECS = [60, 86_400];
 
-/** The message with its author's signature, which the device keeps for a while only. As it was when nobody has it. */
+/**
+ * Adds the author's signed seal, which the device only keeps for a while. Resolves to the unchanged row if no relay has
+ * it.
+ */
 export async function withSeal(
   { community, pool }: { readonly community: Community; readonly pool: Pick<RelayPool, 'relay'> },
   streams: readonly ChannelStream[],
@@ -36,7 +42,7 @@ export async function withSeal(
         const wraps = await pool.relay(relay).query([filter], { signal });
         return findSealed(wraps, streams, row) ?? Promise.reject(new Error('not there'));
       }),
-    ).catch(() => undefined); // None of them has it.
+    ).catch(() => undefined); // No relay has it.
     if (found) return found;
   }
   return row;
@@ -53,7 +59,7 @@ function findSealed(
       const opened = stream && openStreamRumor(wrap, stream.group);
       if (opened?.rumorId === row.rumorId) return { ...row, seal: opened.seal, wrapId: opened.wrapId };
     } catch {
-      // Anybody can write nonsense into a stream.
+      // Anyone with the key can write garbage into a stream.
     }
   }
   return undefined;

@@ -11,11 +11,11 @@ const MAX_SHOWN = 4;
 
 export interface PinAttachmentsProps {
   readonly pin: ShownPin;
-  /** Which of the pin's pictures. */
+  /** Index among the pin's images. */
   readonly onOpenImage: (index: number) => void;
 }
 
-/** The first files of a pinned message, small. */
+/** Thumbnails of the first files of a pinned message. */
 export function PinAttachments({ onOpenImage, pin }: PinAttachmentsProps) {
   const { formatMessage } = useAppIntl();
   const isHeld = useMediaHostHold(pin.author, pin.rumorId);

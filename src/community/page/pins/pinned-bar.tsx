@@ -50,13 +50,13 @@ const MESSAGES = messageDescriptorMap({
   unpin: { id: 'pinnedBar.unpin', defaultMessage: 'Unpin' },
 });
 
-/** It has no place in two lines of text. */
+/** References to events are removed, because there is no room for cards. */
 const EMBEDDED_EVENT = /(?:nostr:)?(?:note1|nevent1|naddr1)[02-9ac-hj-np-z]+/gi;
 
 export interface PinnedBarProps {
-  /** None when they can't be read. */
+  /** Empty if they can't be read. */
   readonly pins: readonly ShownPin[];
-  /** So many pins don't carry their author's last words yet, and the reader could change that. */
+  /** Number of pins with outdated text that the user may update. */
   readonly staleEdits: number;
   readonly isRefreshing: boolean;
   readonly isUnpinning: boolean;

@@ -32,11 +32,11 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface PinnedMessagesProps {
-  /** What is loaded of the channel. */
+  /** The loaded messages of the channel. */
   readonly openedById: ReadonlyMap<string, ChannelRow>;
 }
 
-/** Tells the messages of the channel which of them are pinned, and shows those below the header when they are asked for. */
+/** Provides the pin state for the channel's messages, and shows the pins below the header on request. */
 export function PinnedMessages({ openedById }: PinnedMessagesProps) {
   const { formatMessage } = useAppIntl();
   const { openMessage } = useCommunityPage();
@@ -44,7 +44,7 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
   const isSearching = useOpenSearch()?.search?.isActive === true;
   const [{ arePinsOpen = false }, setTools] = useChannelTools() ?? [{}, () => {}];
 
-  /** Never fails: the person has heard of it. */
+  /** Reports errors in a toast instead of rejecting. */
   const tell = async (title: keyof typeof MESSAGES, act: () => Promise<unknown>) => {
     try {
       await act();

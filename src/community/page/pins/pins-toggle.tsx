@@ -14,7 +14,7 @@ const MESSAGES = messageDescriptorMap({
   hide: { id: 'tavrinePage.header.hidePins', defaultMessage: 'Hide pinned messages' },
 });
 
-/** In the header, where there is room for it. */
+/** The button in the header on wide screens. */
 export function PinsButton() {
   const { formatMessage } = useAppIntl();
   const toggle = usePinsToggle();
@@ -23,7 +23,7 @@ export function PinsButton() {
   return <ChatHeaderIconButton icon={Pin} pressed={isOpen} tooltip={formatMessage(MESSAGES.pins)} {...button} />;
 }
 
-/** The same in its menu. */
+/** The menu item on narrow screens. */
 export function PinsMenuItem() {
   const toggle = usePinsToggle();
   if (useIsDesktop() || !toggle) return null;
@@ -35,7 +35,7 @@ export function PinsMenuItem() {
   );
 }
 
-/** Nothing where nothing is pinned. */
+/** `undefined` if there are no pins. */
 function usePinsToggle() {
   const { formatMessage } = useAppIntl();
   const { channel } = useCommunityPage();

@@ -28,7 +28,7 @@ const MESSAGES = messageDescriptorMap({
   showMore: { id: 'search.showMore', defaultMessage: 'Show more results' },
 });
 
-/** What the search has found, in place of the conversation. */
+/** The search results, which replace the conversation. */
 export function FoundMessages() {
   const place = useOpenSearch();
   return place?.search && <Results {...place} search={place.search} />;
@@ -42,7 +42,7 @@ function Results({ change, follow, search, showMore }: OpenSearch & { readonly s
   useShownMessages(messages);
   const list = useRef<HTMLElement>(null);
   const hasFollowed = messages.some(({ id }) => id === followed);
-  // Whoever comes back goes on from the result that led away.
+  // Scrolls to the result that the user had opened before coming back.
   useEffect(() => {
     if (!hasFollowed) return;
     const row = list.current?.querySelector(`[${EVENT_ID}="${followed}"]`);

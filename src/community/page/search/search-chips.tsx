@@ -29,7 +29,7 @@ export interface SearchChipsProps {
   readonly onChange: (filters: SearchFilters) => void;
 }
 
-/** What a search is narrowed down to. A press takes a part of it back. */
+/** The active filters. Clicking one removes it. */
 export function SearchChips({ filters, onChange }: SearchChipsProps) {
   const intl = useAppIntl();
   const { formatMessage } = intl;
@@ -86,7 +86,7 @@ export function PersonChip({ onRemove, pubkey }: PersonChipProps) {
 }
 
 interface ChipProps extends Pick<PersonChipProps, 'onRemove'> {
-  /** What the button takes away. */
+  /** Name of the filter, for the button's label. */
   readonly label: string;
   readonly children: ReactNode;
 }

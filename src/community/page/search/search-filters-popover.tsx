@@ -39,10 +39,10 @@ const MESSAGES = messageDescriptorMap({
   dateTo: { id: 'search.dateTo', defaultMessage: 'To' },
 });
 
-/** Nobody scrolls further. Letters lead to all others. */
+/** Maximum number of people shown. Others are found by typing. */
 const MAX_PEOPLE = 100;
 
-/** The same filters that can be written, for whoever would rather choose. */
+/** Offers the search operators as form fields. */
 export function SearchFiltersPopover(props: SearchChipsProps) {
   const { formatMessage } = useAppIntl();
   const { filters, onChange } = props;
@@ -171,7 +171,7 @@ function DateRange({ filters, onChange }: SearchChipsProps) {
               onChange={({ currentTarget: { value } }) =>
                 onChange({ ...filters, [name]: parseSearchDate(value, 0) ?? '' })
               }
-              // While a year is being typed it is out of range.
+              // A partly typed year is out of range, so the value is only corrected on blur.
               onBlur={({ currentTarget: { validity } }) => {
                 const nearest = validity.rangeOverflow ? field.max : validity.rangeUnderflow && field.min;
                 if (nearest) onChange({ ...filters, [name]: nearest });

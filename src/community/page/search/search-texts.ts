@@ -30,7 +30,7 @@ const DATES = messageDescriptorMap({
 export const formatSearchDate = ({ locale }: Pick<AppIntl, 'locale'>, date: LocalDate): string =>
   midnightOf(date).toLocaleDateString(locale, { year: 'numeric', month: 'short', day: 'numeric' });
 
-/** The chosen days in a few words. */
+/** A short description of the selected days. */
 export function searchDateText(
   intl: Pick<AppIntl, 'formatMessage' | 'locale'>,
   { dateFrom, dateTo }: Pick<SearchFilters, 'dateFrom' | 'dateTo'>,

@@ -64,7 +64,7 @@ export interface SearchTokenSuggestionsProps {
   readonly onChange: (filters: SearchFilters) => void;
 }
 
-/** Helps with what can be written beside words: first with the names of the tokens, then with what each takes. */
+/** Suggests search operators, then their values. */
 export function SearchTokenSuggestions({ filters, inputRef, onChange }: SearchTokenSuggestionsProps) {
   const { formatMessage } = useAppIntl();
   const { query } = filters;
@@ -76,11 +76,11 @@ export function SearchTokenSuggestions({ filters, inputRef, onChange }: SearchTo
     onChange({ ...filters, ...filter, query: text });
     requestAnimationFrame(() => {
       const field = inputRef.current;
-      // Whoever has typed on meanwhile would go on in the middle of their word.
+      // The user may have continued typing.
       if (field?.value === text) field.setSelectionRange(position, position);
     });
   };
-  /** The token has become a filter, and leaves the text. */
+  /** The operator becomes a filter and is removed from the text. */
   const take = (filter: Partial<SearchFilters>) => {
     const rest = removeQueryToken(query, start, end);
     const isLast = end === query.length;
@@ -97,7 +97,7 @@ export function SearchTokenSuggestions({ filters, inputRef, onChange }: SearchTo
     ),
     choose: () => write(`${query.slice(0, start)}${token}:${query.slice(end)}`, start + token.length + 1),
   }));
-  // Whoever has only just begun sees all that there is. Later the list would lie over what was found.
+  // Shows all operators only while the query is empty. Later, the list would cover the results.
   const completions = key ? values : value || !(query.trim() || isSearchActive(filters)) ? names : [];
   const title = formatMessage(key ? TITLES[key] : OPTIONS);
   return (
@@ -121,7 +121,7 @@ export function SearchTokenSuggestions({ filters, inputRef, onChange }: SearchTo
 
 const drawOverPage = (list: ReactNode) => createPortal(list, document.body);
 
-/** What the token at the caret can stand for. */
+/** The possible values of the operator at the caret. */
 function useTokenValues(
   { key, value: typed }: QueryWord,
   { authors, channelIds }: SearchFilters,
@@ -199,7 +199,7 @@ interface Caret {
   readonly place?: CSSProperties;
 }
 
-/** Where somebody writes in the field, and where a list below it has room. No place while nobody does. */
+/** The caret's position, and where the list below the field fits. `place` is `undefined` without focus. */
 function useCaret(inputRef: RefObject<HTMLInputElement | null>, query: string) {
   const [{ at, place }, setCaret] = useState<Caret>({ at: 0 });
   const [isDismissed, setIsDismissed] = useState(false);
@@ -214,7 +214,7 @@ function useCaret(inputRef: RefObject<HTMLInputElement | null>, query: string) {
     input.addEventListener('input', () => setIsDismissed(false), { signal });
     input.addEventListener('keyup', ({ key }) => CARET_KEYS.has(key) && look(), { signal });
     window.addEventListener('resize', () => look(), { signal });
-    // The bar around it grows to its size when it opens.
+    // The surrounding bar is animated when it opens.
     input.parentElement?.addEventListener('animationend', () => look(), { signal });
     return () => stop.abort();
   }, [inputRef]);

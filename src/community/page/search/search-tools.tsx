@@ -20,14 +20,14 @@ const MESSAGES = messageDescriptorMap({
   close: { id: 'chatSearchBar.close', defaultMessage: 'Close search' },
 });
 
-/** In the header of a channel: the way to the search, and over the whole header the search itself. */
+/** The search button in a channel's header, and the search bar that covers the header. */
 export function SearchTools({ change, close, open, search }: OpenSearch) {
   const { formatMessage } = useAppIntl();
   const isDesktop = useIsDesktop();
   const input = useRef<HTMLInputElement>(null);
   const communityId = useCommunityPage().community?.idHex;
   const isOpen = search !== undefined;
-  // Read while the first letters are typed.
+  // Loads the index while the user types the first letters.
   useEffect(
     () => (isOpen && communityId ? watchMessageTexts(communityId, () => {}) : undefined),
     [communityId, isOpen],

@@ -4,21 +4,21 @@ import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { EMPTY_SEARCH_FILTERS, isSearchActive } from './grammar/search-filters.ts';
 import type { ChannelSearch, SearchFilters } from '#src/community/view/channel/search-types.ts';
 
-/** So many results are shown at first, and added with each step. */
+/** Number of results shown at first and added with each step. */
 export const SEARCH_PAGE = 100;
 
 export interface OpenSearch {
-  /** Missing while nobody searches. */
+  /** `undefined` while no search is open. */
   readonly search: ChannelSearch | undefined;
   readonly open: () => void;
   readonly close: () => void;
   readonly change: (filters: SearchFilters) => void;
   readonly showMore: () => void;
-  /** Notes which result is followed, for whoever comes back. */
+  /** Remembers the opened result, for when the user comes back. */
   readonly follow: (messageId: string) => void;
 }
 
-/** The search from the open channel; nothing where no channel is open. */
+/** The search of the open channel; `undefined` if none is open. */
 export function useOpenSearch(): OpenSearch | undefined {
   const visit = useLocation().key;
   const state = useChannelTools();

@@ -2,17 +2,20 @@ import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 
 export interface ChannelWish {
-  /** The channel that the address names. */
+  /** The channel in the address. */
   readonly routed: string | undefined;
-  /** The channel that was open last. */
+  /** The last open channel. */
   readonly remembered: string | undefined;
-  /** All channels are known, not only those whose keys the account holds itself. */
+  /** Whether all channels are known, not only those whose keys the account has. */
   readonly isComplete: boolean;
-  /** The conversation stands beside the channel list, so there is always one. */
+  /** On desktops, the conversation is next to the channel list, so a channel is always shown. */
   readonly isDesktop: boolean;
 }
 
-/** The channel to show. The one in the address or none: what somebody is writing there is meant for nobody else. */
+/**
+ * Determines the channel to show. If the address names a missing channel, none is shown, so that the user doesn't write
+ * to the wrong one.
+ */
 export function chooseChannel<Channel extends Pick<CommunityChannel, 'idHex'>>(
   channels: readonly Channel[],
   { isComplete, isDesktop, remembered, routed }: ChannelWish,
@@ -21,12 +24,12 @@ export function chooseChannel<Channel extends Pick<CommunityChannel, 'idHex'>>(
   const found = wanted && channels.find(({ idHex }) => idHex === wanted);
   if (found) return found;
   if (!isComplete) return undefined;
-  // The program begins in the main channel, and a community can be without one.
+  // The app starts with the main channel, which some communities don't have.
   if (routed) return routed === MAIN_CHANNEL_ID ? channels[0] : undefined;
   return isDesktop ? defaultChannel(channels, remembered) : undefined;
 }
 
-/** Where somebody lands who has asked for no channel. */
+/** The channel to show when the address names none. */
 export const defaultChannel = <Channel extends Pick<CommunityChannel, 'idHex'>>(
   channels: readonly Channel[],
   remembered: string | undefined,
@@ -35,7 +38,7 @@ export const defaultChannel = <Channel extends Pick<CommunityChannel, 'idHex'>>(
   channels.find(({ idHex }) => idHex === MAIN_CHANNEL_ID) ??
   channels[0];
 
-/** The channel that a hashtag names. The main one also goes by `mainName`, which everybody reads above it. */
+/** Finds the channel for a hashtag. The main channel is also found by `mainName`, its displayed name. */
 export function channelOfHashtag<Channel extends Pick<CommunityChannel, 'idHex' | 'name'>>(
   channels: readonly Channel[],
   tag: string,
@@ -46,5 +49,5 @@ export function channelOfHashtag<Channel extends Pick<CommunityChannel, 'idHex' 
   return channels.find(({ idHex, name }) => isNamed(name) || (idHex === MAIN_CHANNEL_ID && isNamed(mainName)));
 }
 
-/** A hashtag has no blanks: "#show-and-tell" names "Show and tell". */
+/** Converts a name to the form used in hashtags: "Show and tell" becomes "show-and-tell". */
 export const slugOf = (name: string): string => (name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join('-');

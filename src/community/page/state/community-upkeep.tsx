@@ -14,7 +14,7 @@ import { useChannelRekeyWatch, useRootRekeyWatch } from '#src/community/admin/ke
 import { useAskDissolved } from '#src/community/sync/control/use-ask-dissolved.ts';
 import { useLatestActivity } from './use-members.ts';
 
-/** Only staff answer those who apply. */
+/** Only needed by staff, who answer applications. */
 const ApplyUpkeep = lazyPart(
   'elsewhere',
   async () => (await import('#src/community/moderation/apply/apply-upkeep.tsx')).ApplyUpkeep,
@@ -36,9 +36,9 @@ export interface CommunityUpkeepProps {
 }
 
 /**
- * Follows the community to new keys and relays. Writes what the account still owes the guestbook: after a new root its own
- * entries, and as the owner some of others. Also finds out whether there is still a community to write in, and whether the
- * account still belongs to it.
+ * Maintains the open community: follows it to new keys and relays, publishes missing guestbook entries after a new
+ * root, as the owner also those about others, and checks whether the community still exists and the account is still a
+ * member.
  */
 export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps) {
   useAskDissolved(community);

@@ -40,7 +40,7 @@ export interface PageContextsProps {
   readonly children: ReactNode;
 }
 
-/** Tells everything inside what this community knows: of its members, its channels and what is new in them. */
+/** Provides the community's data to everything inside: members, channels and unread counts. */
 export function PageContexts({ children, page }: PageContextsProps) {
   const { formatMessage, locale } = useAppIntl();
   const { nicknames, ...shared } = page;

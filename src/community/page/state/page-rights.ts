@@ -8,7 +8,7 @@ import { holdsAll, PERMISSIONS as P } from '#src/community/protocol/roster/permi
 import type { CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import type { PageRights } from '#src/community/view/community-page.ts';
 
-/** What the member's roles allow. */
+/** The permissions from the member's roles. */
 export function roleRights(
   state: ControlState | undefined,
   member: Pubkey | undefined,
@@ -27,7 +27,7 @@ export function roleRights(
   };
 }
 
-/** Whether the member may act on messages of others in the channel. */
+/** Whether the member may moderate others' messages in the channel. */
 function mayManageMessages(
   state: ControlState | undefined,
   member: Pubkey | undefined,

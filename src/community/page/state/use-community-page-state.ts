@@ -30,7 +30,7 @@ export interface CommunityPageState extends CommunityPage {
   readonly nicknames: ReadonlyMap<string, string> | undefined;
 }
 
-/** Everything that the parts of a community's page share. */
+/** The state shared by all parts of a community's page. */
 export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   const { communityId } = route;
   const me = useCurrentUser().user?.pubkey;
@@ -47,7 +47,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   const members = useMembers(community, control, channels, guestbook, me);
   const timedOutUntil = me && activeTimeoutEnd(guestbook, me);
 
-  // Where the address names a channel, the page has nothing to draw when it is remembered.
+  // Only subscribes if needed, to avoid a render whenever the last channel is stored.
   const remembered = useLastChannel(route.channelId === undefined ? communityId : undefined);
   const channel = chooseChannel(channels, {
     routed: route.channelId,
@@ -56,7 +56,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
     isDesktop: useIsDesktop(),
   });
   useRememberChannel(tavrineChannelReadKey(communityId), channel?.idHex);
-  // Everything on the page draws again for another object.
+  // Memoised, because a new object would render the whole page again.
   const rights = useMemo(() => roleRights(control, me, channel), [control, me, channel]);
   const mayPost = useWriterBinding(community, channel?.idHex, me, control, guestbook.history);
   useMemberProfiles(members);
@@ -92,7 +92,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   };
 }
 
-/** The guestbook is good until the first of the running time-outs ends, so all that run end then or later. */
+/** The guestbook state is valid until the next active time-out ends, so all active ones end at that time or later. */
 function activeTimeoutEnd({ timeouts, validUntil = 0 }: GuestbookQuery, member: Pubkey): number | undefined {
   const until = timeouts?.get(member)?.until;
   return until !== undefined && until * 1000 >= validUntil ? until : undefined;

@@ -3,14 +3,14 @@ import { useAppContext } from '#src/core/config/app-context.ts';
 import { useFromSettings } from '#src/core/config/use-setting.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 
-/** Whoever only passes through a channel doesn't come back to it. */
+/** Channels that are only open briefly aren't remembered. */
 const SAVE_DELAY_MS = 1_500;
 
-/** The channel in which the account was last in this community. */
+/** The channel that the account last opened in this community. */
 export const useLastChannel = (communityId: string | undefined): string | undefined =>
   useFromSettings((config) => communityId && config.lastChannelByServer[tavrineChannelReadKey(communityId)]);
 
-/** `place`: a community by its read key, or a server by its address. */
+/** `place`: the read key of a community, or the address of a server. */
 export function useRememberChannel(place: string, channelId: string | undefined): void {
   const { updateConfig } = useAppContext();
   const unsaved = useRef<string>(undefined);

@@ -4,10 +4,13 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 
-/** In large communities most members never show up on the screen. */
+/** In large communities, most members are never displayed. */
 const MAX_MEMBERS = 50;
 
-/** Fetches names and faces before the first messages ask for them, or a new device would show them seconds late. */
+/**
+ * Loads names and avatars before the first messages need them. On a new device, they would otherwise appear seconds
+ * late.
+ */
 export function useMemberProfiles(members: readonly Pubkey[]): void {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();

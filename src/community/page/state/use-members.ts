@@ -12,7 +12,7 @@ interface Post {
   readonly ms: number;
 }
 
-/** Whom the page takes for members: by the guestbook, by what they write, and by the roles that they hold. */
+/** The members shown on the page, according to the guestbook, their messages and their roles. */
 export function useMembers(
   community: Community | undefined,
   control: ControlState | undefined,
@@ -26,7 +26,7 @@ export function useMembers(
   return lists.get('', [...withStaff(members, control, community?.owner, me)]);
 }
 
-/** When each person last wrote something, in milliseconds. */
+/** The time of each person's last message, in milliseconds. */
 export function useLatestActivity(
   community: Community | undefined,
   channels: readonly CommunityChannel[],

@@ -10,7 +10,7 @@ import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.t
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { ChannelTypers } from './channel-typers.tsx';
 
-/** A relay that sends this and nothing else. */
+/** A relay that only sends this wrap. */
 const relayWith = (wrap: NostrEvent) => ({
   async *req() {
     yield ['EVENT', '1', wrap];
@@ -19,7 +19,7 @@ const relayWith = (wrap: NostrEvent) => ({
 });
 
 test('nobody sees a banned member type', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   const general = new ChannelFixture();
   const ana = newMember();
   const wrap = { ...general.wrap(await general.seal('', { kind: 23_311, from: ana })), kind: 21_059 };

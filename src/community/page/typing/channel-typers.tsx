@@ -6,10 +6,13 @@ import { TypingIndicator } from '#src/chat/typing/typing-indicator.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useChannelTypers } from './use-channel-typers.ts';
 
-/** Who types in the open channel. Its own component, since typing begins and ends far more often than the channel changes. */
+/**
+ * The users who are typing in the open channel. A separate component, because this changes far more often than the
+ * channel.
+ */
 export function ChannelTypers({ messages }: { readonly messages: readonly TimelineMessage[] }) {
   const { channel, community, control } = useCommunityPage();
   const typers = useChannelTypers(community, channel, messages);
-  // Where the community keeps its keys, whoever is banned can still signal.
+  // If a ban didn't change the community's keys, banned members can still send signals.
   return <TypingIndicator pubkeys={typers.filter((pubkey) => !control?.banned.has(pubkey as Pubkey))} />;
 }

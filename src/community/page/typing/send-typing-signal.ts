@@ -14,8 +14,8 @@ import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 const RELAY_TIMEOUT_MS = 6_000;
 
 /**
- * Tells the others in the channel that the member has typed at this time. A message that has left before the signal ends
- * it then. Resolves when all relays have answered, whatever they said.
+ * Tells the channel that the member was typing at this time. Others ignore the signal if a later message has arrived.
+ * Resolves when all relays have answered, even with errors.
  */
 export async function sendTypingSignal(
   pool: Pick<RelayPool, 'relay'>,

@@ -8,7 +8,7 @@ import { ChannelFixture, type FixtureMember, newMember } from '#src/community/sy
 import { sendTypingSignal } from './send-typing-signal.ts';
 import { watchChannelTypers } from './watch-channel-typers.ts';
 
-/** Relays that pass everything on at once and keep nothing, unless it is put there. */
+/** Simulates relays that forward events and only keep those in `stored`. */
 class Air {
   readonly stored: NostrEvent[] = [];
   readonly requests: { url: string; filter: NostrFilter; isOpen: boolean }[] = [];

@@ -10,7 +10,7 @@ import { watchChannelTypers } from './watch-channel-typers.ts';
 
 const NOBODY: readonly TypingSignal[] = [];
 
-/** Who types in the channel now. Whoever keeps their own typing to themselves sees nobody else's. */
+/** The users who are typing in the channel. Empty if the user has disabled their own typing signals. */
 export function useChannelTypers(
   community: Community | undefined,
   channel: CommunityChannel | undefined,

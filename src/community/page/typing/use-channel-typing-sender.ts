@@ -12,7 +12,7 @@ import { useTypingThrottle } from '#src/chat/typing/use-typing-throttle.ts';
 
 const loadSignal = lazyModule('page', () => import('./send-typing-signal.ts'));
 
-/** To be called while the member types; it signals only as often as it has to. */
+/** Returns a function to call while the member types. It limits how often signals are sent. */
 export function useChannelTypingSender(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
@@ -30,6 +30,6 @@ export function useChannelTypingSender(
   };
   return () => {
     if (!isOn || !user || !community || !channel || !maySignal()) return;
-    signal({ channel, community, state, user }, nowMs()).catch(() => {}); // The next one may get through.
+    signal({ channel, community, state, user }, nowMs()).catch(() => {}); // The next signal may succeed.
   };
 }

@@ -12,7 +12,7 @@ import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/wire/w
 import { TypingLog } from '#src/chat/typing/typing-log.ts';
 import { isFreshSignal, type TypingSignal } from '#src/chat/typing/typing-rules.ts';
 
-/** Calls back with everybody else who types in the channel, whenever that changes. */
+/** Watches who else is typing in the channel and calls `onChange` on every change. */
 export function watchChannelTypers(
   pool: Pick<RelayPool, 'relay'>,
   { relays }: Pick<Community, 'relays'>,
@@ -30,7 +30,7 @@ export function watchChannelTypers(
     if (!signal || signal.pubkey === self) return;
     if (!isStored || isFreshSignal(signal.date, nowMs())) log.add(signal);
   };
-  /** Nothing for anything but a signal of this channel that was sent just now. */
+  /** `undefined` unless it is a recent typing signal of this channel. */
   const openSignal = (wrap: NostrEvent): TypingSignal | undefined => {
     const key = groups.get(wrap.pubkey as Pubkey);
     if (!key) return undefined;
@@ -40,7 +40,7 @@ export function watchChannelTypers(
       const isSignal = rumor.kind === TYPING_KIND && isWithinClockWindow(rumor.ms, nowMs());
       return isSignal ? { pubkey: rumor.author, date: rumor.ms } : undefined;
     } catch {
-      return undefined; // Whatever it is, nobody is typing.
+      return undefined; // Not a valid typing signal.
     }
   };
   const releases = relays.flatMap((url) =>

@@ -1,12 +1,12 @@
-// What members keep together beside their channels. Each sort of it has a stream of its own under each root: members
-// write to the newest and read all that they can.
+// Data that members keep together outside of channels. Each kind has its own stream under each root: members write to
+// the newest and read all for which they have keys.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
 import type { Community, Epoch, StreamKey } from '../types.ts';
 
-/** Followed live and read whole. */
+/** Subscribed to live and always loaded completely. */
 export const APP_DATA = {
   dialogs: 'app.ostrel.dialogs.v1',
   definitions: 'app.ostrel.definitions.v1',
@@ -16,10 +16,13 @@ export const APP_DATA = {
 } as const;
 export type AppDataId = (typeof APP_DATA)[keyof typeof APP_DATA];
 
-/** Names the stream, and stands in the "d" tag of what is written there. */
+/** Identifies the stream, and is the "d" tag of the entries in it. */
 export const appDataLabel = (appId: AppDataId, communityIdHex: CommunityId): string => `${appId}:${communityIdHex}`;
 
-/** Whether an entry is of this sort, by its "d" tag. Where a newer entry takes an older one's place, its own name follows. */
+/**
+ * Whether an entry is of this kind, judging by its "d" tag. Replaceable entries have their own name appended to the
+ * label.
+ */
 export const isLabelled = (name: string | undefined, label: string): boolean =>
   name !== undefined && (name === label || name.startsWith(`${label}:`));
 

@@ -1,5 +1,5 @@
-// Keys for members who were not there when they were handed out: whoever holds one passes it on, in the channel's access
-// stream, wrapped for each recipient alone.
+// Keys for members who joined after a key was handed out: a member who holds it publishes copies in the channel's
+// access stream, each encrypted for one recipient.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { parseEpoch } from '../keys/key-info.ts';
@@ -15,7 +15,7 @@ const RECIPIENTS = 80;
 const CERTIFIED_RECIPIENTS = 48;
 const MAX_PARTS = 4_294_967_295;
 
-/** Nothing for what is no delivery, or a malformed one. */
+/** Returns `undefined` if the rumor isn't a valid delivery. */
 export function parseAccessDelivery(opened: PlainRumor): AccessDelivery | undefined {
   const { author, content, kind, sealKind = ENCRYPTED_SEAL_KIND, tags } = opened;
   if (kind !== REKEY_KIND || sealKind !== ENCRYPTED_SEAL_KIND) return undefined;
@@ -67,13 +67,16 @@ export interface DeliveredKey {
   readonly timeSecs: number;
   /** The address of a writer key, or the public key of a certifier. */
   readonly writer?: Pubkey;
-  /** The certificates of those recipients who have one. */
+  /** Certificates by recipient, for those who have one. */
   readonly certs?: ReadonlyMap<Pubkey, string>;
-  /** These deliveries begin a writer epoch, and number themselves. */
+  /** Whether these deliveries start a writer epoch. Only then are they numbered. */
   readonly isMint?: boolean;
 }
 
-/** `blobs`: the key for each recipient, in their order. Without recipients there is still one delivery. */
+/**
+ * `blobs`: the encrypted key for each recipient, in the order of `recipients`. Returns one delivery even without
+ * recipients.
+ */
 export function buildAccessDeliveries(
   deliverer: Pubkey,
   { certs, epoch, isMint = false, scopeIdHex, timeSecs, writer }: DeliveredKey,
@@ -105,7 +108,7 @@ export function buildAccessDeliveries(
   });
 }
 
-/** Whether one of these deliveries has a copy of its key for a member. */
+/** Returns a test for whether any of these deliveries contains a copy of its key for a member. */
 export const deliveredTo = (deliveries: readonly AccessDelivery[]): ((member: Pubkey) => boolean) =>
   recipientsOf(
     deliveries.map(({ blobs, deliverer, newEpoch, scopeIdHex }) => ({

@@ -1,5 +1,5 @@
-// Keys on their way from one member to another: a blob says which key it holds, and travels as base64 inside an
-// encryption from sender to recipient.
+// Binary formats for keys that one member sends to another. A blob says which key it contains and travels as base64,
+// encrypted from sender to recipient.
 import { bytesToHex, concatBytes, hexToBytes } from '@noble/hashes/utils.js';
 import { base64ToBytes, bytesToBase64 } from '#src/core/base64.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -8,10 +8,10 @@ import { type EpochInput, epochBytes, parseHex32, ZERO_ID } from '../keys/key-in
 import { deriveControlSignerKey, recipientPseudonym } from '../keys/stream-keys.ts';
 import type { Epoch, Hex64 } from '../types.ts';
 
-/** The scope of the community's root; every other key belongs to a channel. */
+/** The scope of the community's root. All other scopes are channels. */
 export const ROOT_SCOPE_HEX: Hex64 = bytesToHex(ZERO_ID);
 
-// Every blob but the control wrap begins with a scope and an epoch, so that no key passes for another one.
+// Every blob except the control wrap starts with a scope and an epoch, so that no key can be passed off as another one.
 const SCOPE_END = 32;
 const EPOCH_END = 40;
 const KEY_END = 72;
@@ -34,7 +34,7 @@ function requireHead(blob: Uint8Array, scopeId: Uint8Array, epoch: EpochInput): 
   if (!isSame(blob.subarray(SCOPE_END, EPOCH_END), epochBytes(epoch))) throw new Error('wrapped key epoch mismatch');
 }
 
-/** The control root is for those who manage the community; everyone else gets its address only. */
+/** The control root is only for members who manage the community. All others get just its public key. */
 export const wrapBaseKey = (
   epoch: EpochInput,
   newRoot: Uint8Array,
@@ -66,7 +66,7 @@ export function unwrapBaseKey(blob: Uint8Array, communityId: Uint8Array, epoch: 
 
 const CONTROL_WRAP_BYTES = 40;
 
-/** What a grant hands to a member who becomes a manager. */
+/** The control root as part of a grant that makes a member a manager. */
 export const encodeControlWrap = (epoch: EpochInput, controlRoot: Uint8Array): Uint8Array =>
   concatBytes(epochBytes(epoch), controlRoot);
 
@@ -99,6 +99,6 @@ export function unwrapHistoryBlob(base64: string, channelId: Uint8Array, epoch: 
   return { address: bytesToHex(blob.subarray(EPOCH_END, KEY_END)), convKey: bytesToHex(blob.subarray(KEY_END)) };
 }
 
-/** Under this name a recipient finds the own copy among all others. */
+/** The label under which a recipient finds their own copy of a key. */
 export const recipientLocator = (senderHex: Pubkey, recipientHex: Pubkey, scopeHex: Hex64, epoch: EpochInput): Hex64 =>
   bytesToHex(recipientPseudonym(parseHex32(senderHex), parseHex32(recipientHex), hexToBytes(scopeHex), epoch));

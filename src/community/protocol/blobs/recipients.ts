@@ -1,11 +1,11 @@
-// Whether somebody was handed a key shows by a name that has to be computed for each member and each key. In a large
-// community that takes seconds, so it is done once.
+// Finds out who was handed a key. Each copy is labelled with a pseudonym that has to be computed per member and key. In
+// a large community that takes seconds, so the results are cached.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Epoch, Hex64 } from '../types.ts';
 import { recipientLocator } from './key-blobs.ts';
 
-/** Copies of one key, as somebody has handed them out. */
+/** The copies of one key that a member has handed out. */
 export interface HandedKey {
   readonly sender: Pubkey;
   readonly scopeHex: Hex64;
@@ -13,20 +13,22 @@ export interface HandedKey {
   readonly blobs: readonly { readonly locator: Hex64 }[];
 }
 
-/** No two names have these in common, and as numbers they take little room. */
+/**
+ * Hex characters of a locator that are compared: enough to be unique, and few enough for an exact JavaScript number.
+ */
 const TELLING_CHARS = 13;
 const KEPT_KEYS = 256;
 const KEPT_MEMBERS = 100_000;
 
-/** Where a member stands in the lists below. */
+/** Each member's index in the arrays below. */
 const places = new Map<Pubkey, number>();
-/** By key, the number of each member's name; 0 for those that nobody has asked for. */
+/** By key, each member's locator as a number, or 0 if it hasn't been computed yet. */
 const numbers = new BoundedMap<string, Float64Array>(KEPT_KEYS);
 
 const numberOf = (locator: Hex64): number => Number.parseInt(locator.slice(0, TELLING_CHARS), 16) + 1;
 const nameOf = ({ epoch, scopeHex, sender }: HandedKey): string => `${sender}${scopeHex}${epoch}`;
 
-/** Whether a member is among those who got one of these. */
+/** Returns a test for whether a member received any of these keys. */
 export function recipientsOf(handed: readonly HandedKey[]): (member: Pubkey) => boolean {
   const groups = new Map<string, { readonly key: HandedKey; readonly found: Set<number> }>();
   for (const key of handed) {

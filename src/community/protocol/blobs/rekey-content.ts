@@ -1,11 +1,11 @@
-// The list of blobs that rotations and deliveries of keys carry.
+// The list of blobs in rotations and deliveries of keys.
 import { isTainted, parseLenientJson } from '../json/strict-json.ts';
 import type { Hex64 } from '../types.ts';
 
 /** One recipient's copy of a key. */
 export interface RekeyBlob {
   readonly locator: Hex64;
-  /** The base64 text of the blob, encrypted from the sender to the recipient. */
+  /** The base64 text of the blob, encrypted by the sender for the recipient. */
   readonly wrapped: string;
 }
 
@@ -21,10 +21,10 @@ const escapedSize = (blob: RekeyBlob): number =>
 const FRAME_SIZE = escapedSize({ locator: '', wrapped: '' });
 const NEEDS_NO_ESCAPE = /^[\w+/=]*$/;
 
-/** Bytes that a blob adds to the rumor's JSON, where the list stands as a string inside a string. */
+/** Bytes that a blob adds to the rumor's JSON, which contains the list as a string. */
 export function rekeyBlobJsonSize(blob: RekeyBlob): number {
   const text = blob.locator + blob.wrapped;
-  // Nearly always; a large community has a thousand of them, which the page would notice.
+  // Fast path for nearly all blobs. A large community has a thousand of them, and measuring each would block the page.
   return NEEDS_NO_ESCAPE.test(text) ? FRAME_SIZE + text.length : escapedSize(blob);
 }
 

@@ -9,11 +9,11 @@ import type { RekeyBlob } from './rekey-content.ts';
 import { recipientsOf } from './recipients.ts';
 import type { RekeyChunk, RekeyStep } from './rekey-rumor.ts';
 
-/** All chunks that belong together. */
+/** All chunks of one rotation. */
 export interface RekeyRotation extends RekeyStep {
   readonly rotator: Pubkey;
   readonly chunkCount: number;
-  /** By their number; a number can come twice. */
+  /** By chunk number. Several chunks can have the same number. */
   readonly chunks: ReadonlyMap<number, readonly RekeyChunk[]>;
   readonly complete: boolean;
   readonly severed: boolean;
@@ -39,7 +39,7 @@ export function groupRekeyChunks(chunks: readonly RekeyChunk[]): RekeyRotation[]
       prevCommit,
       chunkCount,
       chunks: byNumber,
-      // No number lies above the count, so as many numbers as that are all of them.
+      // Chunk numbers never exceed the count, so the rotation is complete when there are that many different ones.
       complete: byNumber.size === chunkCount,
       severed: scopeHex === ROOT_SCOPE_HEX && group.some((chunk) => chunk.severed),
       ...(authority && { authority }),
@@ -49,7 +49,7 @@ export function groupRekeyChunks(chunks: readonly RekeyChunk[]): RekeyRotation[]
 
 export type RotationVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: 'fork' | 'gap' };
 
-/** Whether a rotation continues from the key at hand. After a gap it may later; a fork never does. */
+/** Whether a rotation continues from the current key. After a gap, it may do so later; a fork never does. */
 export function checkRotation(rotation: RekeyRotation, currentEpoch: Epoch, currentKey: Uint8Array): RotationVerdict {
   if (rotation.prevEpoch > currentEpoch) return { ok: false, reason: 'gap' };
   const continues =
@@ -58,7 +58,7 @@ export function checkRotation(rotation: RekeyRotation, currentEpoch: Epoch, curr
   return continues ? { ok: true } : { ok: false, reason: 'fork' };
 }
 
-/** Whether one of these rotations has a copy of the new key for a member. */
+/** Returns a test for whether any of these rotations contains a copy of the new key for a member. */
 export const rotatedTo = (rotations: readonly RekeyRotation[]): ((member: Pubkey) => boolean) =>
   recipientsOf(
     rotations.map(({ chunks, newEpoch, rotator, scopeHex }) => ({
@@ -84,10 +84,10 @@ export function rotationPublishedMs(rotation: RekeyRotation): number {
 
 export const isPublishedSince = (publishedMs: number, sinceMs: number): boolean => publishedMs >= sinceMs;
 
-/** Of two keys offered for one epoch, every device keeps the same. */
+/** Chooses between two competing keys for one epoch, so that every device keeps the same one. */
 export const preferRootKey = (a: Uint8Array, b: Uint8Array): Uint8Array => (bytesToHex(a) <= bytesToHex(b) ? a : b);
 
-/** The addresses where rotations of a channel to the epochs 1 to `limit` are announced. */
+/** The addresses at which rotations of a channel to the epochs 1 to `limit` are announced, with their epochs. */
 export function rekeyAddressEpochs(
   roots: readonly Uint8Array[],
   channelId: Uint8Array,
@@ -101,11 +101,13 @@ export function rekeyAddressEpochs(
   );
 }
 
-/** The latest epoch that the authors of these wraps have announced; 0 without one. */
+/** The latest epoch announced by the authors of these wraps, or 0. */
 const latestRekeyEpoch = (epochs: ReadonlyMap<Pubkey, number>, authors: Iterable<Pubkey>): number =>
   [...authors].reduce((latest, author) => Math.max(latest, epochs.get(author) ?? 0), 0);
 
-/** Refuses where `rekeyAddressEpochs` may have stopped looking too early. */
+/**
+ * Throws when the latest epoch reaches `limit`, since there may be later ones that `rekeyAddressEpochs` didn't cover.
+ */
 export function latestRekeyEpochWithin(
   epochs: ReadonlyMap<Pubkey, number>,
   authors: Iterable<Pubkey>,

@@ -1,4 +1,4 @@
-// A rotation announces the new key of a channel, or the new root of the community, to everyone who gets it.
+// A rotation announces a channel's new key, or the community's new root, to all members who are to get it.
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { authorityTag, parseAuthorityTag } from '../authority.ts';
@@ -10,17 +10,17 @@ import { ROOT_SCOPE_HEX } from './key-blobs.ts';
 import { parseRekeyContent, type RekeyBlob, rekeyBlobJsonSize, rekeyContent } from './rekey-content.ts';
 import { singleTagValue } from './single-tag.ts';
 
-/** Which key is replaced by which. */
+/** Identifies the old and the new key. */
 export interface RekeyStep {
   /** A channel's id, or `ROOT_SCOPE_HEX`. */
   readonly scopeHex: Hex64;
   readonly newEpoch: Epoch;
   readonly prevEpoch: Epoch;
-  /** The `epochKeyCommitment` of the key that is replaced, in hex. */
+  /** The `epochKeyCommitment` of the replaced key, in hex. */
   readonly prevCommit: Hex64;
 }
 
-/** One rumor of a rotation; long lists of recipients need several. */
+/** One rumor of a rotation. Long lists of recipients are split into several. */
 export interface RekeyChunk extends RekeyStep {
   readonly rotator: Pubkey;
   readonly chunkIndex: number;
@@ -31,10 +31,10 @@ export interface RekeyChunk extends RekeyStep {
   readonly authority?: EditionAuthority;
 }
 
-/** Bytes of a rumor's JSON that still fit, encrypted twice, into one wrap. */
+/** Maximum size of a rumor's JSON in bytes, so that it fits into one wrap after being encrypted twice. */
 const REKEY_RUMOR_BUDGET = 28_672;
 const BUDGET_STEP = 256;
-/** What stands around the text in a seal, and in the message that brings a wrap to a relay. */
+/** Bytes around the encrypted text: in a seal, and in the message that sends a wrap to a relay. */
 const SEAL_FRAME = 360;
 const WRAP_FRAME = 500;
 const ROOT_CHUNK_BLOBS = 60;
@@ -42,13 +42,16 @@ const CHANNEL_CHUNK_BLOBS = 80;
 const MAX_CHUNKS = 4_294_967_295;
 
 export interface RekeyRumorOptions {
-  /** Chunks that are already out, when recipients are added to a rotation. */
+  /** Number of chunks already published, when recipients are added to a rotation. */
   readonly startAfter?: number;
-  /** Those of them that never came. They are filled after all new ones, with nothing when there is nothing left. */
+  /**
+   * Numbers of published chunks that never arrived. They are reused after the new numbers, as empty chunks if no blobs
+   * are left.
+   */
   readonly missing?: readonly number[];
-  /** Bytes of a rumor's JSON. */
+  /** Maximum size of a rumor's JSON, in bytes. */
   readonly budget?: number;
-  /** Whether old members lose what they had; honoured on rotations of the root. */
+  /** Whether earlier members lose their access. Only honoured on rotations of the root. */
   readonly severed?: boolean;
 }
 
@@ -56,7 +59,7 @@ export const buildRekeyRumors = (...rotation: Parameters<typeof rekeyRumors>): S
   ...rekeyRumors(...rotation),
 ];
 
-/** One after another: each is long, and has to be hashed. */
+/** A generator, because each rumor is long and has to be hashed. */
 export function* rekeyRumors(
   rotator: Pubkey,
   step: RekeyStep,
@@ -89,12 +92,12 @@ export function* rekeyRumors(
   const newCount = Math.max(0, chunks.length - missing.length);
   for (let position = 0; position < newCount + missing.length; position++) {
     const index = missing[position - newCount] ?? startAfter + position + 1;
-    // Whoever adds chunks later can't change the count of those before; readers take the largest.
+    // Chunks that are added later can't change the count in earlier ones, so readers use the largest count.
     yield rumorOf(chunks[position] ?? [], index, startAfter === 0 ? chunks.length : index);
   }
 }
 
-/** For relays that take no longer messages than this. */
+/** The rumor size for a relay that accepts messages of at most this many characters. */
 export function rekeyBudgetFor(messageChars: number): number {
   const fits = (bytes: number) => payloadLength(payloadLength(bytes) + SEAL_FRAME) + WRAP_FRAME <= messageChars;
   let budget = REKEY_RUMOR_BUDGET;
@@ -102,10 +105,10 @@ export function rekeyBudgetFor(messageChars: number): number {
   return budget;
 }
 
-/** At least one list, if only an empty one. A blob above the budget gets a list of its own. */
+/** Returns at least one list, which may be empty. A blob larger than the budget gets its own list. */
 function packBlobs(blobs: readonly RekeyBlob[], maxBlobs: number, budget: number): RekeyBlob[][] {
   let chunk: RekeyBlob[] = [];
-  let size = 2; // the brackets
+  let size = 2; // brackets of the JSON array
   const chunks = [chunk];
   for (const blob of blobs) {
     const blobSize = rekeyBlobJsonSize(blob);
@@ -119,7 +122,7 @@ function packBlobs(blobs: readonly RekeyBlob[], maxBlobs: number, budget: number
   return chunks;
 }
 
-/** Throws what is wrong with a rumor; callers skip it. */
+/** Throws if the rumor is invalid; callers skip it. */
 export function parseRekeyRumor(opened: PlainRumor): RekeyChunk {
   const { tags } = opened;
   if (opened.kind !== REKEY_KIND) throw new Error('not a rekey rumor');

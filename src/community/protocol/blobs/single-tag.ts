@@ -1,6 +1,6 @@
 export const DUPLICATED: unique symbol = Symbol('duplicated tag');
 
-/** The value of the only tag with this name. Two of them contradict each other, so neither counts. */
+/** The value of the only tag with this name. Duplicate tags contradict each other, so none of them counts. */
 export function singleTagValue(
   tags: readonly (readonly string[])[],
   name: string,

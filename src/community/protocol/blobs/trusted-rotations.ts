@@ -1,4 +1,5 @@
-// Whose rotations count. Everybody who holds a key can write where the next one is announced.
+// Selects the rotations whose authors may rotate keys. Every key holder can write to the address at which the next
+// rotation is announced.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { citesCurrentGrant } from '../authority.ts';
 import { hasCommunityPermission } from '../roster/member-permissions.ts';
@@ -8,7 +9,7 @@ import { ROOT_SCOPE_HEX } from './key-blobs.ts';
 import { checkRotation, groupRekeyChunks, type RekeyRotation } from './rekey-rotation.ts';
 import type { RekeyChunk } from './rekey-rumor.ts';
 
-/** The key at hand, which a rotation has to continue from. */
+/** The current key, from which a rotation has to continue. */
 export interface EpochKey {
   readonly epoch: Epoch;
   readonly key: Uint8Array;
@@ -17,7 +18,7 @@ export interface EpochKey {
 const holdsOneOf = ({ banned, ownerHex, roster }: ControlState, member: Pubkey, rights: readonly bigint[]): boolean =>
   !banned.has(member) && rights.some((bits) => hasCommunityPermission(roster, member, ownerHex, bits));
 
-/** Who can ban can also take the community to a new root. */
+/** Members who may ban can also move the community to a new root. */
 export const trustedRootRotations = (
   chunks: readonly RekeyChunk[],
   state: ControlState,
@@ -36,7 +37,7 @@ export const trustedRootRotations = (
 export const mayRotateChannels = (state: ControlState, member: Pubkey): boolean =>
   holdsOneOf(state, member, [PERMISSIONS.BAN, PERMISSIONS.MANAGE_CHANNELS]);
 
-/** Those of all private channels, from whichever keys. */
+/** The rotations of all private channels, no matter which key they continue from. */
 export const trustedChannelRotations = (
   chunks: readonly RekeyChunk[],
   state: ControlState,

@@ -9,8 +9,8 @@ export type StreamRumorInput = {
   readonly tags?: readonly (readonly string[])[];
   readonly pubkey: Pubkey;
 } & (
-  | { /** When it is sent, to the millisecond. */ readonly ms: number }
-  | { /** Dates the rumor in whole seconds. */ readonly createdAtSecs: number }
+  | { /** Send time in milliseconds. */ readonly ms: number }
+  | { /** Dates the rumor in whole seconds, without an "ms" tag. */ readonly createdAtSecs: number }
 );
 
 export function buildStreamRumor({ kind, content, tags = [], pubkey, ...date }: StreamRumorInput): StreamRumor {
@@ -24,7 +24,7 @@ export function buildStreamRumor({ kind, content, tags = [], pubkey, ...date }: 
   return rumorWithId({ kind, content, tags: ownTags, created_at, pubkey });
 }
 
-/** The members stand in the order in which they are written into a seal. */
+/** Property order matters: it is the order in which the rumor is serialised into a seal. */
 export const rumorWithId = (rumor: Omit<StreamRumor, 'id'>): StreamRumor => ({
   ...rumor,
   id: getEventHash(rumor) as EventId,

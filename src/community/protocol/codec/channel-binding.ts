@@ -2,7 +2,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Epoch } from '../types.ts';
 import { StreamError } from './stream-error.ts';
 
-/** Every rumor sent in a channel names it, so that nobody can carry it into another channel or epoch. */
+/** Every rumor in a channel names the channel and its epoch, so that it can't be replayed in another one. */
 export const channelBindingTags = (channelIdHex: ChannelId, epoch: Epoch): string[][] => [
   ['channel', channelIdHex],
   ['epoch', String(epoch)],

@@ -124,7 +124,7 @@ describe('a hostile member can put anything into a wrap', () => {
     const rumor = { ...honest, ...changes };
     return JSON.stringify({ ...rumor, id: hashOfAnything(rumor) });
   };
-  // What a careless id check would accept: the hash of whatever is there.
+  // What a careless check of the id would accept: the hash of any input.
   const hashOfAnything = (rumor: typeof honest) => {
     try {
       return getEventHash(rumor);

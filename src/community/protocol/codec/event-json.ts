@@ -1,10 +1,11 @@
-// Whoever has a stream's key can put anything into a wrap. Past this file it is an event, or an error.
+// Anyone who has a stream's key can put arbitrary data into a wrap. These functions either return a well-formed event
+// or throw.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 
 const MAX_KIND = 65_535;
 
-/** An event without a signature, or with one that nobody has checked. Members that no event has are left out. */
+/** Parses an event whose signature is missing or unchecked. Drops properties that aren't part of an event. */
 export const parseEventJson = (text: string): Rumor & { readonly sig?: string } => readEvent(JSON.parse(text));
 
 export function readEvent(value: unknown): Rumor & { readonly sig?: string } {

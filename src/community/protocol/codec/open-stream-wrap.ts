@@ -10,17 +10,17 @@ import { parseEventJson } from './event-json.ts';
 import { decryptNip44 } from '#src/core/nostr/nip44.ts';
 import { StreamError, type StreamErrorCode } from './stream-error.ts';
 
-/** A wrap from a relay, or from the device's own store, which keeps no signatures. */
+/** A wrap from a relay, or from the device's store, which doesn't keep signatures. */
 export type StreamWrap = Rumor & { readonly sig?: string };
 
 export interface OpenedWrap {
-  /** Its signature is the caller's to check, best for many seals together, before `finish`. */
+  /** The caller checks its signature before calling `finish`, ideally in a batch with others. */
   readonly seal: NostrEvent;
-  /** The message inside. */
+  /** Decrypts the message inside. */
   readonly finish: () => OpenedRumorRow;
 }
 
-/** Takes off the outer layer. Throws a `StreamError` when the wrap is no message of this stream. */
+/** Decrypts the outer layer. Throws a `StreamError` when the wrap isn't a message of this stream. */
 export function openStreamWrap(wrap: StreamWrap, streamKey: StreamKey): OpenedWrap {
   if (wrap.kind !== STREAM_WRAP_KIND && wrap.kind !== EPHEMERAL_STREAM_WRAP_KIND) {
     throw new StreamError('bad-wrap-kind', `not a stream wrap: kind ${wrap.kind}`);
@@ -28,7 +28,8 @@ export function openStreamWrap(wrap: StreamWrap, streamKey: StreamKey): OpenedWr
   if (wrap.pubkey !== streamKey.pk) {
     throw new StreamError('author-mismatch', "wrap author is not this stream's address");
   }
-  // Whoever reads a derived stream could sign there too, so only a restricted one has a signature worth its price.
+  // All readers of a derived stream have its signing key, so checking signatures is only worthwhile for restricted
+  // streams.
   if (streamKey.restricted && !(hasSignature(wrap) && verifyEvent(wrap))) {
     throw new StreamError('bad-wrap-signature', 'write-restricted wrap signature invalid');
   }
@@ -41,7 +42,7 @@ export function openStreamWrap(wrap: StreamWrap, streamKey: StreamKey): OpenedWr
   return { seal, finish: () => openSeal(seal, sealKind, wrap, streamKey) };
 }
 
-/** Opens one wrap to the end, its seal's signature included. */
+/** Opens a wrap completely, including the check of the seal's signature. */
 export function openStreamRumor(wrap: StreamWrap, streamKey: StreamKey): OpenedRumorRow {
   const { seal, finish } = openStreamWrap(wrap, streamKey);
   if (!verifyEvent(seal)) throw new StreamError('bad-seal-signature', 'seal signature invalid');

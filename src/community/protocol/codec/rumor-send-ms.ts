@@ -1,6 +1,6 @@
 import { StreamError } from './stream-error.ts';
 
-/** When a rumor was sent, in milliseconds, by its own account. */
+/** A rumor's send time in milliseconds, as its author states it. */
 export function rumorSendMs(createdAt: number, tags: readonly (readonly string[])[]): number {
   const tag = tags.find(([name]) => name === 'ms');
   if (!tag) return createdAt * 1000;

@@ -5,10 +5,10 @@ import type { SealKind, StreamKey, StreamRumor } from '../types.ts';
 import { encryptForStream, requireEncryptable } from './stream-cipher.ts';
 import { StreamError } from './stream-error.ts';
 
-/** As long as what the signer adds. */
+/** Placeholders with the length of the fields that the signer adds. */
 const UNSIGNED = { pubkey: '0'.repeat(64), id: '0'.repeat(64), sig: '0'.repeat(128) };
 
-/** The author's signature around a rumor. The signer may ask a person, so all that can be refused is refused before. */
+/** Signs a rumor as its author. Validates everything first, because the signer may prompt the user. */
 export async function sealStreamRumor(
   rumor: StreamRumor,
   sealKind: SealKind,
@@ -21,7 +21,7 @@ export async function sealStreamRumor(
   const template: EventTemplate = { kind: sealKind, content, tags: [], created_at };
   requireEncryptable(JSON.stringify({ ...template, ...UNSIGNED }));
   const seal = await signer.signEvent(template);
-  // An account switched in the signer's own app would seal what no member can open.
+  // If the user has switched accounts in the signer's own app, members couldn't open the seal.
   if (seal.pubkey !== pubkey) {
     throw new StreamError('author-mismatch', "rumor author does not match the seal's signer");
   }

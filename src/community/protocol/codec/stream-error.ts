@@ -11,7 +11,7 @@ export type StreamErrorCode =
   | 'bad-rumor-id'
   | 'binding-mismatch';
 
-/** To a reader every code says the same: this wrap is no message of the stream, leave it out. */
+/** Callers treat all codes alike: the wrap isn't a message of the stream and is skipped. */
 export class StreamError extends Error {
   override readonly name = 'StreamError';
   readonly code: StreamErrorCode;

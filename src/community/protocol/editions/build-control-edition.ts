@@ -5,15 +5,15 @@ import { buildStreamRumor, rumorWithId } from '../codec/build-stream-rumor.ts';
 import { CONTROL_EDITION_KIND } from '../kinds.ts';
 import type { EditionAuthority, EditionVersion, StreamRumor } from '../types.ts';
 
-/** What every edition says beside what it is about. */
+/** Fields that all kinds of editions have in common. */
 export interface EditionFields {
-  /** 1, or the head's version and one. */
+  /** 1 for a new entity, otherwise the head's version plus 1. */
   readonly version: EditionVersion | number;
   /** The head's hash. */
   readonly prevHash?: Uint8Array;
-  /** The author's own grant; the owner cites none. */
+  /** Cites the author's own grant. The owner cites none. */
   readonly authority?: EditionAuthority;
-  /** Ties the edition to this community. Ranked communities take no other. */
+  /** Ties the edition to this community. Communities with ranked roles accept no others. */
   readonly binding?: Uint8Array;
   readonly actorPubkey: Pubkey;
   readonly createdAtSecs: number;
@@ -43,7 +43,7 @@ export function buildControlEditionRumor(input: EditionInput): StreamRumor {
   return buildStreamRumor({ kind: CONTROL_EDITION_KIND, content, tags, pubkey: actorPubkey, createdAtSecs });
 }
 
-/** The same edition, tied to a community; one that is tied already stays as it is. */
+/** Ties an edition to a community. Returns it unchanged if it already is tied to one. */
 export function addEditionBinding(rumor: StreamRumor, binding: Uint8Array): StreamRumor {
   const { content, created_at, kind, pubkey, tags } = rumor;
   if (tags.some(([name]) => name === 'eh')) return rumor;

@@ -7,7 +7,7 @@ import { isAtMostBytes } from '../roster/content-values.ts';
 
 export const TOPIC_MAX_BYTES = 1_024;
 
-/** A channel needs a name; other members that are out of order are left out. `custom` is for its readers to check. */
+/** Requires a name and drops other invalid fields. `custom` is validated by the code that reads it. */
 export function normalizeChannelMetadata(content: Readonly<Record<string, unknown>>): ChannelMetadata | undefined {
   const { category, custom, name, position, topic, ...rest } = content;
   if (typeof name !== 'string' || !(custom === undefined || isRecord(custom))) return undefined;

@@ -1,17 +1,17 @@
-// The head of an entity whose editions form one chain: each names the hash of the version before it.
+// Finds the head of an entity whose editions form one chain, in which each names the hash of the previous version.
 import type { EditionVersion, Hex64 } from '../types.ts';
 import { byVersion, type EditionLink, oldestFirst } from './edition-link.ts';
 
 export interface ChainWalk {
   readonly head?: EditionLink;
-  /** Editions are missing: some lie beyond what could be reached. */
+  /** Whether editions are missing: some couldn't be reached from the start of the chain. */
   readonly gap: boolean;
-  /** The walk began at the floor, or at a first version. */
+  /** Whether the walk began at the floor or at a first version. */
   readonly anchored: boolean;
   readonly reached: readonly EditionLink[];
 }
 
-/** Where nothing needs to be proven: the highest version, and of equals the one with the smallest id. */
+/** For cases that need no chain: the highest version; of several, the one with the smallest id. */
 export function latestEditionIndex(links: readonly EditionLink[], minVersion = 0n): number | undefined {
   let best: number | undefined;
   links.forEach(({ id, version }, index) => {
@@ -23,8 +23,8 @@ export function latestEditionIndex(links: readonly EditionLink[], minVersion = 0
 }
 
 /**
- * Follows the chain from the floor, or from the first version. `mayAnchor` lets in rivals of a floor whose edition is
- * not among the links; where it is, every rival takes part. Editions that don't count are only there to be built on.
+ * Follows the chain from the floor, or from the first version. `mayAnchor` admits rivals of a floor whose edition is
+ * not among the links; if it is, all rivals take part. Editions that fail `counts` can only be built on.
  */
 export function chooseEditionHead(
   links: readonly EditionLink[],
@@ -46,8 +46,8 @@ function walkFromStart(versions: Versions, floorVersion: EditionVersion, counts:
   const starts = first.filter(({ prev, version }) => floorVersion === 0n && version === 1n && prev === undefined);
   const [winner] = starts;
   if (!winner || starts.length === 1 || counts(winner)) return walkFrom(versions, winner);
-  // Somebody who may write no more can sign a start again and again, until its id is the smallest. So what others have
-  // built on most is the one.
+  // A member who has lost the right to write can re-sign a first version until its id is the smallest. So the start
+  // with the longest chain wins.
   const seen = new Set<Hex64>();
   const distinct = starts.filter(({ hash }) => !seen.has(hash) && seen.add(hash));
   const walks = distinct.map((start) => walkFrom(versions, start));
@@ -56,7 +56,7 @@ function walkFromStart(versions: Versions, floorVersion: EditionVersion, counts:
 
 const heightOf = ({ head }: ChainWalk): EditionVersion => head?.version ?? 0n;
 
-/** Without an anchor it begins with the lowest version there is. */
+/** Without an anchor, starts from the lowest version available. */
 function walkFrom([first = [], ...later]: Versions, anchor: EditionLink | undefined): ChainWalk {
   let frontier: readonly EditionLink[] = anchor ? [anchor] : first.slice(0, 1);
   const reached = [...frontier];
@@ -100,7 +100,7 @@ function walkFromFloor(
   };
 }
 
-/** The editions of the next version that follow from one of the parents. */
+/** The editions of the next version that name one of the parents as their predecessor. */
 function childrenOf(parents: readonly EditionLink[], next: readonly EditionLink[]): readonly EditionLink[] {
   if (parents[0]?.version !== (next[0]?.version ?? 0n) - 1n) return [];
   const hashes = new Set(parents.map(({ hash }) => hash));

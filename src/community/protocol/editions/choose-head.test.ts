@@ -8,7 +8,7 @@ import { chooseRankedHead } from './choose-ranked-head.ts';
 import { idOf, keyOf } from './community.fixture.ts';
 import { type EditionLink, newestFirst } from './edition-link.ts';
 
-/** "2 0b < 0a": version 2, by the owner, follows the edition 0a. */
+/** "2 0b < 0a": version 2, written by the owner, follows edition 0a. */
 function linkOf(text: string): EditionLink {
   const [version = '', name = '', , previous] = text.split(' ');
   const author = keyOf(name.charAt(0));
@@ -61,7 +61,7 @@ describe('a ranked entity', () => {
     grants: ['1', '2'].map((rank) => ({ member: keyOf(rank), roleIds: [idOf(rank)] })),
   });
 
-  /** `barred` ranks may not write any more. What is written counts at position 5. */
+  /** Authors with a `barred` rank may no longer write. Editions are judged at position 5. */
   function choose(editions: readonly string[], floorText?: string, { barred = '', complete = true } = {}) {
     const at = floorText ? linkOf(floorText) : undefined;
     const floor: EditionFloor | undefined = at && {

@@ -1,4 +1,5 @@
-// The head of a role, a grant or a tenure. Who may write one depends on ranks, and between rivals the higher rank wins.
+// Chooses the head of a role, a grant or a tenure. Ranks determine who may write one, and between rivals the higher
+// rank wins.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { LOWEST_POSITION } from '../roster/permissions.ts';
@@ -10,7 +11,7 @@ import { byVersion, type EditionLink, groupByHash } from './edition-link.ts';
 const CHAIN_WALK_LIMIT = 64;
 const REFUSAL_WALK_LIMIT = 4_096;
 
-/** The editions of one entity, newest first. */
+/** All editions of one entity, newest first. */
 export interface RankedEntity<Candidate extends EditionLink> {
   readonly entity: Hex64;
   readonly candidates: readonly Candidate[];
@@ -19,16 +20,16 @@ export interface RankedEntity<Candidate extends EditionLink> {
   readonly holdsFloor: boolean;
 }
 
-/** An accepted edition may claim a rank, and what follows it is judged at that rank. */
+/** An accepted edition may state a rank. Its successors are then judged at that rank. */
 export type Admission = 'refused' | { readonly rank?: number };
 
 export interface RankedRules<Candidate extends EditionLink> {
   readonly owner: Pubkey;
-  /** The roles as the pass before left them. */
+  /** The roles as computed by the previous pass. */
   readonly roles: RoleIndex;
-  /** No entity lacks the edition of its floor. */
+  /** Whether the editions of all floors are available. */
   readonly isRosterComplete: boolean;
-  /** The author of this entity's floor has lost the right to it. */
+  /** Whether the author of this entity's floor has lost the right to write it. */
   readonly mustRebase: boolean;
   readonly rankOf: (candidate: Candidate) => number | undefined;
   readonly admit: (candidate: Candidate, rank: number) => Admission;
@@ -37,12 +38,15 @@ export interface RankedRules<Candidate extends EditionLink> {
 export type EditionHeadChoice<Candidate extends EditionLink> =
   | { readonly kind: 'nothing' | 'refused' }
   | { readonly kind: 'head'; readonly head: Candidate; readonly rebased: boolean }
-  /** Nothing follows from the floor, and the floor itself stays. */
+  /** No edition follows from the floor, and the floor itself stays the head. */
   | { readonly kind: 'carried'; readonly head: Candidate };
 
 export interface RankedHead<Candidate extends EditionLink> {
   readonly choice: EditionHeadChoice<Candidate>;
-  /** An accepted edition lies above the chosen one without following from the floor: something is missing between. */
+  /**
+   * Whether an accepted edition is newer than the chosen one but doesn't descend from the floor, so that editions in
+   * between must be missing.
+   */
   readonly beyond: boolean;
   readonly accepted: ReadonlySet<Candidate>;
 }
@@ -50,13 +54,13 @@ export interface RankedHead<Candidate extends EditionLink> {
 const NO_HEAD = { choice: { kind: 'nothing' }, beyond: false, accepted: new Set<never>() } as const;
 
 interface Verdict {
-  /** At which rank the edition is judged, and at which its author counts. */
+  /** The rank at which the edition is judged, and its author's rank. */
   readonly effectiveRank: number;
   readonly authorRank: number;
   readonly admission: Admission;
-  /** It follows from a first version, or from the floor. */
+  /** Whether it descends from a first version or from the floor. */
   readonly isProven: boolean;
-  /** Accepted, and others may build on that. */
+  /** Whether it is accepted and others may build on it. */
   readonly isProvenAccepted: boolean;
 }
 
@@ -67,7 +71,7 @@ export function chooseRankedHead<Candidate extends EditionLink>(
   const { candidates, floor } = entity;
   const [only] = candidates;
   if (only && candidates.length === 1 && !floor) {
-    // Most entities have been written once.
+    // Fast path: most entities have only one edition.
     if (rules.admit(only, rules.rankOf(only) ?? LOWEST_POSITION) === 'refused') return NO_HEAD;
     return { choice: { kind: 'head', head: only, rebased: false }, beyond: false, accepted: new Set(candidates) };
   }
@@ -125,7 +129,7 @@ type Verdicts = ReadonlyMap<EditionLink, Verdict>;
 const isParent = (candidate: EditionLink, child: EditionLink): boolean =>
   candidate.version === child.version - 1n && candidate.hash === child.prev;
 
-/** Among rivals: the author's rank decides, then the smaller id. */
+/** Between rivals, the author's rank decides, then the smaller id. */
 function outranks(verdicts: Verdicts, candidate: EditionLink, rival: EditionLink): boolean {
   const rankOf = (link: EditionLink) => verdicts.get(link)?.authorRank ?? LOWEST_POSITION;
   return isBefore(rankOf(candidate), candidate.id, rankOf(rival), rival.id);
@@ -137,7 +141,7 @@ const isBefore = (rank: number, id: Hex64, otherRank: number, otherId: Hex64): b
 const lowestOf = (a: number | undefined, b: number | undefined): number | undefined =>
   a === undefined || b === undefined ? (a ?? b) : Math.min(a, b);
 
-/** Judges version after version, since every version is judged at the rank that the one before it had. */
+/** Judges versions in ascending order, because each is judged at the rank of the one before it. */
 function judgeCandidates<Candidate extends EditionLink>(
   entity: RankedEntity<Candidate>,
   rules: RankedRules<Candidate>,
@@ -175,7 +179,7 @@ function judgeCandidates<Candidate extends EditionLink>(
   return verdicts;
 }
 
-/** The best rank that the author has above the limit; the owner's is 0. */
+/** The author's best rank above the limit. The owner's is 0. */
 const authorRank = (roles: RoleIndex, owner: Pubkey, author: Pubkey, limit: number): number =>
   author === owner ? 0 : (roles.highestPositionAbove(author, limit) ?? LOWEST_POSITION);
 
@@ -184,7 +188,9 @@ interface Standing {
   readonly isProven: boolean;
 }
 
-/** What the versions below give an edition that builds on them: the rank to be judged at, and whether it is proven. */
+/**
+ * Looks up what an edition inherits from its predecessors: the rank at which it is judged, and whether it is proven.
+ */
 function chainStandings<Candidate extends EditionLink>(
   { candidates, floor }: RankedEntity<Candidate>,
   { rankOf }: RankedRules<Candidate>,
@@ -223,7 +229,7 @@ function chainStandings<Candidate extends EditionLink>(
   };
 }
 
-/** While the floor's own edition is missing, a rival of it has to be better than what is remembered of the floor. */
+/** While the floor's own edition is missing, a rival has to beat what is remembered of the floor. */
 function isBeatenByFloor<Candidate extends EditionLink>(
   { floor, holdsFloor }: RankedEntity<Candidate>,
   candidate: Candidate,
@@ -243,7 +249,7 @@ function descendantsOfFloor<Candidate extends EditionLink>(
 ): ReadonlySet<Candidate> {
   const floorHash = bytesToHex(floor.hash);
   const descendants = new Set<Candidate>();
-  /** The hashes that the next version may name. */
+  /** The hashes that the next version may name as its predecessor. */
   let parents = new Set<Hex64>();
   let parentVersion = floor.version;
   for (const group of byVersion(entity.candidates).toReversed()) {
@@ -268,7 +274,7 @@ function descendantsOfFloor<Candidate extends EditionLink>(
   return descendants;
 }
 
-/** Whether the editions from the floor down to a first version are all here. */
+/** Whether all editions from the floor back to a first version are available. */
 function reachesStart<Candidate extends EditionLink>(
   { candidates }: RankedEntity<Candidate>,
   floor: EditionFloor,

@@ -12,7 +12,7 @@ export const MAX_DESCRIPTION_BYTES = 10_000;
 export const isEncryptedImageRef = (value: unknown): value is EncryptedImageRef =>
   isRecord(value) && ['url', 'key', 'nonce', 'hash'].every((name) => typeof value[name] === 'string');
 
-/** A community's name and look. Members that this version doesn't know stay. */
+/** A community's name, description and images. Unknown fields are kept. */
 export function parseCommunityMetadata(text: string): CommunityMetadata | undefined {
   const content = parseJsonObject(text);
   if (!content) return undefined;

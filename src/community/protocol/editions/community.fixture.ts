@@ -1,4 +1,4 @@
-// For tests: a community whose members write editions as their devices would, and as they shouldn't.
+// For tests: a community whose members write valid and invalid editions.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlEdition, EditionAuthority, Hex64, StreamRumor } from '../types.ts';
@@ -11,7 +11,7 @@ export const idOf = (digit: string): Hex64 => digit.repeat(64);
 export const keyOf = (digit: string): Pubkey => idOf(digit) as Pubkey;
 
 export interface WriteOptions {
-  /** The edition that this one follows; the newest one of the entity when absent, none when null. */
+  /** The previous edition. Defaults to the newest one of the entity; `null` for none. */
   readonly after?: ControlEdition | null;
   readonly fields?: Partial<EditionFields>;
 }
@@ -29,12 +29,12 @@ export class CommunityFixture {
     this.isRanked = isRanked;
   }
 
-  /** What was written last, whether it counts or not. */
+  /** The last edition written, whether it counts or not. */
   headOf(entity: Hex64): ControlEdition | undefined {
     return this.heads.get(entity);
   }
 
-  /** The author's own grant, as it stands. */
+  /** Cites the author's current grant. */
   citationOf(author: Pubkey): EditionAuthority | undefined {
     const grant = author === this.owner ? undefined : this.headOf(this.ids.grant(author));
     return grant && { entityId: grant.entityId, version: grant.version, editionHash: grant.selfHash };
@@ -63,7 +63,7 @@ export class CommunityFixture {
     return this.take(rumor);
   }
 
-  /** Also what a device has planned itself. */
+  /** Also accepts rumors that a device has planned itself. */
   take(rumor: StreamRumor): ControlEdition {
     const edition = decodeControlEdition(openedOf(rumor));
     this.editions.push(edition);

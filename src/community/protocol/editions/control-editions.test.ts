@@ -86,7 +86,7 @@ describe('decoding', () => {
     expect(() => decodeControlEdition(broken)).toThrow(
       expect.objectContaining({ name: 'EditionError', code, message }),
     );
-    // One edition that nobody can read doesn't cost the others.
+    // An unreadable edition doesn't affect the others.
     expect(
       decodeControlEditions([{ ...broken, rumorId: 'f'.repeat(64) as typeof opened.rumorId }, opened]),
     ).toHaveLength(1);
@@ -173,7 +173,7 @@ describe('control streams', () => {
       { version: 1, actorPubkey: owner, createdAtSecs: 1 },
     );
     const wrap = await wrapControlEdition(rumor, controlWriteKey(staff), signer);
-    // Its key can arrive later than the wrap.
+    // The key can arrive later than the wrap.
     expect(openControlWraps([wrap], heldControlStreamKeys(community))).toEqual([]);
     const [edition] = openControlWraps([wrap], [currentControlStreamKey({ ...community, controlPk })]);
     expect(edition).toMatchObject({ author: owner, vsk: '0', version: 1n });

@@ -1,4 +1,5 @@
-// Each root of a community has a control stream. Where it has a control address of its own, only staff write there.
+// Each root of a community has a control stream. If the root has a separate control address, only staff can write to
+// it.
 import { deriveControlSignerKey, deriveControlStreamKey } from '../keys/stream-keys.ts';
 import type { DerivedStreamKey } from '../keys/stream-key-memo.ts';
 import type { Community, HeldRoot, StreamKey } from '../types.ts';
@@ -9,11 +10,14 @@ export const currentControlStreamKey = (community: Community): StreamKey =>
 export const heldControlStreamKeys = (community: Community): StreamKey[] =>
   community.heldRoots.map((root) => controlKeyOf(community, root));
 
-/** With which this member can write at the control address of a root; none when it is for staff, and they were not among them. */
+/**
+ * The keys with which this member can write to a root's control address. Empty if that is restricted to staff and the
+ * member wasn't on it.
+ */
 export function controlWriteKeysAt(community: Community, { controlPk, epoch, key: root }: HeldRoot): StreamKey[] {
   const { controlPk: _, controlRoot: __, formerControlRoots = [], ...rest } = community;
   const then = { ...rest, root, rootEpoch: epoch };
-  // Before there were keys of their own for staff, everybody could write there.
+  // Before staff had separate keys, all members could write to it.
   if (!controlPk) return [currentControlStreamKey(then)];
   const present = epoch === community.rootEpoch && community.controlRoot ? [community.controlRoot] : [];
   const former = formerControlRoots.filter((held) => held.epoch === epoch).map((held) => held.key);
@@ -22,11 +26,14 @@ export function controlWriteKeysAt(community: Community, { controlPk, epoch, key
     .filter(({ sk }) => sk);
 }
 
-/** Opens what members report to the moderators. Only who holds the control root has it. */
+/** Decrypts reports to the moderators. Only available to members who hold the control root. */
 export const controlKeyForCommunity = (community: Community): Uint8Array | undefined =>
   community.controlPk && currentControlStreamKey(community).sk;
 
-/** The present one, then all earlier ones that this member has held: some reports were sealed for those. */
+/**
+ * The current key, then those of all earlier control roots that this member has held, because old reports were
+ * encrypted for them.
+ */
 export const reportKeysOf = ({ controlRoot, formerControlRoots = [], id, rootEpoch }: Community): DerivedStreamKey[] =>
   controlRoot
     ? [{ epoch: rootEpoch, key: controlRoot }, ...formerControlRoots].map(({ epoch, key }) =>
@@ -41,7 +48,7 @@ function controlKeyOf(community: Community, { controlPk, epoch, key }: HeldRoot)
   const signer = controlRoot && epoch === rootEpoch ? deriveControlSignerKey(controlRoot, id, epoch) : undefined;
   return {
     pk: controlPk,
-    // Computing it takes longer than all else here, and most of the older ones open nothing.
+    // Lazy, because deriving it is the slowest step here and most old keys never decrypt anything.
     get convKey() {
       return derived.convKey;
     },

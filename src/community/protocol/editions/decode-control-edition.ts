@@ -7,7 +7,7 @@ import { boundEditionHash, editionHash } from './edition-hash.ts';
 
 export type EditionErrorCode = 'bad-field' | 'missing-field';
 
-/** The message names the field. */
+/** The message is the name of the invalid field. */
 class EditionError extends Error {
   override readonly name = 'EditionError';
   readonly code: EditionErrorCode;
@@ -18,12 +18,12 @@ class EditionError extends Error {
   }
 }
 
-/** The first is 1: nothing may come before it. One as long as the edition itself would leave no room for the next. */
+/** Versions start at 1. The maximum length leaves room for the versions that follow. */
 const VERSION = /^[1-9]\d{0,20}$/;
 
 const TAG_NAMES = ['vsk', 'eid', 'ev', 'ep', 'vac', 'eh', 'eb'] as const;
 
-/** Reads an opened control rumor. Whether its author may write it is for the fold to say. */
+/** Decodes an opened control rumor. The fold decides whether its author was allowed to write it. */
 export function decodeControlEdition(opened: PlainRumor): ControlEdition {
   const { author, content, createdAt, kind, rumorId, sealKind, tags } = opened;
   if (kind !== CONTROL_EDITION_KIND) throw new EditionError('bad-field', 'kind');

@@ -1,4 +1,4 @@
-// What editions say, each read once for as long as it is kept. Nothing for a content that is out of order.
+// Parsed contents of editions, cached for as long as the edition is in memory. `undefined` for invalid contents.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { parsePubkey } from '#src/core/contracts/ids.ts';
 import { isShallow } from '../json/is-shallow.ts';
@@ -16,7 +16,10 @@ import { type EditionLink } from './edition-link.ts';
 import { perEdition } from './per-object.ts';
 import type { EntityIds } from './entity-ids-of.ts';
 
-/** For contents whose unknown members stay: one that can't be written again would keep the whole state from being stored. */
+/**
+ * Rejects deeply nested contents where unknown fields are kept: one that can't be serialised would keep the whole state
+ * from being stored.
+ */
 const ifShallow = <Content>(content: Content): Content | undefined => (isShallow(content) ? content : undefined);
 
 export const readCommunityMetadata = perEdition(({ content }) => ifShallow(parseCommunityMetadata(content)));
@@ -29,7 +32,7 @@ export const readOverwrite = perEdition(({ content }) => parseOverwrite(content)
 export const readChannelSync = perEdition(({ content }) => parseChannelSync(content));
 
 export const readLegacyGrant = perEdition(({ content }) => parseGrant(content));
-/** Ranked communities know a role by its id in any case of the letters. */
+/** Communities with ranked roles ignore the case of role ids. */
 export const readGrant = perEdition((edition) => {
   const grant = readLegacyGrant(edition);
   return grant && { ...grant, roleIds: grant.roleIds.map((roleId) => roleId.toLowerCase()) };
@@ -46,8 +49,8 @@ const keysOnCurve = new BoundedMap<string, boolean>(4_096);
 export const readWriterLog = perEdition(({ content }) => parseWriterLog(content, keysOnCurve));
 
 /**
- * The entity to which an edition belongs by what it says. Anyone can write any id into its tags. Nothing for a kind
- * whose content doesn't tell.
+ * The entity to which an edition belongs according to its content, since anyone can put any id into the tags.
+ * `undefined` for kinds whose content doesn't say it.
  */
 export function ownEntityOf({ author, edition }: EditionLink, ids: EntityIds): Hex64 | undefined {
   switch (edition.vsk) {

@@ -1,4 +1,5 @@
-// The head of an entity that this device has accepted last. A fold that misses editions holds on to it.
+// A floor is the last head of an entity that this device accepted. A fold that lacks editions doesn't go back behind
+// it.
 import { bytesToHex, equalBytes } from '@noble/curves/utils.js';
 import { RANKED_EDITION_KINDS } from '../kinds.ts';
 import type { ControlEdition, EditionFloor, Hex64 } from '../types.ts';
@@ -15,11 +16,11 @@ const plainFloorOf = perEdition(({ author, rumorId, selfHash, version, vsk }): E
   vsk,
 }));
 
-/** `rebased`: it was chosen although it doesn't follow from the floor before it. */
+/** `rebased`: whether the edition was chosen although it doesn't descend from the previous floor. */
 export const floorOf = (edition: ControlEdition, rebased = false): EditionFloor =>
   rebased ? { ...plainFloorOf(edition), rebased } : plainFloorOf(edition);
 
-/** The floor that counts for an entity read as this kind. */
+/** The floor of an entity, if it belongs to the same group of kinds, ranked or not, as `kind`. */
 export function floorFor(
   floors: ReadonlyMap<Hex64, EditionFloor>,
   entity: Hex64,
@@ -29,17 +30,22 @@ export function floorFor(
   return floor?.vsk === undefined || isRanked(floor) === RANKED_EDITION_KINDS.has(kind) ? floor : undefined;
 }
 
-/** The floors of everything that says who may do what. */
+/** The floors of all entities that determine permissions. */
 export const rankedFloors = (floors: ReadonlyMap<Hex64, EditionFloor>): ReadonlyMap<Hex64, EditionFloor> =>
   new Map([...floors].filter(([, floor]) => floor.vsk === undefined || isRanked(floor)));
 
-/** Whether the edition reads the same as the floor's; with `exactly` it is the same one, if the floor says which. */
+/**
+ * Whether the edition has the same version and hash as the floor. With `exactly`, also the same rumor id, if the floor
+ * has one.
+ */
 export const isAtFloor = ({ edition, id }: EditionLink, floor: EditionFloor, exactly = false): boolean =>
   edition.version === floor.version &&
   equalBytes(edition.selfHash, floor.hash) &&
   (!exactly || floor.rumorId === undefined || floor.rumorId === id);
 
-/** The heads of a fold. Who may do what is not displaced by an entity of another sort that uses the same id. */
+/**
+ * The heads of a fold. A head that determines permissions isn't replaced by an entity of another kind with the same id.
+ */
 export class RankedFloorMap extends Map<Hex64, EditionFloor> {
   override set(entity: Hex64, floor: EditionFloor): this {
     const present = this.get(entity);
@@ -47,7 +53,7 @@ export class RankedFloorMap extends Map<Hex64, EditionFloor> {
   }
 }
 
-/** The heads of a fold with their editions, which always change together. */
+/** The heads of a fold and their editions, which always change together. */
 export interface FoldedHeads {
   readonly heads: Map<Hex64, EditionFloor>;
   readonly headEditions: Map<Hex64, ControlEdition>;
@@ -59,7 +65,7 @@ export function storeHead({ heads, headEditions }: FoldedHeads, link: EditionLin
   if (heads.get(link.entity) === floor) headEditions.set(link.entity, link.edition);
 }
 
-/** Once deleted, an entity stays deleted: its head is the latest deletion, whatever later versions say. */
+/** A deleted entity stays deleted: its head is the latest deletion, even if there are later versions. */
 export function settleDeletedHead(deletions: readonly EditionLink[], folded: FoldedHeads): void {
   const [latest] = deletions.toSorted(newestFirst);
   if (latest) storeHead(folded, latest);

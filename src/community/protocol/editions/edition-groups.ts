@@ -5,7 +5,7 @@ import type { ControlEdition, Hex64 } from '../types.ts';
 import { admitWithAncestors, type EditionLink, linkOf, newestFirst } from './edition-link.ts';
 import type { EntityIds } from './entity-ids-of.ts';
 
-/** Editions of these kinds count only when they are tied to the community. */
+/** Editions of these kinds only count if they are tied to the community. */
 const BOUND_KINDS: ReadonlySet<string> = new Set([
   EDITION.role,
   EDITION.overwrite,
@@ -15,15 +15,15 @@ const BOUND_KINDS: ReadonlySet<string> = new Set([
   EDITION.writerLog,
 ]);
 
-/** Entities in the order of their ids, and the editions of each newest first. */
+/** Entities sorted by id, each with its editions, newest first. */
 export type EditionsByEntity = ReadonlyMap<Hex64, readonly EditionLink[]>;
 
 export type EditionGroups = ReadonlyMap<string, EditionsByEntity>;
 
 /**
- * A community's editions by kind and entity. Nothing in it tells in which order they arrived, or how often, and all that
- * is folded relies on that. Given what is grouped already, it adds to that; lists to which nothing is added stay the
- * same ones, so that what was found out about them still holds.
+ * Groups a community's editions by kind and entity. The result doesn't depend on the order in which they arrived or on
+ * duplicates, and all folds rely on that. With `grouped`, adds to existing groups; unchanged lists keep their identity,
+ * so results memoised by identity stay valid.
  */
 export function groupEditions(
   editions: Iterable<ControlEdition>,
@@ -61,7 +61,7 @@ const NONE: EditionsByEntity = new Map();
 
 export const editionsOf = (groups: EditionGroups, kind: string): EditionsByEntity => groups.get(kind) ?? NONE;
 
-/** Each entity with the list that `change` makes of its own; an empty one goes. */
+/** Replaces each entity's list by the result of `change`. Entities with an empty list are removed. */
 export const changeLists = (
   groups: EditionGroups,
   change: (links: readonly EditionLink[], entity: Hex64) => readonly EditionLink[],
@@ -77,6 +77,6 @@ export const changeLists = (
     }),
   );
 
-/** The editions that `keep` lets in and those on which they build; the same lists where nothing goes. */
+/** The editions that pass `keep` and their ancestors. Unchanged lists keep their identity. */
 export const filterEditions = (groups: EditionGroups, keep: (link: EditionLink) => boolean): EditionGroups =>
   changeLists(groups, (links) => admitWithAncestors(links, keep));

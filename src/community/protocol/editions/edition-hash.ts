@@ -2,12 +2,12 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { type EpochInput, epochBytes, ZERO_ID } from '../keys/key-info.ts';
 
-// Both texts are part of every hash that has ever been cited, so they never change.
+// Both labels are part of every published hash, so they must never change.
 const LABEL = utf8ToBytes('zemlor-community/v1/edition');
 const PREFIX = concatBytes(epochBytes(LABEL.length), LABEL);
 const SIGNER_LABEL = utf8ToBytes('tavrine/edition-signer');
 
-/** What the next version names as its predecessor. Of a version beyond 64 bits only the low ones count. */
+/** The hash by which the next version refers to this one. Versions are truncated to their lower 64 bits. */
 export function editionHash(
   entityId: Uint8Array,
   version: EpochInput,
@@ -17,7 +17,7 @@ export function editionHash(
   return sha256(preimage(entityId, version, prevHash, contentBytes));
 }
 
-/** Two authors of the same edition get different hashes. */
+/** Also covers the author, so two authors of the same edition get different hashes. */
 export function boundEditionHash(
   entityId: Uint8Array,
   version: EpochInput,

@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlEdition, EditionVersion, Hex64 } from '../types.ts';
 import { perEdition } from './per-object.ts';
 
-/** An edition as chains and folds look at it: with its ids as text, which sorts as the bytes do and is a map's key. */
+/** An edition as used by chains and folds. Its ids are hex strings, which sort like the bytes and work as map keys. */
 export interface EditionLink {
   readonly edition: ControlEdition;
   readonly author: Pubkey;
@@ -12,9 +12,9 @@ export interface EditionLink {
   readonly entity: Hex64;
   readonly hash: Hex64;
   readonly prev?: Hex64;
-  /** The grant that the author cites. */
+  /** The grant cited by the author. */
   readonly cited?: Hex64;
-  /** The rumor's id. Between equals the smaller one wins. */
+  /** The rumor's id. Ties are won by the smaller one. */
   readonly id: Hex64;
 }
 
@@ -39,7 +39,7 @@ export const newestFirst = (a: EditionLink, b: EditionLink): number =>
 export const oldestFirst = (a: EditionLink, b: EditionLink): number =>
   compareVersions(a, b) || compareTexts(a.id, b.id);
 
-/** The editions of each version, in the order in which they come. */
+/** Groups the editions by version, keeping their order. */
 export function byVersion<Link extends EditionLink>(sorted: readonly Link[]): readonly (readonly Link[])[] {
   const groups: Link[][] = [];
   for (const link of sorted) {
@@ -50,7 +50,7 @@ export function byVersion<Link extends EditionLink>(sorted: readonly Link[]): re
   return groups;
 }
 
-/** Unbound copies of an edition by other authors have its hash too. */
+/** A hash can have several editions, because unbound copies by other authors share it. */
 export function groupByHash<Link extends EditionLink>(links: Iterable<Link>): ReadonlyMap<Hex64, readonly Link[]> {
   const groups = new Map<Hex64, Link[]>();
   for (const link of links) {
@@ -61,7 +61,7 @@ export function groupByHash<Link extends EditionLink>(links: Iterable<Link>): Re
   return groups;
 }
 
-/** The admitted editions and those on which they build. The same list when nothing is left out. */
+/** The admitted editions and their ancestors. Returns the same array when nothing is left out. */
 export function admitWithAncestors(
   editions: readonly EditionLink[],
   admit: (link: EditionLink) => boolean,
@@ -70,14 +70,14 @@ export function admitWithAncestors(
   if (admitted.length === editions.length) return editions;
   const kept = new Set(admitted);
   const byHash = groupByHash(editions);
-  // The set grows while it is walked, so ancestors of ancestors are found too.
+  // The set grows during the iteration, so ancestors of ancestors are found too.
   for (const { prev } of kept) for (const parent of (prev && byHash.get(prev)) || []) kept.add(parent);
   return kept.size === editions.length ? editions : editions.filter((link) => kept.has(link));
 }
 
 /**
- * The same where editions aren't tied to the community: then anybody can sign what another has written, and both have the
- * same hash. What comes from people who never had a role begins no chain, and takes no other's place.
+ * Like `admitWithAncestors`, for editions that aren't tied to the community. Anyone can sign a copy of such an edition,
+ * and both have the same hash. So editions by people who never had a role start no chain and replace no one else's.
  */
 export function admitOriginals(
   editions: readonly EditionLink[],
@@ -91,7 +91,7 @@ export function admitOriginals(
   return hasStart ? kept.filter((link) => !isFirst(link) || isOwn(link)) : kept;
 }
 
-/** Leaves out what has the hash of an original, and is none. */
+/** Removes copies that share their hash with an original. */
 function withoutCopies(
   editions: readonly EditionLink[],
   isOriginal: (link: EditionLink) => boolean,

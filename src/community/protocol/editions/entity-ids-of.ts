@@ -1,4 +1,4 @@
-// A fold asks for the same derived ids thousands of times, and each costs two HMACs.
+// Caches derived ids: a fold needs the same ones thousands of times, and each costs two HMACs.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -18,7 +18,7 @@ import { parseHex32 } from '../keys/key-info.ts';
 import { overwriteEntityId } from '../keys/entity-ids.ts';
 import type { Hex64, PermissionOverwrite } from '../types.ts';
 
-/** The ids of one community's control entities, as text. */
+/** The ids of a community's control entities, as hex. */
 export class EntityIds {
   readonly community: Hex64;
   readonly binding: Uint8Array;

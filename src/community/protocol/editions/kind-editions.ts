@@ -1,4 +1,4 @@
-// The editions that a community's settings write. They refuse what other members' devices would not read.
+// Builders for the editions that a community's settings write. They reject what other members' devices would ignore.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -61,7 +61,7 @@ export function buildChannelEdition(
   return buildChannelEditionRaw(channelId, JSON.stringify(metadata), fields);
 }
 
-/** For a private channel, whose content is sealed. */
+/** For a private channel, whose content is encrypted. */
 export const buildChannelEditionRaw = (channelId: Uint8Array, content: string, fields: EditionFields): StreamRumor =>
   buildControlEditionRumor({ ...fields, vsk: EDITION.channel, entityId: channelId, content });
 
@@ -80,7 +80,7 @@ export function buildBanListEdition(
   return buildControlEditionRumor({ ...fields, vsk: EDITION.banList, entityId, content: JSON.stringify(pubkeys) });
 }
 
-/** All live invite links of one creator. */
+/** `linkIds`: all live invite links of this creator. */
 export function buildInviteLinksEdition(
   communityId: Uint8Array,
   creator: Pubkey,

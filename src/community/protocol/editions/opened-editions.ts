@@ -1,4 +1,4 @@
-// The control editions in what relays and the device hold. Each is opened and decoded once, also when it fails.
+// Extracts control editions from wraps and rumors. Each is opened and decoded only once, even if that fails.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -8,10 +8,10 @@ import type { ControlEdition, PlainRumor, StreamKey } from '../types.ts';
 import { decodeControlEdition } from './decode-control-edition.ts';
 import { clearEntityIds } from './entity-ids-of.ts';
 
-/** By the id of a wrap or of a rumor; null for one that is no edition. */
+/** By the id of a wrap or a rumor. `null` if it isn't an edition. */
 const memo = new BoundedMap<string, ControlEdition | null>(20_000);
 
-/** The rumors that are editions, in their order. */
+/** The rumors that are editions, in the same order. */
 export function decodeControlEditions(openedRumors: readonly PlainRumor[]): ControlEdition[] {
   const start = performance.now();
   const editions = openedRumors.flatMap(
@@ -21,7 +21,7 @@ export function decodeControlEditions(openedRumors: readonly PlainRumor[]): Cont
   return editions;
 }
 
-/** A wrap under a key that isn't given is left for the day when it is. */
+/** Wraps for which no key is given are skipped but not remembered, so they can be opened later. */
 export function openControlWraps(wraps: readonly StreamWrap[], streamKeys: readonly StreamKey[]): ControlEdition[] {
   const keys = new Map(streamKeys.map((key) => [key.pk as string, key]));
   return wraps.flatMap((wrap) => {
@@ -40,11 +40,11 @@ function orNothing<Value>(read: () => Value): Value | undefined {
   try {
     return read();
   } catch {
-    return undefined; // anyone can write nonsense, and it costs one look
+    return undefined; // anyone can publish garbage, and it is only decoded once
   }
 }
 
-/** Forgets what was decoded and what was folded from it. */
+/** Clears the decoded editions and the folds based on them. */
 export function clearControlEditionMemos(): void {
   memo.clear();
   clearEntityIds();

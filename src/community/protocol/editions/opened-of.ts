@@ -1,7 +1,7 @@
 import { PLAIN_SEAL_KIND } from '../kinds.ts';
 import type { PlainRumor, StreamRumor } from '../types.ts';
 
-/** An own edition as it will come back from the relays. */
+/** Converts one's own edition to the form in which it will come back from the relays. */
 export const openedOf = ({ content, created_at, id, kind, pubkey, tags }: StreamRumor): PlainRumor => ({
   rumorId: id,
   author: pubkey,

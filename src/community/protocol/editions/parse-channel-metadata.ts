@@ -6,11 +6,11 @@ import { normalizeChannelMetadata } from './channel-metadata.ts';
 
 export interface ChannelContent {
   readonly metadata: ChannelMetadata;
-  /** All of a private channel but that it exists, for the holders of its key. */
+  /** The encrypted content of a private channel, for the holders of its key. */
   readonly sealed?: Pick<NonNullable<FoldedChannel['sealed']>, 'epoch' | 'sealed'>;
 }
 
-/** What a channel's edition says, in public or sealed. */
+/** Parses the content of a channel's edition, whether public or encrypted. */
 export function parseChannelMetadata(text: string): ChannelContent | undefined {
   const content = parseJsonObject(text);
   if (!content) return undefined;

@@ -1,6 +1,6 @@
 import type { ControlEdition } from '../types.ts';
 
-/** Remembers what a pure function made of an object for as long as the object is in use. */
+/** Memoises a pure function by the identity of its argument, without keeping that alive. */
 export function perObject<Key extends object, Value>(compute: (key: Key) => Value): (key: Key) => Value {
   const known = new WeakMap<Key, { readonly value: Value }>();
   return (key) => {

@@ -1,4 +1,5 @@
-// A private channel's name and settings stand in the community's editions for all to see, readable with the channel's key.
+// Private channels have editions that every member sees, but their names and settings are encrypted with the channel's
+// key.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -14,9 +15,9 @@ type PrivateChannelSeal = NonNullable<FoldedChannel['sealed']>;
 export type ChannelKeys = Pick<ChannelKey, 'id' | 'key' | 'epoch'> & Partial<Pick<ChannelKey, 'name' | 'priors'>>;
 
 export interface PrivateChannelExtras {
-  /** Who made the channel, and sees it for as long as it may manage channels. */
+  /** The member who created the channel. They see it for as long as they may manage channels. */
   readonly creator?: Pubkey;
-  /** Until when the channel was public, in milliseconds. */
+  /** When the channel became private, in milliseconds. */
   readonly publicUntil?: number;
 }
 
@@ -27,7 +28,7 @@ const opened = new BoundedMap<string, OpenedChannelSeal>(2_048);
 export const channelKeyForEpoch = ({ epoch, key, priors }: ChannelKeys, wanted: Epoch): Uint8Array | undefined =>
   epoch === wanted ? key : priors?.find((prior) => prior.epoch === wanted)?.key;
 
-/** Nothing without the key, and nothing for a seal that was made for another edition. */
+/** Returns `undefined` without the key, or if the seal was made for another edition. */
 export function openPrivateChannelSeal(seal: PrivateChannelSeal, keys: ChannelKeys): OpenedChannelSeal | undefined {
   const key = channelKeyForEpoch(keys, seal.epoch);
   if (!key) return undefined;
@@ -60,7 +61,7 @@ function decryptOrNothing(convKey: Uint8Array, payload: string): string | undefi
   try {
     return decryptNip44(convKey, payload);
   } catch {
-    return undefined; // sealed with another key, or no seal at all
+    return undefined; // encrypted with another key, or not a seal at all
   }
 }
 

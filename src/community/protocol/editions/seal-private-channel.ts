@@ -10,7 +10,7 @@ import {
   type PrivateChannelExtras,
 } from './private-channel-seal.ts';
 
-/** The content of a private channel's edition; `prevHex` is the hash of the edition that it follows. */
+/** Builds the content of a private channel's edition. `prevHex` is the hash of the previous edition. */
 export function sealPrivateChannelMetadata(
   metadata: ChannelMetadata,
   key: Uint8Array,
@@ -32,8 +32,8 @@ export function sealPrivateChannelMetadata(
 }
 
 /**
- * The seal that a channel needs for its current key; nothing when the one it has will do, or when nothing is known.
- * `earlier`: what the channel's editions said last that these keys open.
+ * Encrypts a channel's content for its current key. Returns `undefined` if the present seal is up to date or nothing is
+ * known. `earlier`: the channel's latest content that these keys can open.
  */
 export function resealPrivateChannel(
   { deleted, isPrivate, metadata, sealed }: FoldedChannel,
@@ -50,6 +50,7 @@ export function resealPrivateChannel(
   const sealAgain = (last: OpenedChannelSeal) => seal(normalizeChannelGitEntry(last.metadata), last);
   if (current) return sealed.epoch === keys.epoch ? undefined : sealAgain(current);
   if (!channelKeyForEpoch(keys, sealed.epoch)) return undefined;
-  // Two have replaced the key at once, and this is the seal of the one that lost. The name, at least, is always known.
+  // Two members have replaced the key concurrently, and this seal uses the one that lost. At least the name is always
+  // known.
   return earlier ? sealAgain(earlier) : seal({ name: keys.name ?? '', private: true });
 }

@@ -3,7 +3,7 @@ import { memberHasPermission } from '../roster/member-permissions.ts';
 import { PERMISSIONS } from '../roster/permissions.ts';
 import type { ControlSnapshotHints, ControlState, Roster } from '../types.ts';
 
-/** Kept from one fold to the next, for entities whose editions are missing then. */
+/** What the next fold gets for entities whose editions are missing then. */
 export function controlSnapshotHints(state: ControlState | undefined): ControlSnapshotHints | undefined {
   if (!state) return undefined;
   const { banned, bannedAt, categories, channels, heads, ledgerContents, roster } = state;

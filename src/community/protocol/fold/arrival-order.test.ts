@@ -11,11 +11,11 @@ import { randomHistory } from './random-history.fixture.ts';
 
 beforeEach(clearControlEditionMemos);
 
-/** All that a member sees of a community. */
+/** Everything that members can see of a community. */
 const seen = (state: ControlState): string =>
   encodeFolded({ ...state, heads: undefined, headEditions: undefined, incomplete: undefined });
 
-/** Folds after each batch, as a device does that goes on reading, with what it remembers of the folds before. */
+/** Folds after each batch and remembers the previous folds, like a device that keeps reading. */
 function foldAsTheyArrive(
   { communityId, owner }: CommunityFixture,
   batches: readonly ControlEdition[][],

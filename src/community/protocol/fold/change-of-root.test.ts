@@ -15,9 +15,9 @@ import { grantOf, randomDeed, randomHistory, roleOf } from './random-history.fix
 
 beforeEach(clearControlEditionMemos);
 
-/** A community that gets a new root, seen by those who were there before and by those who come later. */
+/** A community that gets a new root, from the viewpoint of earlier members and of newcomers. */
 class MovingCommunity {
-  /** What stands at the new address. */
+  /** The editions at the new address. */
   readonly present: ControlEdition[];
   readonly before: ControlState;
   private readonly community: CommunityFixture;
@@ -39,7 +39,10 @@ class MovingCommunity {
     return this.fold(this.present);
   }
 
-  /** Members who have all that was there before: with no memory, back after a while, and having followed everything. */
+  /**
+   * Earlier members, who have all previous editions: without stored state, returning after a while, and always up to
+   * date.
+   */
   get oldMembers(): readonly ControlState[] {
     const all = [...this.old, ...this.present];
     return [this.fold(all), this.fold(all, this.present, this.before), this.followed];
@@ -74,7 +77,7 @@ class MovingCommunity {
   }
 }
 
-/** Old members also remember ranks that are gone, and since when somebody was banned. */
+/** Only earlier members remember removed ranks and the dates of bans. */
 function seen({ roster, ...state }: ControlState): string {
   const roles = roster.roles.map((role) => ({ ...role, position: undefined }));
   const unseen = { bannedAt: undefined, heads: undefined, headEditions: undefined, tenure: undefined };

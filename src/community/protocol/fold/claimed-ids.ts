@@ -1,5 +1,5 @@
-// Heads are kept by entity, whatever its kind. A channel or a category may have any id, and so one that uses the id of
-// something else doesn't count.
+// Heads are stored by entity id, regardless of the kind. Channels and categories can choose any id, so one that uses
+// the id of another entity is ignored.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { ownEntityOf } from '../editions/edition-contents.ts';
 import { editionsOf } from '../editions/edition-groups.ts';
@@ -8,7 +8,7 @@ import { EDITION } from '../kinds.ts';
 import type { Hex64 } from '../types.ts';
 import type { FoldPass } from './fold-pass.ts';
 
-/** Whether the id is taken by an entity of another kind than this one. */
+/** Whether the id is used by an entity of another kind. */
 export function isClaimed(pass: FoldPass, entity: Hex64, kind: string): boolean {
   const { ids } = pass.source;
   if ([ids.community, ids.everyone, ids.banList].includes(entity)) return true;
@@ -19,7 +19,7 @@ export function isClaimed(pass: FoldPass, entity: Hex64, kind: string): boolean 
   return false;
 }
 
-/** Otherwise every member who may make invites could hide a channel by writing a list of them under its id. */
+/** Otherwise, any member who may create invites could hide a channel by publishing a link list under its id. */
 function belongsThere({ source }: FoldPass, link: EditionLink): boolean {
   const { edition, entity } = link;
   if (edition.vsk === EDITION.pins) return pinsEntities(source).has(entity);
@@ -27,7 +27,7 @@ function belongsThere({ source }: FoldPass, link: EditionLink): boolean {
   return ownEntityOf(link, source.ids) === entity;
 }
 
-/** The ids under which the pins of the known channels stand; a private one can be known by its key alone. */
+/** The entity ids for the pins of all known channels. A private channel may be known only by its key. */
 export function pinsEntities({ groups, hints, ids }: FoldPass['source']): ReadonlySet<Hex64> {
   const hinted = hints.channels?.map(({ channelIdHex }) => channelIdHex) ?? [];
   const held = hints.heldChannels?.map(({ id }) => bytesToHex(id)) ?? [];

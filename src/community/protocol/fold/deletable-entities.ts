@@ -1,5 +1,5 @@
-// What channels and categories have in common: members make them under ids of their own, a head that nobody can read
-// leaves what was there before, and what is deleted once stays deleted.
+// The common rules for channels and categories: members choose their ids, an unreadable head leaves the previous
+// content in place, and a deletion is final.
 import { settleDeletedHead } from '../editions/edition-floor.ts';
 import { editionsOf } from '../editions/edition-groups.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
@@ -12,9 +12,9 @@ export interface DeletableKind<Content, Entry> {
   readonly mayWrite: (link: EditionLink) => boolean;
   readonly read: (edition: ControlEdition) => Content | undefined;
   readonly isDeletion: (content: Content) => boolean;
-  /** `link` is the edition that says the content. */
+  /** `link` is the edition that the content comes from. */
   readonly entryOf: (content: Content, link: EditionLink, isDeleted: boolean) => Entry;
-  /** The entries of an earlier fold, which stay where their editions are missing now. */
+  /** The entries of an earlier fold. They are kept if their editions are missing now. */
   readonly hinted: ReadonlyMap<Hex64, Entry>;
 }
 

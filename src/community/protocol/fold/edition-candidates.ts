@@ -1,4 +1,4 @@
-// Which editions of an entity may become its head, best first.
+// Determines which editions of an entity may become its head, best first.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type ChainWalk, chooseEditionHead, latestEditionIndex } from '../editions/choose-edition-head.ts';
@@ -8,25 +8,28 @@ import { EDITION } from '../kinds.ts';
 import type { EditionFloor, EditionVersion } from '../types.ts';
 
 export interface CandidateOptions {
-  /** "filter": only admitted editions take part. "retry": only where too much seems to be missing without that. */
+  /**
+   * "filter": only admitted editions take part. "retry": they are only filtered if the unfiltered chain seems to have
+   * gaps.
+   */
   readonly mode: 'filter' | 'retry';
   readonly admit: (link: EditionLink) => boolean;
   readonly hasHadRole?: (link: EditionLink) => boolean;
-  /** Smaller is higher; the owner's is the smallest. */
+  /** A smaller number is a higher rank. The owner's is the smallest. */
   readonly rankOf?: (author: Pubkey) => number;
 }
 
 export interface CandidateQuery {
   readonly floor?: EditionFloor;
   readonly owner: Pubkey;
-  /** The entity was carried over when the community got a new root: its head counts without the versions before it. */
+  /** Whether the entity was carried over to a new root. Its head then counts without the previous versions. */
   readonly isCarriedOver?: boolean;
   readonly options?: CandidateOptions;
-  /** Editions between the floor and the newest one are missing. */
+  /** Called when editions between the floor and the newest one are missing. */
   readonly onGap: () => void;
 }
 
-/** The head of the chain comes first, then all others that could stand in for it. */
+/** The head of the chain comes first, followed by all others that could replace it. */
 export function editionCandidates(editions: readonly EditionLink[], query: CandidateQuery): readonly EditionLink[] {
   const { floor, isCarriedOver, onGap, options, owner } = query;
   const [only] = editions;
@@ -37,7 +40,7 @@ export function editionCandidates(editions: readonly EditionLink[], query: Candi
     options?.mode === 'filter' ? admitOriginals(editions, options.admit, options.hasHadRole ?? (() => true)) : editions;
   const isHeld = floor !== undefined && editions.some((link) => isAtFloor(link, floor));
   const minVersion = floor?.version ?? 0n;
-  // Nothing is missing: the floor's edition is here, and its author has lost the right to it. What was before it counts.
+  // If the floor's edition is present but its author has lost the right to it, earlier versions count again.
   const isFloorRefused = isHeld && working.every(({ version }) => version < minVersion);
   if (isFloorRefused) return editionCandidates(editions, { ...query, floor: undefined });
 
@@ -76,7 +79,7 @@ function ordered(
   return head ? [head, ...others] : others;
 }
 
-/** Whether a rival of the floor may stand at the floor's version. */
+/** Whether a rival of the floor can replace it at the same version. */
 function mayReplaceFloor(
   link: EditionLink,
   floor: EditionFloor | undefined,
@@ -93,7 +96,7 @@ function mayReplaceFloor(
   return lead < 0 || (lead === 0 && id < floor.rumorId);
 }
 
-/** The first acceptable candidate, or the one of the same version whose author ranks higher. */
+/** Picks the first acceptable candidate, or one of the same version whose author ranks higher. */
 export function pickEntityHead(
   candidates: readonly EditionLink[],
   folded: FoldedHeads,

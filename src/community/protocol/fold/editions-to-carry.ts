@@ -1,5 +1,5 @@
-// What moves along when a community gets a new root. Nobody looks at the old place again, so it has to be enough for what
-// can still happen: somebody may lose the right to what they have written, and somebody may be let in again.
+// Selects the editions that are carried over when a community gets a new root. The old address is no longer read, so
+// they must cover later changes too: an author may lose the right to an edition, and a banned member may be readmitted.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readChannel, readEveryone } from '../editions/edition-contents.ts';
 import { type EditionLink, groupByHash, linkOf, oldestFirst } from '../editions/edition-link.ts';
@@ -8,10 +8,10 @@ import { EDITION } from '../kinds.ts';
 import type { ControlEdition, ControlState, Hex64 } from '../types.ts';
 import { hiddenGrants } from './hidden-grants.ts';
 
-/** Without these nobody would find their way any more. */
+/** Without these, members couldn't find their way around the community. */
 const FOUNDATIONS: ReadonlySet<string> = new Set([EDITION.metadata, EDITION.channel, EDITION.category]);
 
-/** The newest edition of each entity first, and then what may have to stand in for some of them. */
+/** The newest edition of each entity, followed by those that may have to replace some of them. */
 export function editionsToCarry(
   state: ControlState,
   known: readonly ControlEdition[],
@@ -25,7 +25,7 @@ export function editionsToCarry(
 
   const carried = [
     ...heads,
-    // A change of a channel's category is judged by what it replaced.
+    // A change of a channel's category is judged by the edition that it replaced.
     ...headsOf(new Set([EDITION.channelSync])).flatMap(before),
     ...headsOf(FOUNDATIONS).flatMap((head) => (isSecret(head) ? [] : (lastBy(ownerHex, head, before) ?? []))),
     ...firstOfEveryone(known, entityIdsOf(communityId).everyone, ownerHex),
@@ -34,11 +34,11 @@ export function editionsToCarry(
   return [...new Map(carried.map(({ edition, id }) => [id, edition])).values()];
 }
 
-/** Newcomers need not learn what a private channel was called when it was none. */
+/** Newcomers shouldn't learn a private channel's name from when it was public. */
 const isSecret = ({ edition }: EditionLink): boolean =>
   edition.vsk === EDITION.channel && readChannel(edition)?.metadata.private === true;
 
-/** What the owner has written last of an entity: nobody can take the right to that away. */
+/** The owner's last edition of an entity: the owner can't lose the right to it. */
 function lastBy(
   owner: Pubkey,
   head: EditionLink,
@@ -52,7 +52,7 @@ function lastBy(
   return link;
 }
 
-/** It names the channels that keep the old rules, and those that follow need not. */
+/** The first edition of the everyone role lists the channels that keep the old rules. Later ones may omit them. */
 const firstOfEveryone = (known: readonly ControlEdition[], everyone: Hex64, owner: Pubkey): EditionLink[] =>
   known
     .map(linkOf)

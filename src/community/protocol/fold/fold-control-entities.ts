@@ -15,7 +15,7 @@ import { foldRoster } from './kinds/roster.ts';
 import { foldSignals } from './kinds/signals.ts';
 import { foldWriterLogs } from './kinds/writer-logs.ts';
 
-/** Each step relies on those before it. */
+/** In order: each step uses the results of those before it. */
 const STEPS: readonly FoldStep[] = [
   foldRoster,
   foldMetadata,
@@ -30,7 +30,7 @@ const STEPS: readonly FoldStep[] = [
   foldCategories,
 ];
 
-/** Folds every kind once. */
+/** Runs every step once. */
 export function foldControlEntities(
   source: FoldSource,
   working: EditionGroups = source.groups,
@@ -41,7 +41,7 @@ export function foldControlEntities(
   return pass;
 }
 
-/** Notes the entities to which there must be more editions than are here. */
+/** Marks the entities of which editions must be missing. */
 export function noteMissing(pass: FoldPass): void {
   const { heads, incomplete, source, state, working } = pass;
   const held = new Set<Hex64>();
@@ -53,7 +53,8 @@ export function noteMissing(pass: FoldPass): void {
       const newer = links.filter(({ version }) => version > head.version);
       const hashes = new Set(links.map(({ hash }) => hash));
       const lacksParent = ({ prev }: EditionLink) => prev !== undefined && !hashes.has(prev);
-      // Nobody rotates the keys while something is missing, so a banned member could stay by naming what never was.
+      // Keys aren't rotated while editions are missing, so a banned member could block that by citing one that never
+      // existed.
       const isAwaited = (link: EditionLink) => !state.banned.has(link.author) && pass.isPermitted(link);
       if (newer.some((link) => lacksParent(link) && isAwaited(link))) incomplete.add(entity);
     }

@@ -33,7 +33,7 @@ const [owner, admin, moderator, member, other] = ['0', '1', '2', '3', '4'].map(k
 const CHANNEL = idOf('c');
 const NOW = 1_800_000_000_000;
 
-/** An owner, an admin above a moderator, and members; @everyone may make invites. */
+/** A community with an owner, an admin above a moderator, and members. @everyone may create invites. */
 class Town extends CommunityFixture {
   constructor(isRanked = true) {
     super(isRanked);
@@ -99,7 +99,7 @@ describe.each([
     const town = new Town(isRanked);
     town.role(admin, idOf('d'), 3, P.PIN_MESSAGES);
     town.grant(admin, member, idOf('d'));
-    // The moderator may not give roles, and the admin none at its own rank, nor a permission that it lacks.
+    // The moderator may not grant roles. The admin may not grant roles of its own rank or permissions that it lacks.
     town.grant(moderator, other, idOf('d'));
     town.grant(admin, admin, idOf('a'), idOf('b'));
     town.role(admin, idOf('e'), 4, P.SPEAK);
@@ -129,7 +129,7 @@ describe.each([
     town.grant(admin, moderator);
     town.role(moderator, idOf('a'), 1, 0n);
     expect(rolesOf(town.fold(), moderator) ?? []).toEqual([]);
-    // Nor does a lower rank reach up while a higher one is refused.
+    // A lower rank doesn't gain rights when a higher one is refused.
     const other = new Town(isRanked);
     other.role(owner, idOf('b'), 2, STAFF_PERMISSIONS);
     other.role(admin, idOf('a'), 3, STAFF_PERMISSIONS);
@@ -188,8 +188,8 @@ describe('ranked rosters', () => {
     expect(roster.legacyChannels).toEqual([CHANNEL]);
   });
 
-  // Vouched for, the deletion takes away the role with which it was vouched for. Members stop after as many rounds as
-  // there are entities, and so they agree; a thousand more mustn't keep their devices busy for minutes.
+  // If the deletion is vouched for, it removes the role that vouched for it. The fold stops after as many passes as
+  // there are entities, so members agree; a thousand more entities mustn't block devices for minutes.
   test.each([
     ['gone', 0],
     ['there', 1],
@@ -238,7 +238,7 @@ describe('bans', () => {
     town.ban(admin, other);
     town.ban(admin, moderator);
     town.ban(moderator, member);
-    // Nor with lists from before the ban, one of which is sure to have the smallest id of all first versions.
+    // Nor with lists from before the ban, one of which is bound to have the smallest id of all first versions.
     for (let createdAtSecs = 1; createdAtSecs <= 20; createdAtSecs++) {
       town.write(moderator, EDITION.banList, town.ids.banList, '[]', { after: null, fields: { createdAtSecs } });
     }
@@ -250,7 +250,7 @@ describe('bans', () => {
     const first = town.ban(admin, other);
     const rival = (after: ControlEdition | null) =>
       town.write(moderator, EDITION.banList, town.ids.banList, JSON.stringify([member]), { after });
-    // Before anybody knows of the ban, the list counts.
+    // The list counts until the ban is known.
     rival(first);
     const before = town.fold();
     const list = town.write(admin, EDITION.banList, town.ids.banList, JSON.stringify([moderator]), { after: first });
@@ -263,7 +263,7 @@ describe('bans', () => {
       marks,
       marks,
     ]);
-    // What others have built on stays.
+    // Editions that others have built on are kept.
     const town2 = new Town();
     const lifted = town2.ban(moderator, member);
     town2.ban(admin, moderator);
@@ -338,7 +338,7 @@ describe('channels', () => {
     town.write(admin, EDITION.pins, CHANNEL, '[]');
     const state = town.fold();
     expect([channelName(state), state.heads.get(CHANNEL)?.vsk]).toEqual(['square', EDITION.channel]);
-    // Nor can a channel be made under the id of something else.
+    // A channel can't use the id of another entity either.
     town.write(moderator, EDITION.channel, town.ids.grant(admin), '{"name":"trap","private":false}');
     expect(town.fold().channels.size).toBe(1);
   });
@@ -557,7 +557,7 @@ const nameOf = {
   role: ({ roster }: ControlState) => roster.roles.find(({ roleId }) => roleId === idOf('d'))?.name,
 };
 
-// Of two first versions the one with the smaller id wins, and whoever signs one anew can look for that.
+// Of two first versions, the one with the smaller id wins, and anyone who re-signs one can search for a smaller id.
 test.each([
   ['community', 'a stranger signs it', member, () => {}],
   ['community', 'a stranger signs it, as its author may no more', member, (town: Town) => town.grant(owner, admin)],

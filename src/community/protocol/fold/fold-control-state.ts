@@ -1,5 +1,5 @@
-// What a community amounts to: its name, channels, roles, bans and all else that its members have written as editions.
-// Every device that holds the same editions gets the same state.
+// Computes a community's state, such as its name, channels, roles and bans, from the editions that its members have
+// written. Every device with the same editions gets the same state.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
 import { type EditionGroups, filterEditions, groupEditions } from '../editions/edition-groups.ts';
@@ -15,8 +15,8 @@ import { reachedVersions } from './reached-versions.ts';
 import { floorsInNeed, hintsInNeed } from './remembered.ts';
 
 /**
- * `nowMs` is the relays' time. `floors` and `hints` come from earlier folds, and `admittedIds` are the rumors that came
- * along when the community got a new root.
+ * `nowMs` is relay time. `floors` and `hints` come from earlier folds. `admittedIds` are the rumors that were carried
+ * over to a new root.
  */
 export function foldControlState(
   editions: readonly ControlEdition[],
@@ -56,7 +56,7 @@ export function foldControlState(
   return state;
 }
 
-/** What is new joins the groups of the last fold, unless something has gone since. */
+/** Adds new editions to the groups of the last fold, unless some have been removed since. */
 function regroup(
   editions: readonly ControlEdition[],
   rumorIds: ReadonlySet<Hex64>,
@@ -70,7 +70,7 @@ function regroup(
   return isLonger ? groupEditions(added, ids, last.groups) : groupEditions(editions, ids);
 }
 
-/** Folds once to learn who is banned, and again without them. */
+/** Folds once to find out who is banned, and again without the banned members' editions. */
 function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validUntilMs'> {
   const first = foldControlEntities(source);
   noteMissing(first);
@@ -84,7 +84,7 @@ function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validU
     ({ author, hash }) => !banned.has(author) || isTenureServed(tenure, author, hash),
   );
   const second = foldControlEntities(source, working, banned);
-  // The ban list keeps its head even if the member who wrote it is on it by now.
+  // The ban list keeps its head even if its author has been banned since.
   const { banList } = source.ids;
   replaceEntry(second.heads, banList, first.heads.get(banList));
   replaceEntry(second.headEditions, banList, first.headEditions.get(banList));
@@ -100,7 +100,7 @@ const haveWritten = (groups: EditionGroups, members: ReadonlySet<Pubkey>): boole
     [...entities.values()].some((links) => links.some(({ author }) => members.has(author))),
   );
 
-/** Most banned members have never written anything here, and then they only lose their roles. */
+/** Fast path: most banned members never wrote any editions, so they only lose their roles. */
 function takeRoles({ heads, headEditions, source, state, validUntilMs }: FoldPass, banned: ReadonlySet<Pubkey>) {
   const { rankedRoster, roster } = state;
   const grants = roster.grants.filter(({ member }) => !banned.has(member));

@@ -1,10 +1,10 @@
-// The last fold of each community. Screens ask for it far more often than editions arrive, and then most of what it took
-// still holds.
+// Caches the last fold of each community. Screens request it much more often than editions arrive, and most of the
+// result can be reused then.
 import { equalBytes } from '@noble/curves/utils.js';
 import type { EditionGroups } from '../editions/edition-groups.ts';
 import type { ControlState, Hex64 } from '../types.ts';
 
-/** All that a state depends on but the time. */
+/** Everything except the time that a state depends on. */
 export interface FoldInputs {
   readonly rumorIds: ReadonlySet<Hex64>;
   readonly [input: string]: unknown;
@@ -14,18 +14,18 @@ export interface RememberedFold {
   readonly inputs: FoldInputs;
   readonly groups: EditionGroups;
   readonly state: ControlState;
-  /** From then on, in milliseconds, the same inputs may give another state. */
+  /** When the same inputs may give a different state, in milliseconds. */
   readonly untilMs: number;
 }
 
 const folds = new Map<Hex64, RememberedFold>();
 
 export const lastFoldOf = (community: Hex64): RememberedFold | undefined => folds.get(community);
-/** The inputs must not change afterwards. */
+/** The caller must not modify the inputs afterwards. */
 export const rememberFold = (community: Hex64, fold: RememberedFold): void => void folds.set(community, fold);
 export const clearFoldMemo = (): void => folds.clear();
 
-/** Equal to the last detail; sets and maps whatever their order. */
+/** Deep equality. Ignores the order of sets and maps. */
 export function isSame(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;

@@ -1,5 +1,5 @@
-// One run over everything that a community's members have written. Its steps fill the state one kind after another, and
-// each asks what those before it have settled: who holds which role, and who is banned.
+// One run over all of a community's editions. Its steps add to the state one kind after another, and each relies on
+// what earlier ones determined, such as roles and bans.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isKnownVersion } from '../authority.ts';
 import { floorFor, type FoldedHeads, isAtFloor, RankedFloorMap, storeHead } from '../editions/edition-floor.ts';
@@ -24,25 +24,25 @@ export interface FoldHints extends ControlSnapshotHints {
 
 export interface FoldSource extends RosterSource {
   readonly hints: FoldHints;
-  /** The editions that came along when the community got a new root. */
+  /** The ids of the rumors that were carried over to a new root. */
   readonly admittedIds?: ReadonlySet<Hex64>;
   readonly nowMs: number;
 }
 
-/** What one kind of edition adds to the state. */
+/** Computes what one kind of edition contributes to the state. */
 export type FoldStep = (pass: FoldPass) => Partial<ControlState>;
 
 export class FoldPass implements FoldedHeads {
   readonly source: FoldSource;
-  /** The editions that take part in this run; `source.groups` holds all. */
+  /** The editions used in this run. `source.groups` has all of them. */
   readonly working: EditionGroups;
-  /** Their editions are only there for others to build on, unless somebody's tenure vouches for them. */
+  /** Editions by these members can only be built on, unless a tenure vouches for them. */
   readonly excluded: ReadonlySet<Pubkey>;
   readonly heads: Map<Hex64, EditionFloor> = new RankedFloorMap();
   readonly headEditions = new Map<Hex64, ControlEdition>();
   readonly incomplete = new Set<Hex64>();
   state: ControlState;
-  /** From then on, in milliseconds, the same editions may fold to something else. */
+  /** When the same editions may give a different state, in milliseconds. */
   validUntilMs = Number.POSITIVE_INFINITY;
 
   constructor(source: FoldSource, working: EditionGroups, excluded: ReadonlySet<Pubkey>) {
@@ -70,7 +70,7 @@ export class FoldPass implements FoldedHeads {
     return this.excluded.has(author) && !isTenureServed(this.state.tenure, author, hash);
   }
 
-  /** What the author may do in the community, or what somebody's tenure vouches for. */
+  /** Whether the author has these community permissions, or a tenure vouches for them. */
   hasRight(link: EditionLink, bits: bigint): boolean {
     const { author, hash } = link;
     const { roster, tenure } = this.state;
@@ -81,14 +81,14 @@ export class FoldPass implements FoldedHeads {
     );
   }
 
-  /** Whether the author may write editions of this kind at all. */
+  /** Whether the author may write this kind of edition. */
   isPermitted({ author, edition }: EditionLink): boolean {
     const permission = KIND_PERMISSIONS.get(edition.vsk);
     if (permission === undefined || this.excluded.has(author)) return false;
     return hasCommunityPermission(this.state.roster, author, this.source.owner, permission);
   }
 
-  /** Whether the author's grant is cited as it stands, or a tenure makes up for that. */
+  /** Whether the author cites a current grant, or a tenure makes that unnecessary. */
   hasAuthority({ author, cited, edition, hash }: EditionLink): boolean {
     const { ids, owner } = this.source;
     if (author === owner || isTenureServed(this.state.tenure, author, hash)) return true;
@@ -96,7 +96,7 @@ export class FoldPass implements FoldedHeads {
     return cited === grant && !!edition.authority && isKnownVersion(edition.authority, this.heads.get(grant));
   }
 
-  /** A test for editions of members with these permissions. */
+  /** Returns a test for editions whose authors have these permissions. */
   writtenWith(bits: bigint): (link: EditionLink) => boolean {
     return perObject((link: EditionLink) => this.hasRight(link, bits) && this.hasAuthority(link));
   }
@@ -104,14 +104,14 @@ export class FoldPass implements FoldedHeads {
   readonly rankOf = (author: Pubkey): number =>
     author === this.source.owner ? -1 : positionOf(this.state.roster, author);
 
-  /** Whether somebody entitled has ever given the author a role. */
+  /** Whether the author was ever given a role by someone who was allowed to. */
   private readonly hasHadRole = ({ author }: EditionLink): boolean => {
     const { groups, ids, owner } = this.source;
     const grants = editionsOf(groups, EDITION.grant).get(ids.grant(author)) ?? [];
     return author === owner || grants.some((grant) => this.isPermitted(grant));
   };
 
-  /** The editions that may become the head, with the best first; those that `admit` refuses don't count at all. */
+  /** The editions that may become the head, best first. Those that fail `admit` are ignored. */
   candidatesOf(
     kind: string,
     entity: Hex64,
@@ -122,7 +122,7 @@ export class FoldPass implements FoldedHeads {
     return editionCandidates(links, this.queryFor(kind, entity, links, { mode: 'filter', admit, hasHadRole, rankOf }));
   }
 
-  /** Whether there is a floor whose edition has gone missing. */
+  /** Whether the entity has a floor whose edition is missing. */
   lacksFloor(kind: string, entity: Hex64): boolean {
     const floor = floorFor(this.source.floors, entity, kind);
     const links = editionsOf(this.source.groups, kind).get(entity) ?? [];
@@ -132,7 +132,8 @@ export class FoldPass implements FoldedHeads {
   queryFor(kind: string, entity: Hex64, links: readonly EditionLink[], options?: CandidateOptions): CandidateQuery {
     const { admittedIds, floors, owner } = this.source;
     const floor = floorFor(floors, entity, kind);
-    // An edition that went with its banned author is not missing, and what was before it counts.
+    // If the floor's edition was left out because its author is banned, it isn't missing, and earlier versions count
+    // again.
     const isLeftOut = floor && !links.some((link) => isAtFloor(link, floor)) && !this.lacksFloor(kind, entity);
     return {
       floor: isLeftOut ? undefined : floor,
@@ -150,7 +151,7 @@ export class FoldPass implements FoldedHeads {
     return head;
   }
 
-  /** The head of an entity among the editions that count in this run; `accept` asks for more than `admit`. */
+  /** The head of an entity among the editions used in this run. It must pass `accept` as well as `admit`. */
   headOf(
     kind: string,
     entity: Hex64,

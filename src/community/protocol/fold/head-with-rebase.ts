@@ -5,8 +5,8 @@ import { editionCandidates, pickEntityHead } from './edition-candidates.ts';
 import type { FoldPass } from './fold-pass.ts';
 
 /**
- * The head of an entity whose floor may have lost its author's right: then it is chosen as if there were no floor.
- * "withheld": the floor's edition is missing, and nothing follows from it.
+ * The head of an entity. If the author of its floor has lost the right to it, the head is chosen as if there were no
+ * floor. "withheld": the floor's edition is missing and no edition descends from it.
  */
 export function headWithRebase(
   pass: FoldPass,

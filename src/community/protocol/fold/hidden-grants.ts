@@ -7,7 +7,10 @@ import { PERMISSIONS } from '../roster/permissions.ts';
 import { isTenureServed } from '../roster/tenure.ts';
 import type { ControlEdition, ControlState } from '../types.ts';
 
-/** The roles of banned members, newest first. The community's state hides them, and they count again after the ban. */
+/**
+ * The grants of banned members, newest first. The community's state hides them; they count again when the ban is
+ * lifted.
+ */
 export function hiddenGrants(
   { banned, ownerHex, roster, tenure }: ControlState,
   known: readonly ControlEdition[],
@@ -15,7 +18,7 @@ export function hiddenGrants(
   members: Iterable<Pubkey> = banned,
 ): ControlEdition[] {
   const entities = new Set(Array.from(members, entityIdsOf(communityId).grant));
-  // Anybody can write any version of it.
+  // Anyone can write a grant edition, so only those by authorised members count.
   const counts = ({ author, hash }: EditionLink): boolean =>
     isTenureServed(tenure, author, hash) ||
     (!banned.has(author) && hasCommunityPermission(roster, author, ownerHex, PERMISSIONS.MANAGE_ROLES));

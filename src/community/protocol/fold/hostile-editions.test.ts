@@ -16,7 +16,7 @@ beforeEach(clearControlEditionMemos);
 
 const MALLORY = keyOf('9');
 
-/** Editions as someone without any role could write them, under the ids, hashes and grants of others. */
+/** Editions that a person without any role could write, using the ids, hashes and grants of others. */
 function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbitrary<ControlEdition[]> {
   const some = fc.constantFrom(...editions);
   const versions = fc.oneof(fc.bigInt(0n, 12n), fc.constantFrom(2n ** 53n, 2n ** 64n, 10n ** 300n));
@@ -29,7 +29,7 @@ function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbi
     cited: fc.option(some),
     version: versions,
     isCopy: fc.boolean(),
-    // Of two first versions the one with the smaller id wins, and the date changes the id.
+    // Of two first versions, the one with the smaller id wins, and the date changes the id.
     createdAtSecs: fc.nat(50),
   });
   return fc.array(forged, { minLength: 1, maxLength: 12 }).map((list) =>
@@ -54,7 +54,7 @@ function hostileEditions({ editions, ids, isRanked }: CommunityFixture): fc.Arbi
   );
 }
 
-/** All but what tells a device that editions are missing. */
+/** Everything except the fields that track missing editions. */
 const seen = (state: ControlState): string =>
   encodeFolded({ ...state, headEditions: undefined, incomplete: undefined });
 
@@ -80,7 +80,7 @@ test.each(KINDS_OF_COMMUNITY)('whoever has no role changes nothing in a %s commu
 
 const [chief, deputy, guard, friend] = ['1', '2', '3', '4'].map(keyOf);
 
-/** The chief above the deputy above the guard, who may all do everything, and a friend without a role. */
+/** A chief above a deputy above a guard, all with every permission, and a friend without a role. */
 function foundTown(isRanked: boolean): CommunityFixture {
   const town = new CommunityFixture(isRanked);
   const { ids, owner } = town;
@@ -93,7 +93,7 @@ function foundTown(isRanked: boolean): CommunityFixture {
   return town;
 }
 
-/** The roles and the standing of those who hold the first roles. */
+/** The first `count` roles, and the bans and grants of the owner and of the members who hold them. */
 function standing({ banned, roster }: ControlState, count: number) {
   const above = [keyOf('0'), chief, deputy, guard].slice(0, count + 1);
   const roles = ['a', 'b', 'c'].slice(0, count).map(idOf);

@@ -1,7 +1,10 @@
 import { EDITION } from '../kinds.ts';
 import { PERMISSIONS } from '../roster/permissions.ts';
 
-/** What a member needs to write editions of a kind. Kinds are foreign texts, and in a plain object "constructor" is one. */
+/**
+ * The permission that a member needs to write editions of a kind. A Map, because kinds are untrusted strings and a
+ * plain object has a "constructor".
+ */
 export const KIND_PERMISSIONS: ReadonlyMap<string, bigint> = new Map([
   [EDITION.metadata, PERMISSIONS.MANAGE_METADATA],
   [EDITION.legacyRole, PERMISSIONS.MANAGE_ROLES],

@@ -3,8 +3,9 @@ import { linkOf, oldestFirst } from '../editions/edition-link.ts';
 import type { ControlEdition, Hex64 } from '../types.ts';
 
 /**
- * What somebody has written since then without having heard of the new root. It builds on what stands there, or begins
- * something new; all else had lost before. `present`: the rumors under the new root.
+ * The editions that a member has written since the root changed, without knowing about the new root. Includes those
+ * that build on editions under the new root or start a new entity; all others had already been superseded. `present`:
+ * the ids of the rumors under the new root.
  */
 export function lateEditions(
   known: readonly ControlEdition[],

@@ -1,5 +1,5 @@
-// Two who ban at the same time write two lists of the same version, and everybody keeps the same one of them. The ban that
-// stands in the other list is no less meant.
+// When two members ban at the same time, they write two lists with the same version, and every device keeps the same
+// one of them. The bans in the other list are still meant to apply.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { parseStringArray } from '../json/strict-json.ts';
@@ -10,8 +10,8 @@ import { PERMISSIONS } from '../roster/permissions.ts';
 import type { ControlEdition, ControlState, Hex64 } from '../types.ts';
 
 /**
- * Members whose ban stands only in lists that lost. Whom a list that counts has named since is not among them, also when
- * the ban has been lifted again. With `author` only that one's bans are looked at.
+ * Members who are banned only by lists that lost. Excludes those named by a later list that counts, even if that ban
+ * was lifted again. With `author`, only considers that member's bans.
  */
 export function lostBans(
   editions: readonly ControlEdition[],
@@ -23,7 +23,7 @@ export function lostBans(
   const lists = editions.filter(({ entityId, vsk }) => vsk === EDITION.banList && bytesToHex(entityId) === entity);
   const byHash = new Map(lists.map((list) => [bytesToHex(list.selfHash), list]));
   const kept = chainOf(state.headEditions.get(entity), byHash);
-  // Under a new root only the last list stands. Whom earlier ones banned may have been let off since.
+  // Under a new root, only the last list exists. Members banned by earlier ones may have been unbanned since.
   const oldest = [...kept].at(-1)?.version ?? 0n;
   const { banned, ownerHex, roster } = state;
   const mayBan = (by: Pubkey, member: Pubkey) =>
@@ -41,10 +41,10 @@ export function lostBans(
   return [...new Set(lost)].toSorted();
 }
 
-/** The list that counts, and those that it followed. */
+/** The list that counts and its predecessors. */
 function chainOf(head: ControlEdition | undefined, byHash: ReadonlyMap<Hex64, ControlEdition>): Set<ControlEdition> {
   const chain = new Set<ControlEdition>();
-  // The fold's own copy of the head may be another object than the decoded one.
+  // The head in the state can be a different object than the decoded edition.
   let list = head && (byHash.get(bytesToHex(head.selfHash)) ?? head);
   while (list && !chain.has(list)) {
     chain.add(list);

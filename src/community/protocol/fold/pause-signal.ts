@@ -1,4 +1,4 @@
-// A paused community takes no messages until the pause ends or somebody ends it.
+// A paused community accepts no messages until the pause expires or is ended.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlState } from '../types.ts';
 

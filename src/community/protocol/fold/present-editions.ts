@@ -1,11 +1,14 @@
-// Under a new root the entries of a community stand at a new address, and only those count that were brought there. Members
-// who have been here before hold older ones as well, also such as had lost, and newcomers have never seen those.
+// A new root has a new address for the community's editions, and only those carried over to it count. Members from
+// before also hold older ones, including some that had lost, which newcomers have never seen.
 import { changeLists, type EditionGroups } from '../editions/edition-groups.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
 import type { EntityIds } from '../editions/entity-ids-of.ts';
 import type { ControlSnapshotHints, Hex64 } from '../types.ts';
 
-/** `present`: the rumors at the new address. Where none of an entity has come from there yet, it stays as it was. */
+/**
+ * `present`: the ids of the rumors at the new address. Entities of which none has arrived from there yet stay
+ * unchanged.
+ */
 export function presentEditions(
   groups: EditionGroups,
   present: ReadonlySet<Hex64>,
@@ -27,7 +30,7 @@ export function presentEditions(
 
 const kept = new WeakMap<readonly EditionLink[], readonly EditionLink[]>();
 
-/** The same list for as long as the same ones are left: what was found out about it still holds. */
+/** Returns the same array while its content is unchanged, so results memoised by identity stay valid. */
 function keep(links: readonly EditionLink[], isPresent: (link: EditionLink) => boolean): readonly EditionLink[] {
   const left = links.filter(isPresent);
   if (left.length === links.length) return links;
@@ -37,7 +40,10 @@ function keep(links: readonly EditionLink[], isPresent: (link: EditionLink) => b
   return left;
 }
 
-/** What every community has, and what the last fold has found. Bans are not among it, since it remembers who is banned. */
+/**
+ * The entities that every community has, and those found by the last fold. Bans aren't included, because the last
+ * fold's bans are kept separately.
+ */
 function knownEntities(hints: ControlSnapshotHints, ids: EntityIds): ReadonlySet<Hex64> {
   return new Set([
     ids.community,

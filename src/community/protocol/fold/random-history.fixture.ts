@@ -1,5 +1,5 @@
 // For tests: random histories of a community with an owner, two admins and two ordinary members. Some of them write
-// without having seen the newest editions.
+// without having received the newest editions.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import fc from 'fast-check';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -43,7 +43,7 @@ export const grantOf = ({ ids }: CommunityFixture, member: Pubkey, roleIds: read
   serializeGrant({ member, roleIds }),
 ];
 
-/** What members do in any community. */
+/** Actions that are possible in any community. */
 const DEEDS: Readonly<Record<string, (deed: Deed, community: CommunityFixture) => Edition>> = {
   role: ({ number, role }, { isRanked }) => roleOf(role, number, isRanked),
   grant: ({ member, roles }, community) => grantOf(community, member, roles),
@@ -57,7 +57,7 @@ const DEEDS: Readonly<Record<string, (deed: Deed, community: CommunityFixture) =
   invite: ({ author, role }, { ids }) => [EDITION.inviteLinks, ids.inviteLinks(author), JSON.stringify([role])],
 };
 
-/** What only communities with ranked roles have. */
+/** Actions that only exist with ranked roles. */
 const RANKED_DEEDS: typeof DEEDS = {
   everyone: ({ number }, { ids }) => [EDITION.role, ids.everyone, serializeEveryone(BigInt(number) * P.SEND_MESSAGES)],
   deleteRole: ({ role }) => [EDITION.role, role, serializeRoleDeletion(role)],
@@ -96,7 +96,7 @@ const deedsOf = (isRanked: boolean) => {
   });
 };
 
-/** What somebody does next: its author, and the edition that is written. */
+/** A random next action: its author and the edition that they write. */
 export const randomDeed = (
   isRanked: boolean,
 ): fc.Arbitrary<(community: CommunityFixture) => { readonly author: Pubkey; readonly edition: Edition }> =>

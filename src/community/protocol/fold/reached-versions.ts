@@ -2,12 +2,15 @@ import { changeLists, type EditionGroups } from '../editions/edition-groups.ts';
 import type { EditionLink } from '../editions/edition-link.ts';
 import type { EditionVersion } from '../types.ts';
 
-/** Far more than anybody writes, and so there is always a next one: whoever takes the highest is outdone a moment later. */
+/**
+ * More versions than anyone writes, so there is always a next one: a member who takes the highest possible version can
+ * be superseded a moment later.
+ */
 const VERSIONS_A_MS = 10n ** 8n;
 
 export const maxVersionAt = (nowMs: number): EditionVersion => BigInt(Math.floor(nowMs)) * VERSIONS_A_MS;
 
-/** Leaves out versions that nobody can have reached by now. `untilMs`: when the first of them will count. */
+/** Removes versions that can't have been reached yet. `untilMs`: when the first of them will count. */
 export function reachedVersions(
   groups: EditionGroups,
   nowMs: number,
@@ -18,7 +21,7 @@ export function reachedVersions(
     if (version > max) untilMs = Math.min(untilMs, Number(version / VERSIONS_A_MS) + 1);
     return version <= max;
   };
-  // The newest stands first.
+  // The newest comes first.
   const areReached = ([newest]: readonly EditionLink[]) => !newest || isReached(newest);
   const areAll = [...groups.values()].every((entities) => [...entities.values()].every(areReached));
   if (areAll) return { groups, untilMs };

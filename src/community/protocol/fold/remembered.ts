@@ -1,5 +1,5 @@
-// What earlier folds left is for entities of which editions are missing. Where all of them are here they alone decide,
-// and so members who received them in different orders agree.
+// Floors and hints from earlier folds are only for entities whose editions are missing. Otherwise the editions alone
+// decide, so members who received them in different orders agree.
 import { equalBytes } from '@noble/curves/utils.js';
 import { type EditionGroups, editionsOf } from '../editions/edition-groups.ts';
 import { isAtFloor } from '../editions/edition-floor.ts';
@@ -12,8 +12,8 @@ import type { FoldHints } from './fold-pass.ts';
 type Floors = ReadonlyMap<Hex64, EditionFloor>;
 
 /**
- * The floors without those whose edition is here with all that it builds on. `present`: the rumors that stand under a new
- * root. They need nothing that was before them, and what was a floor until they came is none any more.
+ * Removes the floors whose edition is present with all its ancestors. `present`: the ids of the rumors under a new
+ * root. Those need no ancestors, and they supersede the floors from before they arrived.
  */
 export function floorsInNeed(floors: Floors, groups: EditionGroups, present?: ReadonlySet<Hex64>): Floors {
   const isNeeded = ([entity, floor]: [Hex64, EditionFloor]): boolean => {
@@ -28,7 +28,7 @@ export function floorsInNeed(floors: Floors, groups: EditionGroups, present?: Re
 const hasArrived = (links: readonly EditionLink[], present: ReadonlySet<Hex64> | undefined): boolean =>
   present !== undefined && links.some(({ id }) => present.has(id));
 
-/** A role may have begun as one without a rank. */
+/** A ranked role may have started as one without a rank. */
 function linksFor(groups: EditionGroups, entity: Hex64, { vsk }: EditionFloor): readonly EditionLink[] {
   const links = (kind: string) => editionsOf(groups, kind).get(entity) ?? [];
   const isRole = vsk === EDITION.role || vsk === EDITION.legacyRole;
@@ -46,7 +46,7 @@ function reachesStart(links: readonly EditionLink[], { author, hash, version }: 
   return link !== undefined;
 }
 
-/** The hints without what the editions say themselves. */
+/** Removes the hints that the editions themselves make unnecessary. */
 export function hintsInNeed(
   hints: FoldHints,
   floors: Floors,
@@ -67,9 +67,9 @@ export function hintsInNeed(
     ...hints,
     ...(isWhole(EDITION.role, ids.everyone) && { everyone: undefined, legacyChannels: undefined }),
     ...(hasAllBans && { banned: undefined }),
-    // Under a new root nothing tells of bans that were lifted before.
+    // Under a new root, no edition records bans that were lifted earlier.
     ...(hasAllBans && !hasArrived(banLists, present) && { banMarks: undefined }),
-    // The list that banned them is here.
+    // The ban list's edition is present.
     ...(banFloor && banLists.some((link) => isAtFloor(link, banFloor, true)) && { banned: undefined }),
   };
 }

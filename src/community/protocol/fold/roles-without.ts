@@ -8,8 +8,8 @@ import { foldRoster } from './kinds/roster.ts';
 const ROSTER_KINDS = [EDITION.legacyRole, EDITION.role, EDITION.grant, EDITION.tenure];
 
 /**
- * Who holds which role when what some members have written about that counts no more. They themselves keep the rank that
- * they had, so that nobody below it has a say about them.
+ * Computes the roles without what certain members have written about them. Those members keep their own rank, so that
+ * no one below it can act on them.
  */
 export function rolesWithout(pass: FoldPass): (members: ReadonlySet<Pubkey>) => FoldPass {
   const { excluded, source } = pass;

@@ -1,5 +1,5 @@
-// Whoever has any keys of a community can set up a copy of it, with the real owner's entries, and lead newcomers there. So
-// each root has an entry that names it, signed by somebody who may give the community new keys.
+// Anyone who has had keys of a community can set up a copy of it, with the real owner's editions, and lead newcomers
+// there. So each root has an edition that names it, signed by a member who may rotate the community's keys.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { epochKeyCommitment, signalEntityId } from '../keys/entity-ids.ts';
@@ -12,7 +12,7 @@ export const ROOT_SIGNAL = 'root';
 
 type Root = Pick<Community, 'controlPk' | 'root' | 'rootEpoch'>;
 
-/** Says which keys are meant without telling them. */
+/** Identifies the keys without revealing them. */
 export const rootVoucherOf = ({ controlPk, root, rootEpoch }: Root) => ({
   epoch: Number(rootEpoch),
   commitment: bytesToHex(epochKeyCommitment(rootEpoch, root)),
@@ -22,7 +22,7 @@ export const rootVoucherOf = ({ controlPk, root, rootEpoch }: Root) => ({
 export const isRootVoucher = ({ content, vsk }: Pick<ControlEdition, 'content' | 'vsk'>): boolean =>
   vsk === EDITION.signal && typeof parseJsonObject(content)?.commitment === 'string';
 
-/** `state`: by whose rights it is judged. */
+/** `state`: determines whose signatures count. */
 export function isRootVouched(
   editions: readonly ControlEdition[],
   { banned, ownerHex, roster }: Pick<ControlState, 'banned' | 'ownerHex' | 'roster'>,

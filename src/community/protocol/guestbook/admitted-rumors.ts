@@ -1,4 +1,4 @@
-// What every fold of the guestbook asks of a rumor first, and how it reads whom the rumor is about.
+// The checks that all guestbook folds start with, and how they read which member a rumor is about.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { singleTagValue } from '../blobs/single-tag.ts';
 import { ENCRYPTED_SEAL_KIND, GUESTBOOK_MEMBERSHIP_KIND } from '../kinds.ts';
@@ -7,7 +7,7 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isXOnlyKey } from '../writers/x-only-key.ts';
 import type { AdmissionContext } from './types.ts';
 
-/** A rumor dated further ahead waits until the clock has come near enough. */
+/** A rumor dated further in the future is ignored until the clock gets closer. */
 export const MAX_AHEAD_MS = 3_600_000;
 
 export function admittedRumors(
@@ -23,7 +23,7 @@ export function admittedRumors(
 
 const moderation = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
 
-/** Without the joins and leaves, which in a large community are nearly all. */
+/** Everything except joins and leaves, which are nearly all entries in a large community. */
 export function moderationRumors(rumors: readonly PlainRumor[]): readonly PlainRumor[] {
   const known = moderation.get(rumors);
   if (known) return known;
@@ -34,10 +34,10 @@ export function moderationRumors(rumors: readonly PlainRumor[]): readonly PlainR
 
 const keys = new BoundedMap<string, boolean>(50_000);
 
-/** As `isXOnlyKey`, remembered: a community's members come by again and again. */
+/** `isXOnlyKey` with a cache, because the same members' keys are checked again and again. */
 export const isValidXOnlyKey = (text: string): text is Pubkey => keys.recall(text, () => isXOnlyKey(text));
 
-/** The member that a rumor is about; nothing when it names none, or more than one. */
+/** The member that a rumor is about; `undefined` if it names none or several. */
 export function targetOf(rumor: PlainRumor): Pubkey | undefined {
   const target = singleTagValue(rumor.tags, 'p');
   if (typeof target !== 'string') return undefined;
@@ -50,6 +50,6 @@ interface Dated {
   readonly rumorId: string;
 }
 
-/** The later one wins; of one moment, the one with the lower id. */
+/** The later one wins; at the same time, the one with the lower id. */
 export const isNewer = (a: Dated, b: Dated | undefined): boolean =>
   !b || a.ms > b.ms || (a.ms === b.ms && a.rumorId < b.rumorId);

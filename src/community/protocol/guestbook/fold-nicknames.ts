@@ -15,7 +15,7 @@ export interface NicknameContext extends AdmissionContext {
   mayName(author: Pubkey, target: Pubkey, authority: EditionAuthority | undefined): boolean;
 }
 
-/** The nickname of each member as it was written. While timed out, a member's own choices don't count. */
+/** The nickname of each member as written. Nicknames that members give themselves during a time-out don't count. */
 export function latestNicknames(rumors: readonly PlainRumor[], context: NicknameContext): Map<Pubkey, MemberNickname> {
   const { nowMs, timeouts } = context;
   const isTimedOut = (member: Pubkey): boolean => {
@@ -35,7 +35,7 @@ export function latestNicknames(rumors: readonly PlainRumor[], context: Nickname
   return new Map([...nicknames].filter(([, { nick }]) => nick));
 }
 
-/** The nicknames that people see. */
+/** The nicknames as displayed. */
 export function foldNicknames(rumors: readonly PlainRumor[], context: NicknameContext): Map<Pubkey, MemberNickname> {
   const shown = [...latestNicknames(rumors, context)].map(
     ([member, nickname]) => [member, { ...nickname, nick: visibleName(nickname.nick) }] as const,
@@ -47,13 +47,15 @@ function clampNickname(content: string): string | undefined {
   return CONTROL_CHARACTER.test(content) ? undefined : Array.from(content).slice(0, MAX_NICKNAME_LENGTH).join('');
 }
 
-/** What someone typed as a nickname; nothing when it can't be one. Empty clears the nickname. */
+/** Validates a nickname that the user has typed; `undefined` if it is invalid. An empty one clears the nickname. */
 export function normalizeNicknameInput(text: string): string | undefined {
   const nick = text.trim();
   return CONTROL_CHARACTER.test(nick) || Array.from(nick).length > MAX_NICKNAME_LENGTH ? undefined : nick;
 }
 
-/** The nickname that the user has to write again into the guestbook of a new root; nothing when it stands there. */
+/**
+ * The nickname that the user has to write again into the guestbook of a new root; `undefined` if it is already there.
+ */
 export function nicknameToCarry(
   rumors: readonly PlainRumor[],
   context: NicknameContext & { readonly me: Pubkey; readonly livePk: Pubkey },

@@ -15,7 +15,7 @@ export interface TimeoutContext extends AdmissionContext {
   mayTimeout(author: Pubkey, target: Pubkey, authority: EditionAuthority | undefined): boolean;
 }
 
-/** The latest time-out of each member, also when it has ended. */
+/** The latest time-out of each member, even if it has expired. */
 export function foldTimeouts(rumors: readonly PlainRumor[], context: TimeoutContext): Map<Pubkey, MemberTimeout> {
   const timeouts = new Map<Pubkey, MemberTimeout>();
   for (const rumor of admittedRumors(rumors, [GUESTBOOK_TIMEOUT_KIND], context)) {
@@ -41,7 +41,7 @@ export function foldTimeouts(rumors: readonly PlainRumor[], context: TimeoutCont
 export const isTimeoutActive = ({ until }: Pick<MemberTimeout, 'until'>, nowMs: number): boolean =>
   until * 1000 > nowMs;
 
-/** Whether something written at `ms` falls into a time-out that still runs. */
+/** Whether a message written at `ms` falls into a time-out that is still running. */
 export const isWithinActiveTimeout = (
   timeout: Pick<MemberTimeout, 'fromSecs' | 'until'> | undefined,
   ms: number,

@@ -9,7 +9,7 @@ import type { GuestbookContext, GuestbookEntry, InviteAttribution } from './type
 const ENTRY_KINDS = [GUESTBOOK_MEMBERSHIP_KIND, GUESTBOOK_KICK_KIND, GUESTBOOK_SNAPSHOT_KIND];
 const MAX_PARTS = 4_294_967_295;
 
-/** Calls `emit` with every entry that counts, beside the rumor that holds it. What doesn't count is passed over. */
+/** Calls `emit` with every valid entry and the rumor that contains it. */
 export function decodeGuestbookEntries(
   rumors: readonly PlainRumor[],
   context: GuestbookContext,
@@ -46,7 +46,7 @@ function isSnapshotAuthority({ author, streamPk }: PlainRumor, context: Guestboo
   return snapshotAuthorities?.has(author) ?? false;
 }
 
-/** Which part of which snapshot a rumor is. */
+/** Identifies the snapshot and the part of it that a rumor contains. */
 export function parseSnapTag(
   tags: readonly (readonly string[])[],
 ): { readonly id: Hex64; readonly part: number; readonly count: number } | undefined {
@@ -61,11 +61,11 @@ export function parseSnapTag(
 
 const snapshots = new BoundedMap<string, readonly Pubkey[]>(256);
 
-/** The members that a part lists; what is no public key is left out. */
+/** The members listed in a part. Invalid public keys are left out. */
 export const parseSnapshotMembers = (content: string): readonly Pubkey[] =>
   snapshots.recall(content, () => listedTexts(content).filter(isValidXOnlyKey));
 
-/** What stands in parts that nobody has parsed yet. Each text is still to be checked, and `isValidXOnlyKey` remembers. */
+/** The entries of parts that haven't been parsed yet. They are unchecked; `isValidXOnlyKey` caches its results. */
 export const unparsedSnapshotTexts = (rumors: readonly PlainRumor[]): string[] =>
   rumors.flatMap(({ content, kind }) =>
     kind === GUESTBOOK_SNAPSHOT_KIND && !snapshots.has(content) ? listedTexts(content) : [],
@@ -77,6 +77,6 @@ function listedTexts(content: string): string[] {
     if (!Array.isArray(members)) return [];
     return members.filter((member) => typeof member === 'string').map((member) => member.toLowerCase());
   } catch {
-    return []; // a foreign text that is no JSON lists nobody
+    return []; // invalid JSON lists no one
   }
 }

@@ -3,7 +3,10 @@ import type { PlainRumor } from '../types.ts';
 import { decodeGuestbookEntries } from './guestbook-entries.ts';
 import type { GuestbookContext, GuestbookEntry, GuestbookHistory } from './types.ts';
 
-/** The order in which entries count: of one moment, a member's own word comes after a snapshot's, the lower id last. */
+/**
+ * The order in which entries take effect. At the same time, a member's own entry comes after a snapshot's, and the
+ * lower id comes last.
+ */
 export function compareEntries(a: GuestbookEntry, b: GuestbookEntry): number {
   if (a.ms !== b.ms) return a.ms - b.ms;
   if (a.fromSnapshot !== b.fromSnapshot) return a.fromSnapshot ? -1 : 1;
@@ -25,16 +28,16 @@ export function guestbookHistory(rumors: readonly PlainRumor[], context: Guestbo
 export const isJoined = (history: GuestbookHistory, member: Pubkey): boolean =>
   history.get(member)?.at(-1)?.state === 'join';
 
-/** Whether the member was known to be outside at that time; nobody is before their first entry. */
+/** Whether the member was known to be outside the community at that time. Before their first entry, members aren't. */
 export function isOutAt(history: GuestbookHistory, member: Pubkey, ms: number): boolean {
   const entry = history.get(member)?.findLast((earlier) => earlier.ms <= ms);
   return entry !== undefined && entry.state !== 'join';
 }
 
-/** A time outside, between two joins or since the last one, that includes a kick. */
+/** A period outside the community that includes a kick: between two joins, or since the last one. */
 interface KickedPeriod {
   readonly startMs: number;
-  /** The join that ended it. */
+  /** When the member joined again; infinite if they haven't. */
   readonly endMs: number;
 }
 
@@ -59,15 +62,15 @@ function kickedPeriods(history: GuestbookHistory, member: Pubkey): KickedPeriod[
   return periods;
 }
 
-/** Whether the member has been out by a kick at any time after `sinceMs`, or still is. */
+/** Whether the member was out because of a kick at any time after `sinceMs`, or still is. */
 export const wasKickedSince = (history: GuestbookHistory, member: Pubkey, sinceMs: number): boolean =>
   kickedPeriods(history, member).some(({ endMs }) => endMs > sinceMs);
 
-/** The same, for what had begun by `atMs`. */
+/** Like `wasKickedSince`, but only for periods that had begun by `atMs`. */
 export const wasKickedAcross = (history: GuestbookHistory, member: Pubkey, sinceMs: number, atMs: number): boolean =>
   kickedPeriods(history, member).some(({ startMs, endMs }) => endMs > sinceMs && startMs <= atMs);
 
-/** The first moment from `sinceMs` on at which the member was out by a kick. */
+/** The first time from `sinceMs` on at which the member was out because of a kick. */
 export function firstKickedOutAfter(history: GuestbookHistory, member: Pubkey, sinceMs: number): number | undefined {
   const first = kickedPeriods(history, member).find(({ endMs }) => endMs > sinceMs);
   return first && Math.max(first.startMs, sinceMs);

@@ -1,4 +1,4 @@
-// The facts that members and moderators write into the guestbook.
+// Builders for the guestbook entries of members and moderators.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { authorityTag } from '../authority.ts';
 import { buildStreamRumor } from '../codec/build-stream-rumor.ts';
@@ -27,7 +27,7 @@ export function buildKickRumor(author: Pubkey, member: Pubkey, ms: number, autho
   return buildStreamRumor({ kind: GUESTBOOK_KICK_KIND, content: '', tags, pubkey: author, ms });
 }
 
-/** Who moves along when a community is founded anew. Without members there is still one part, to say so. */
+/** The members who are carried over to a new root. Without members, there is still one, empty part. */
 export function buildSnapshotRumors(
   author: Pubkey,
   members: readonly Pubkey[],
@@ -58,7 +58,7 @@ export function buildTimeoutRumor(
   return buildStreamRumor({ kind: GUESTBOOK_TIMEOUT_KIND, content: '', tags, pubkey: author, ms });
 }
 
-/** An empty nickname clears the one before. Members need no authority to name themselves. */
+/** An empty nickname clears the previous one. Members need no authority to change their own. */
 export function buildNicknameRumor(
   author: Pubkey,
   member: Pubkey,

@@ -1,4 +1,4 @@
-// Who belongs to a community, from the facts in its guestbook. Any order of the same facts gives the same answer.
+// Determines who belongs to a community from the entries in its guestbook. Their order doesn't matter.
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
 import type { PlainRumor } from '../types.ts';
@@ -9,7 +9,7 @@ import type { GuestbookContext, GuestbookEntry, GuestbookStates, RefoundSnapshot
 
 export function latestGuestbookStates(rumors: readonly PlainRumor[], context: GuestbookContext): GuestbookStates {
   const latest = new Map<Pubkey, GuestbookEntry>();
-  /** Members whose latest entry stands in the guestbook of an earlier root. */
+  /** Members whose latest entry is in the guestbook of an earlier root. */
   const elsewhere = new Set<Pubkey>();
   const { live } = context;
   decodeGuestbookEntries(rumors, context, (entry, { streamPk }) => {
@@ -29,7 +29,7 @@ export function latestGuestbookStates(rumors: readonly PlainRumor[], context: Gu
   return latest;
 }
 
-/** Who moved along to the current root. Nothing until every part of every snapshot has arrived. */
+/** The members who were carried over to the current root; `undefined` until all parts of all snapshots have arrived. */
 export function refoundSnapshot(rumors: readonly PlainRumor[], context: GuestbookContext): RefoundSnapshot | undefined {
   const { live } = context;
   if (!live?.refounder) return undefined;
@@ -45,7 +45,7 @@ export function refoundSnapshot(rumors: readonly PlainRumor[], context: Guestboo
   };
 }
 
-/** Whether every part of every snapshot is there. */
+/** Whether all parts of all snapshots are available. */
 export const isWholeList = (parts: readonly NonNullable<ReturnType<typeof parseSnapTag>>[]): boolean =>
   parts.length > 0 &&
   [...new Set(parts.map(({ id }) => id))].every((id) => {
@@ -53,7 +53,7 @@ export const isWholeList = (parts: readonly NonNullable<ReturnType<typeof parseS
     return new Set(group.map(({ part }) => part)).size === Math.max(...group.map(({ count }) => count));
   });
 
-/** Members by their latest entry, and those who have been seen posting since. */
+/** Members according to their latest entry, and those who have posted since then. */
 export function currentMembers(
   latest: GuestbookStates,
   firstPostedMs: ReadonlyMap<Pubkey, number>,
@@ -65,7 +65,7 @@ export function currentMembers(
   const posting = [...firstPostedMs].filter(([pubkey, postedMs]) => {
     const bannedAt = bannedAtSecs?.get(pubkey);
     if (bannedAt !== undefined && postedMs <= bannedAt * 1000) return false;
-    // Under the old keys whoever was left out can still write until the end of that second.
+    // Members who were left out can still write under the old keys until the end of that second.
     const isBefore = refound && postedMs !== 0 && Math.floor(postedMs / 1000) <= Math.floor(refound.cut / 1000);
     if (isBefore && !refound.base.has(pubkey)) return false;
     const entry = latest.get(pubkey);
@@ -75,7 +75,8 @@ export function currentMembers(
 }
 
 /**
- * When to date the member's own join back to, if the founding anew has lost it; nothing when there is none to restore.
+ * When to backdate the member's own join to, if it was lost with the change of roots; `undefined` if there is none to
+ * restore.
  */
 export function refoundRejoinMs(
   rumors: readonly PlainRumor[],

@@ -4,8 +4,8 @@ import type { EditionAuthority, PlainRumor } from '../types.ts';
 import { MAX_AHEAD_MS, targetOf } from './admitted-rumors.ts';
 
 /**
- * When to date a new kick, time-out or nickname, so that it comes after the last one that counts although clocks differ,
- * and is still not too far ahead to count itself.
+ * The date for a new kick, time-out or nickname: after the last valid one even if clocks differ, but not so far in the
+ * future that it would be ignored.
  */
 export function nextGuestbookMs(
   rumors: readonly PlainRumor[],
@@ -20,7 +20,10 @@ export function nextGuestbookMs(
   return msAfter(earlier, nowMs);
 }
 
-/** The same for a kick. `joins`: the member's own, which could otherwise be dated ahead and outlast it. */
+/**
+ * Like `nextGuestbookMs`, for a kick. `joins`: the member's own joins, which could otherwise outlast the kick if dated
+ * in the future.
+ */
 export const nextKickMs = (joins: readonly PlainRumor[], nowMs: number): number =>
   msAfter(
     joins.filter(({ ms }) => ms <= nowMs + MAX_AHEAD_MS),

@@ -4,8 +4,9 @@ import { MAX_AHEAD_MS } from './admitted-rumors.ts';
 import type { GuestbookStates } from './types.ts';
 
 /**
- * Former members whose ban was lifted before they came back: their old join must not make them members again, so the
- * owner kicks them as of the ban. `postedSince` tells whether someone has posted after a time, and so has come back.
+ * Former members whose ban was lifted before they came back. Their old join must not make them members again, so the
+ * owner kicks them as of the ban. `postedSince` says whether a member has posted after a given time, and so has come
+ * back.
  */
 export async function pendingBanKicks(
   { banned, bannedAt }: Pick<ControlState, 'banned' | 'bannedAt'>,
@@ -21,7 +22,7 @@ export async function pendingBanKicks(
       const hasOldJoin = entry?.state === 'join' && entry.ms <= ms;
       return !banned.has(pk) && ms <= nowMs + MAX_AHEAD_MS && hasOldJoin && (firstPostedMs.get(pk) ?? 0) <= ms;
     });
-  // Who might have posted is left alone: a kick is harder to undo than to make later.
+  // If the check fails, the member is left alone: a kick can be made later, but is hard to undo.
   const posted = await Promise.all(candidates.map(({ pk, ms }) => postedSince(pk, ms).catch(() => true)));
   return candidates.filter((_, index) => !posted[index]);
 }

@@ -1,31 +1,31 @@
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { EditionAuthority } from '../types.ts';
 
-/** Who invited a member, by which of their links. */
+/** Who invited a member, and with which of their links. */
 export interface InviteAttribution {
   readonly creator: string;
   readonly label?: string;
 }
 
-/** One fact about one member. Times are milliseconds. */
+/** One event in a member's history. Times are in milliseconds. */
 export interface GuestbookEntry {
   readonly pubkey: Pubkey;
-  /** "refounded": left out when the community was founded anew. */
+  /** "refounded": not carried over when the community got a new root. */
   readonly state: 'join' | 'leave' | 'kick' | 'refounded';
   readonly ms: number;
   readonly rumorId: EventId;
-  /** Written for the member by whoever re-founded the community. */
+  /** Whether the entry was written for the member by the one who founded the current root. */
   readonly fromSnapshot: boolean;
   readonly invite?: InviteAttribution;
 }
 
 export type GuestbookStates = ReadonlyMap<Pubkey, GuestbookEntry>;
-/** All entries of each member, in the order of their times. */
+/** All entries of each member, in chronological order. */
 export type GuestbookHistory = ReadonlyMap<Pubkey, readonly GuestbookEntry[]>;
 
-/** The members who moved along when the community was founded anew. */
+/** The members who were carried over when the community got a new root. */
 export interface RefoundSnapshot {
-  /** The time of its first part, in milliseconds. */
+  /** The time of the earliest part, in milliseconds. */
   readonly cut: number;
   readonly base: ReadonlySet<Pubkey>;
   readonly rumorId: EventId;
@@ -47,7 +47,7 @@ export interface MemberNickname {
   readonly author: Pubkey;
 }
 
-/** What every fold of the guestbook asks before a rumor counts. */
+/** What every guestbook fold needs to decide whether a rumor counts. */
 export interface AdmissionContext {
   readonly nowMs: number;
   readonly banned?: ReadonlySet<Pubkey>;
@@ -55,10 +55,10 @@ export interface AdmissionContext {
 
 export interface GuestbookContext extends AdmissionContext {
   canKick(author: Pubkey, target: Pubkey, authority: EditionAuthority | undefined, ms: number): boolean;
-  /** Who may write snapshots at an address; without it, whoever is among `snapshotAuthorities` may anywhere. */
+  /** Who may write snapshots, by address. If missing, all `snapshotAuthorities` may do so at any address. */
   readonly snapshotAuthorityOf?: ReadonlyMap<Pubkey, Pubkey>;
   readonly snapshotAuthorities?: ReadonlySet<Pubkey>;
-  /** Only entries about these members; without it, all. */
+  /** Only decode entries about these members. If missing, decode all. */
   readonly about?: ReadonlySet<Pubkey>;
   /** The guestbook of the current root. */
   readonly live?: { readonly pk: Pubkey; readonly refounder?: Pubkey };

@@ -1,5 +1,5 @@
-// Each invite link has an address of its own on the relays, where a key that exists for this link alone publishes what
-// the link leads to. The token in the link opens it; the relays never see the token.
+// Each invite link has its own address on the relays. There, a key that is only used for this link publishes the bundle
+// that the link leads to. The token in the link decrypts it; relays never see the token.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -27,7 +27,7 @@ export function buildInviteBundleEvent(
   return signAtLinkAddress(MARKER.bundle, content, linkSignerSecret, createdAtSecs);
 }
 
-/** The bundles of several links of one community. A link whose secrets are damaged is left out. */
+/** The bundles for several links of one community. Links with damaged secrets are left out. */
 export async function buildInviteBundleEvents(
   baseBundle: InviteBundle,
   entries: readonly InviteLinkEntry[],
@@ -46,8 +46,8 @@ export async function buildInviteBundleEvents(
 }
 
 /**
- * Takes the place of the bundle: who opens the link from now on learns that it is revoked. Of two events of one second a
- * relay may keep either, so it has to be later than the bundle.
+ * Replaces the bundle, so that opening the link shows that it was revoked. Must be dated later than the bundle: if both
+ * have the same timestamp, a relay may keep either.
  */
 export const buildInviteRevocationEvent = (linkSignerSecret: Uint8Array, createdAtSecs: number): Promise<NostrEvent> =>
   signAtLinkAddress(MARKER.revoked, '', linkSignerSecret, createdAtSecs);
@@ -69,7 +69,10 @@ const markerOf = ({ tags }: NostrEvent): string | undefined => tags.find(([name]
 
 export const isRevocationMarker = (event: NostrEvent): boolean => markerOf(event) === MARKER.revoked;
 
-/** What a link leads to. Throws an `InviteError` when it leads nowhere any more, or the event is not the link's own. */
+/**
+ * Decrypts the bundle of an invite link. Throws an `InviteError` if the link is no longer valid or the event doesn't
+ * belong to it.
+ */
 export function openInviteBundle(event: NostrEvent, linkSigner: Hex64, token: Uint8Array, nowMs: number): InviteBundle {
   if (event.kind !== INVITE_BUNDLE_KIND || event.pubkey !== linkSigner || !verifyEvent(event)) {
     throw new InviteError('bad-bundle', 'not a valid invite bundle event');
@@ -92,7 +95,7 @@ function decryptBundle(content: string, token: Uint8Array): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    // The engine's own error would quote the text, and the text holds keys.
+    // The built-in error would quote the text, which contains keys.
     throw new InviteError('bad-bundle', 'bundle decrypt: not JSON');
   }
 }

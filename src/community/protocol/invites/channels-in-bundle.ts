@@ -1,14 +1,14 @@
-// What an invite has for somebody who is a member already: keys of channels that they can't read yet.
+// What an invite offers to existing members: keys of channels that they can't read yet.
 import type { Hex64 } from '../types.ts';
 import type { InviteBundle, InviteChannel } from './types.ts';
 
-/** The keys that a member holds. Maps go by the channel's id in lower case. */
+/** The keys that a member holds. Maps are keyed by the channel's id in lower case. */
 export interface HeldKeyState {
   readonly rootEpoch: number;
   readonly communityRoot: string;
   readonly controlPk?: string;
   readonly channelEpochs: ReadonlyMap<Hex64, number>;
-  /** Epochs before these are lost to the member. */
+  /** The member can't read epochs before these. */
   readonly channelCuts: ReadonlyMap<Hex64, number>;
 }
 
@@ -17,7 +17,7 @@ interface ChannelEpoch {
   readonly epoch: number;
 }
 
-/** An entry of the community list, as far as this question goes. */
+/** The part of a community list entry that is needed here. */
 export interface HeldEntry {
   readonly current: {
     readonly root_epoch: number;
@@ -39,7 +39,10 @@ export function heldKeyState({ channel_cuts: cuts, current }: HeldEntry): HeldKe
   };
 }
 
-/** The channels whose key, or whose newer key, the bundle brings. It counts only for the root that the member holds. */
+/**
+ * The channels for which the bundle has a missing or newer key. Empty unless the bundle is for the root that the member
+ * holds.
+ */
 export function newChannelsInBundle(held: HeldKeyState | undefined, bundle: InviteBundle): Hex64[] {
   const isOfHeldRoot =
     held !== undefined &&
@@ -57,7 +60,7 @@ export function newChannelsInBundle(held: HeldKeyState | undefined, bundle: Invi
 export const bundleOffersNewChannels = (held: HeldKeyState | undefined, bundle: InviteBundle): boolean =>
   newChannelsInBundle(held, bundle).length > 0;
 
-/** Every member can read such a channel; it needs no key of its own. */
+/** All members can read such a channel; it doesn't have its own key. */
 export const isRootKeyChannel = (
   { key }: Pick<InviteChannel, 'key'>,
   { community_root }: Pick<InviteBundle, 'community_root'>,

@@ -1,6 +1,6 @@
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 
-/** The text, cut to so many bytes of UTF-8 if it is longer, and never within a character. */
+/** Truncates the text to at most `max` bytes of UTF-8, without splitting a character. */
 export function clipToBytes(text: string, max: number): string {
   const bytes = utf8ToBytes(text);
   if (bytes.length <= max) return text;

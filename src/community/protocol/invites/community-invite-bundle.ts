@@ -6,15 +6,15 @@ import type { InviteBundle } from './types.ts';
 import { clipBundleDescription } from './validate-invite-bundle.ts';
 
 export interface BundleOptions {
-  /** Private channels that the invited person may read. A link is for anybody, and brings none. */
+  /** Private channels that the recipient may read. Leave it out for links: anyone can open those. */
   readonly channels?: readonly ChannelKey[];
   readonly expiresAtMs?: number | undefined;
   readonly label?: string | undefined;
-  /** Which version of the metadata the community's look is taken from. */
+  /** The metadata version that the name, description and images are taken from. */
   readonly metaVersion?: number;
 }
 
-/** What an invite leads to: the community's present keys, and its look. */
+/** Builds the content of an invite: the community's current keys, name, description and images. */
 export function communityInviteBundle(
   community: Community,
   creator: Pubkey,

@@ -1,14 +1,14 @@
-// The invite links that an account has made. Each of its devices has a copy, and they come together here.
+// The invite links that an account has created. Each of its devices has a copy; this file merges them.
 import type { Hex64 } from '../types.ts';
 import { parseInviteLink } from './invite-link.ts';
 import type { CreatorInviteList, InviteLinkEntry, InviteTombstone } from './types.ts';
 
-/** Of numbers this large, earlier versions wrote milliseconds. */
+/** Larger numbers are milliseconds, which earlier versions wrote. */
 const FIRST_MS = 100_000_000_000;
 
 export const emptyCreatorInviteList: CreatorInviteList = { entries: [], tombstones: [] };
 
-/** Where both know a link, `a` has it right. What one of them has revoked stays revoked. */
+/** For links in both lists, `a` takes precedence. Links revoked in either list stay revoked. */
 export function mergeCreatorInviteLists(a: CreatorInviteList, b: CreatorInviteList): CreatorInviteList {
   const tombstones = firstByToken([...a.tombstones, ...b.tombstones]);
   const revoked = new Set(tombstones.map(({ token }) => token));
@@ -16,7 +16,7 @@ export function mergeCreatorInviteLists(a: CreatorInviteList, b: CreatorInviteLi
   return { ...a, ...b, entries, tombstones };
 }
 
-/** Without the links that nobody can use any more; the same list when there are none. */
+/** Removes expired links. Returns the same list if there are none. */
 export function pruneExpiredInvites(list: CreatorInviteList, nowSecs: number): CreatorInviteList {
   const isKept = ({ expires_at }: InviteLinkEntry | InviteTombstone) => !isPast(expires_at, nowSecs);
   if (list.entries.every(isKept) && list.tombstones.every(isKept)) return list;
@@ -32,13 +32,13 @@ export const inviteTombstoneOf = ({ community_id, expires_at, token }: InviteLin
 export const entryEpoch = ({ epoch }: Pick<InviteLinkEntry, 'epoch'>): number =>
   epoch !== undefined && Number.isSafeInteger(epoch) && epoch > 0 ? epoch : 0;
 
-/** When a link expires, in seconds, whatever it was written in; nothing when it never does. */
+/** Expiry in seconds, whether it was written in seconds or milliseconds; `undefined` if the link never expires. */
 export function expirySeconds(value: unknown): number | undefined {
   if (typeof value !== 'number' || !Number.isFinite(value) || value <= 0) return undefined;
   return value >= FIRST_MS ? Math.floor(value / 1000) : value;
 }
 
-/** Those of the links' keys that still lead into the community, as far as this account's own list tells. */
+/** Filters the link keys to those that still lead into the community, according to this account's own list. */
 export function liveLinkSigners(
   signers: readonly Hex64[],
   entries: readonly InviteLinkEntry[] | undefined,

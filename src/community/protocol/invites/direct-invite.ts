@@ -1,4 +1,4 @@
-// An invite for one person: the bundle as a message that nobody else can read or recognise (NIP-59).
+// An invite for one person: the bundle is gift-wrapped, so that no one else can read or recognise it (NIP-59).
 import { doesSignerAnswer } from '#src/accounts/signers/does-signer-answer.ts';
 import { canSeal, type GiftWrapOptions, giftWrapFor, sealFor } from '#src/accounts/signers/gift-wrap.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
@@ -42,7 +42,7 @@ export async function sealDirectInvite(
 ): Promise<NostrEvent> {
   if (!canSeal(signer)) throw new Error(translate(MESSAGES.noNip44));
   const seal = await sealFor(recipientPubkey, rumor, signer);
-  // The recipient would drop it without a word.
+  // The recipient would silently discard it.
   if (seal.pubkey !== rumor.pubkey) {
     throw new StreamError('author-mismatch', "rumor author does not match the seal's signer");
   }
@@ -60,7 +60,7 @@ export const wrapDirectInvite = (
   });
 
 interface SealWrapOptions extends Pick<GiftWrapOptions, 'powBits' | 'tags'> {
-  /** Of the message inside. */
+  /** Kind of the rumor inside. */
   readonly kind: number;
 }
 
@@ -76,8 +76,8 @@ interface SealedMessage {
 }
 
 /**
- * Nothing when the wrap holds no message that its sender has signed. The message can be of any kind. Fails when the signer
- * does not work at the moment: nobody knows yet what is in the wrap, so it has to be opened later.
+ * Resolves to `undefined` if the wrap contains no message signed by its sender. The message can be of any kind. Rejects
+ * if the signer isn't working at the moment, so that the wrap can be opened later.
  */
 export async function unwrapDirectInvite(
   wrap: NostrEvent,
@@ -91,7 +91,7 @@ export async function unwrapDirectInvite(
   } catch (cause) {
     if (!(await doesSignerAnswer(signer, self))) throw new Error(translate(MESSAGES.signerAway), { cause });
   }
-  // A signer that works, and fails at the same wrap twice, says that the wrap is no good: anybody can send anything.
+  // If the signer works but fails twice on the same wrap, the wrap is invalid: anyone can send arbitrary data.
   return openLayers(wrap, nip44).catch(() => undefined);
 }
 
@@ -102,7 +102,7 @@ async function openLayers(wrap: NostrEvent, nip44: Cipher): Promise<SealedMessag
   return rumor.pubkey === seal.pubkey ? { rumor, sender: seal.pubkey as Pubkey } : undefined;
 }
 
-/** The invite in an opened message. Whether it has expired is the caller's to ask. */
+/** The invite in an opened message. The caller has to check whether it has expired. */
 export function parseDirectInviteBundle(kind: number, content: string): InviteBundle | undefined {
   const bundle = kind === DIRECT_INVITE_KIND ? parseJsonObject(content) : undefined;
   if (typeof bundle?.community_id !== 'string' || typeof bundle.name !== 'string') return undefined;

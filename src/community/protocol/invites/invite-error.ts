@@ -1,6 +1,6 @@
 export type InviteErrorCode = 'bounds' | 'bad-bundle' | 'owner-mismatch' | 'revoked' | 'expired' | 'bad-fragment';
 
-/** An invite that can't be used. Its texts are for logs; screens tell people by the code. */
+/** An unusable invite. The messages are for logs; the UI chooses its text by the code. */
 export class InviteError extends Error {
   override readonly name = 'InviteError';
   readonly code: InviteErrorCode;

@@ -1,5 +1,6 @@
-// The part of an invite link behind the "#", which browsers send to no server: where to look for the invite, and the
-// token that opens it. Bytes in base64url: version, flags, relays unless the flags stand for them, token.
+// The part of an invite link after the "#", which browsers never send to a server: the relays that have the bundle, and
+// the token that decrypts it. Encoded as base64url of these bytes: version, flags, relays unless a flag replaces them,
+// token.
 import { base64urlnopad } from '@scure/base';
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { DEFAULT_RELAY_CODES, DEFAULT_RELAYS } from '#src/core/config/relays.ts';
@@ -7,17 +8,17 @@ import { InviteError } from './invite-error.ts';
 import { INVITE_TOKEN_BYTES } from './invite-secrets.ts';
 
 const VERSION = 4;
-/** The relays are the built-in ones; no list follows. */
+/** Stands for the built-in relays, so no list follows. */
 const DEFAULT_RELAYS_FLAG = 1;
 const MAX_RELAYS = 3;
-/** Any other first byte of a relay is its code. */
+/** First byte of an encoded relay. Other values are codes for well-known relays. */
 const SECURE_HOST = 0;
 const WHOLE_URL = 255;
 const SECURE_SCHEME = 'wss://';
 
 const codes: Readonly<Record<number, string>> = DEFAULT_RELAY_CODES;
 
-/** A fourth relay and those after it find no room. */
+/** Only the first three relays are included. */
 export function encodeInviteFragment(token: Uint8Array, relays: readonly string[]): string {
   if (token.length !== INVITE_TOKEN_BYTES) throw badFragment(`token must be ${INVITE_TOKEN_BYTES} bytes`);
   const isDefault = relays.length === DEFAULT_RELAYS.length && relays.every((url, at) => url === DEFAULT_RELAYS[at]);

@@ -6,7 +6,7 @@ import { decodeInviteFragment, encodeInviteFragment } from './invite-fragment.ts
 import type { ParsedInviteLink } from './types.ts';
 
 const inviteNaddr = (linkSigner: Hex64): string =>
-  safeNaddrEncode({ kind: INVITE_BUNDLE_KIND, pubkey: linkSigner, identifier: '' })!; // Only what is no key gives nothing.
+  safeNaddrEncode({ kind: INVITE_BUNDLE_KIND, pubkey: linkSigner, identifier: '' })!; // Only fails for an invalid key.
 
 export const buildInviteLink = (
   origin: string,
@@ -16,7 +16,7 @@ export const buildInviteLink = (
 ): string =>
   `${withoutEndSlash(origin)}${INVITE_PATH}${inviteNaddr(linkSigner)}#${encodeInviteFragment(token, relays)}`;
 
-/** An invite link of any host, or its last part alone. */
+/** Accepts an invite link with any host, or only its last part. */
 export function parseInviteLink(text: string): ParsedInviteLink | undefined {
   const { fragment, naddr } = splitInviteLink(text) ?? {};
   return naddr && fragment ? parseInviteParts(naddr, fragment) : undefined;
@@ -29,11 +29,11 @@ export function parseInviteParts(naddr: string, fragment: string): ParsedInviteL
     const { relays, token } = decodeInviteFragment(fragment);
     return { linkSigner, token, bootstrapRelays: relays, naddr };
   } catch {
-    return undefined; // Damaged, or of another version.
+    return undefined; // Damaged, or from another version.
   }
 }
 
-/** Puts a link that was made under an address of the app itself under one that everybody can open. */
+/** Replaces an app-internal origin by a public one, so that everyone can open the link. */
 export function rebaseInviteUrl(origin: string, url: string): string {
   const start = /^\s*https?:\/\//i.test(url) ? -1 : url.indexOf(INVITE_PATH);
   return start === -1 ? url : withoutEndSlash(origin) + url.slice(start);

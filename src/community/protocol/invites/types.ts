@@ -1,7 +1,7 @@
 import type { EncryptedImageRef } from '../editions/community-metadata.ts';
 import type { Hex64 } from '../types.ts';
 
-/** The key of a private channel, for whoever is invited into it. */
+/** The key of a private channel that the recipient is invited to. */
 export interface InviteChannel {
   readonly id: string;
   readonly key: string;
@@ -9,7 +9,7 @@ export interface InviteChannel {
   readonly name: string;
 }
 
-/** Everything that somebody needs to join a community. Its members keep the names that they have on the wire. */
+/** Everything that a person needs to join a community. Property names are those of the wire format. */
 export interface InviteBundle {
   readonly community_id: Hex64;
   readonly owner: string;
@@ -17,7 +17,7 @@ export interface InviteBundle {
   readonly community_root: string;
   readonly root_epoch: number;
   readonly control_pk?: string | null;
-  /** A link carries none; a direct invite those that its recipient may see. */
+  /** Empty in links. Direct invites have the channels that the recipient may see. */
   readonly channels: readonly InviteChannel[];
   readonly relays: readonly string[];
   readonly name: string;
@@ -26,24 +26,24 @@ export interface InviteBundle {
   readonly description?: string;
   /** In milliseconds. */
   readonly expires_at?: number;
-  /** Who made the invite. Hex, whatever its name says. */
+  /** The creator of the invite. Hex, despite the name. */
   readonly creator_npub?: string;
   readonly label?: string;
-  /** Which version of the community's metadata the look was taken from. */
+  /** The metadata version that the name, description and images were taken from. */
   readonly meta_v?: number;
   readonly [extra: string]: unknown;
 }
 
 export interface ParsedInviteLink {
-  /** The key that signs the link's bundle, and nothing else. */
+  /** The key that signs the link's bundle. It has no other use. */
   readonly linkSigner: Hex64;
-  /** Opens the bundle. Only the link has it. */
+  /** Decrypts the bundle. Only the link contains it. */
   readonly token: Uint8Array;
   readonly bootstrapRelays: readonly string[];
   readonly naddr: string;
 }
 
-/** A link that this account has made, with the secrets to change and to revoke it. */
+/** A link that this account has created, with the secrets needed to change or revoke it. */
 export interface InviteLinkEntry {
   /** Hex, like the secret key. */
   readonly token: string;
@@ -51,10 +51,10 @@ export interface InviteLinkEntry {
   readonly community_id: Hex64;
   readonly url: string;
   readonly label?: string;
-  /** Seconds, like the expiry. */
+  /** In seconds, like `expires_at`. */
   readonly created_at: number;
   readonly expires_at?: number;
-  /** The root epoch that the bundle was made for. */
+  /** The root epoch for which the bundle was built. */
   readonly epoch?: number;
   readonly [extra: string]: unknown;
 }
@@ -68,7 +68,7 @@ export interface InviteTombstone {
 
 export interface CreatorInviteList {
   readonly entries: readonly InviteLinkEntry[];
-  /** Links that were revoked; they never come back from another device. */
+  /** Revoked links. They keep other devices from bringing them back. */
   readonly tombstones: readonly InviteTombstone[];
   readonly [extra: string]: unknown;
 }

@@ -11,8 +11,8 @@ const MAX_CHANNELS = 256;
 const MAX_DESCRIPTION_BYTES = 500;
 
 /**
- * What somebody sent as a bundle, fit to be shown and stored. Whoever makes a link writes all of it, so a description or
- * a label that is no text is dropped here: a screen or the community list would fail over it later.
+ * Validates a received bundle so that it can be displayed and stored. The link's creator controls all fields, so a
+ * description or label that isn't a string is dropped: it would break a screen or the community list later.
  */
 export function validateInviteBundle(value: unknown): InviteBundle {
   if (!isRecord(value)) throw wrongTypes();

@@ -1,5 +1,5 @@
 /**
- * A number that was not written as an integer. It writes itself back as the same number, and is still a `Number` after a
- * worker has handed it on, which leaves nothing of other classes.
+ * A number that wasn't written as an integer, so that it is serialised as it was. Extends `Number`, because structured
+ * cloning to and from workers preserves that but no custom classes.
  */
 export class DecimalNumber extends Number {}

@@ -1,6 +1,6 @@
 import { MAX_DEPTH } from './strict-json.ts';
 
-/** Whether a value can be written again: engines read JSON that nests without end, and fail when they copy it. */
+/** Whether a value can be serialised again: engines parse JSON with unlimited nesting, but fail to copy it. */
 export const isShallow = (value: unknown, depth = MAX_DEPTH): boolean =>
   typeof value !== 'object' ||
   value === null ||

@@ -1,9 +1,9 @@
-// Reads JSON of untrusted members. It sees what JSON.parse lets pass (a key given twice, half a character, endless
-// nesting), and keeps integers of 64 bits exact.
+// Parses untrusted JSON. Detects what JSON.parse accepts (duplicate keys, lone surrogates, unlimited nesting), and
+// keeps 64-bit integers exact.
 
 import { DecimalNumber } from './decimal-number.ts';
 
-/** Stands where a number should have been an integer and is none. */
+/** Returned for numbers that should have been integers but aren't. */
 export const NOT_AN_INTEGER: unique symbol = Symbol('not an integer');
 
 export const MAX_DEPTH = 127;
@@ -18,24 +18,24 @@ const INTEGER = /^(?!-0$)-?\d+$/;
 
 const tainted = new WeakSet<object>();
 
-/** Whether this object was given one of its keys twice; the last value is the one it has. */
+/** Whether this object had duplicate keys. Its value is the last one. */
 export const isTainted = (value: unknown): boolean => typeof value === 'object' && value !== null && tainted.has(value);
 
 /**
- * Integers under `bigintKeys` become big integers, other numbers there `NOT_AN_INTEGER`. The lenient reader knows no
- * such keys and tells integers from `DecimalNumber`s. Throws when the text is no JSON.
+ * Returns integers under `bigintKeys` as bigints, and other numbers there as `NOT_AN_INTEGER`. The lenient mode has no
+ * such keys and returns non-integers as `DecimalNumber`s. Throws on invalid JSON.
  */
 export const parseStrictJson = (text: string, bigintKeys = NO_KEYS, lenient = false): unknown =>
   read(text, bigintKeys, lenient).value;
 
-/** The object that a text holds; nothing for anything else, for a key given twice in it, and for half characters. */
+/** Parses an object. `undefined` for anything else, for duplicate keys at its top level, and for lone surrogates. */
 export function parseStrictObject(text: string, bigintKeys = NO_KEYS): Record<string, unknown> | undefined {
   const value = readWellFormed(text, bigintKeys, false);
   if (typeof value !== 'object' || value === null || Array.isArray(value) || isTainted(value)) return undefined;
   return value as Record<string, unknown>;
 }
 
-/** Any value, objects with double keys too; nothing when the text is no JSON or holds half characters. */
+/** Parses any value, including objects with duplicate keys. `undefined` for invalid JSON and lone surrogates. */
 export const parseLenientJson = (text: string): unknown => readWellFormed(text, NO_KEYS, true);
 
 export function parseStringArray(text: string): string[] | undefined {
@@ -67,14 +67,14 @@ function read(text: string, bigintKeys: ReadonlySet<string>, lenient: boolean) {
   const fail = (): never => {
     throw new SyntaxError(`bad JSON at ${at}`);
   };
-  /** The text that a token takes from here, or nothing. */
+  /** Consumes a token at the current position; `undefined` if it doesn't match. */
   function take(token: RegExp): string | undefined {
     token.lastIndex = at;
     const match = token.exec(text)?.[0];
     at += match?.length ?? 0;
     return match;
   }
-  /** Steps over one character between tokens, if it is the next. */
+  /** Skips white space, and this character if it comes next. */
   function skip(char: string): boolean {
     take(SPACE);
     if (text[at] !== char) return false;

@@ -1,4 +1,4 @@
-// Ids that every member can compute: of what a community's control editions are about, and of what keys are handed out for.
+// Ids that every member can compute: those of control entities, and the scopes under which keys are handed out.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import {
@@ -22,16 +22,16 @@ export function communityIdOf(ownerXonly: Uint8Array, ownerSalt: Uint8Array): Ui
   return sha256(concatBytes(utf8ToBytes('tavrine/community'), ownerXonly, ownerSalt));
 }
 
-/** Whether the id belongs to this owner; false also for anything that is not hex. */
+/** Whether the id belongs to this owner. Also false for invalid hex. */
 export function verifyCommunityId(idHex: string, ownerHex: string, saltHex: string): boolean {
   try {
     return bytesToHex(communityIdOf(parseHex32(ownerHex), parseHex32(saltHex))) === idHex.toLowerCase();
   } catch {
-    return false; // asked about foreign texts: not hex, so not this community
+    return false; // untrusted input: if it isn't hex, it isn't this community
   }
 }
 
-/** Names the key that a rotation replaces without telling it. */
+/** Identifies the key that a rotation replaces, without revealing it. */
 export function epochKeyCommitment(epoch: EpochInput, prevKey: Uint8Array): Uint8Array {
   require32({ prevKey });
   return sha256(concatBytes(utf8ToBytes('tavrine/epoch-key-commitment'), epochBytes(epoch), prevKey));
@@ -52,7 +52,7 @@ export function everyoneEntityId(communityId: Uint8Array): Uint8Array {
   return idOf('tavrine/everyone', communityId, ZERO_ID);
 }
 
-/** Carried by editions that count in this community only. */
+/** Part of editions that only count in this community. */
 export function editionBindingKey(communityId: Uint8Array): Uint8Array {
   require32({ communityId });
   return idOf('tavrine/edition-binding', communityId, ZERO_ID);
@@ -94,7 +94,7 @@ export function writersEntityId(communityId: Uint8Array, channelId: Uint8Array):
   return idOf('tavrine/writers', communityId, channelId);
 }
 
-/** Whom a permission overwrite is for. Everyone needs no id, and one that is given is ignored. */
+/** Encodes the target of a permission overwrite. "everyone" needs no id and ignores one that is passed. */
 export function overwriteTargetBytes(
   communityId: Uint8Array,
   targetKind: 'everyone' | 'role' | 'member',
@@ -106,7 +106,7 @@ export function overwriteTargetBytes(
   return combineIds(targetKind, target);
 }
 
-/** Scope and target have one overwrite between them: all its editions share this entity. */
+/** There is one overwrite per scope and target: all its editions share this entity. */
 export function overwriteEntityId(
   communityId: Uint8Array,
   { scope, target }: Pick<PermissionOverwrite, 'scope' | 'target'>,
@@ -120,7 +120,7 @@ function scopeOf(name: 'writer' | 'certifier' | 'history', channelId: Uint8Array
   return combineIds(`tavrine/${name}-scope`, channelId);
 }
 
-/** Under these ids a channel's writer keys, certifier keys and past epochs are handed out. */
+/** The scopes under which a channel's writer keys, certifier keys and past epochs are handed out. */
 export const writerScopeId = (channelId: Uint8Array): Uint8Array => scopeOf('writer', channelId);
 export const certifierScopeId = (channelId: Uint8Array): Uint8Array => scopeOf('certifier', channelId);
 export const historyScopeId = (channelId: Uint8Array): Uint8Array => scopeOf('history', channelId);

@@ -1,4 +1,4 @@
-// How every member computes the same keys and ids from the same secrets: one labelled HKDF for all of them.
+// Derives keys and ids from shared secrets with one labelled HKDF, so that every member gets the same ones.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { concatBytes, hexToBytes, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
@@ -6,7 +6,7 @@ import { isSecretKey } from '#src/core/nostr/curve.ts';
 import { signatureEngine } from '#src/core/relay/signature-engine.ts';
 import type { Epoch } from '../types.ts';
 
-/** An epoch as callers have it: counted, read from JSON or from a tag. */
+/** An epoch as a counter, a JSON number or the text of a tag. */
 export type EpochInput = Epoch | number | string;
 
 export type StreamKeyLabel =
@@ -44,21 +44,21 @@ export const ZERO_ID: Uint8Array = new Uint8Array(32);
 
 export const toEpoch = (epoch: EpochInput): Epoch => BigInt.asUintN(64, BigInt(epoch));
 
-/** An epoch from a tag: unsigned 64 bits, in decimal without leading zeros. */
+/** Parses an epoch from a tag: an unsigned 64-bit decimal number without leading zeros. */
 export function parseEpoch(text: unknown): Epoch | undefined {
   if (typeof text !== 'string' || !/^(?:0|[1-9]\d{0,19})$/.test(text)) return undefined;
   const epoch = BigInt(text);
   return epoch === toEpoch(epoch) ? epoch : undefined;
 }
 
-/** 8 bytes, big-endian, as an epoch stands in everything that is hashed or derived. */
+/** The encoding of an epoch in hashes and derivations: 8 bytes, big-endian. */
 export function epochBytes(epoch: EpochInput): Uint8Array {
   const bytes = new Uint8Array(8);
   new DataView(bytes.buffer).setBigUint64(0, toEpoch(epoch));
   return bytes;
 }
 
-/** New roots, channel keys, salts. */
+/** For new roots, channel keys and salts. */
 export const randomKey32 = (): Uint8Array => randomBytes(32);
 
 export function parseHex32(text: string): Uint8Array {
@@ -73,21 +73,21 @@ export function require32(inputs: Readonly<Record<string, Uint8Array>>): void {
   }
 }
 
-/** Without an epoch the last 8 bytes are missing, so that epoch 0 is something else. */
+/** Without an epoch, the last 8 bytes are omitted, so the result differs from that for epoch 0. */
 export function keyInfo(label: StreamKeyLabel, id: Uint8Array, epoch?: EpochInput): Uint8Array {
   require32({ id });
   const tail = epoch === undefined ? new Uint8Array() : epochBytes(epoch);
   return concatBytes(utf8ToBytes(label), Uint8Array.of(0), id, tail);
 }
 
-/** HKDF-SHA-256 without a salt. One block is all that 32 bytes need. */
+/** HKDF-SHA-256 without a salt. 32 bytes need only one block. */
 export function hkdf32(ikm: Uint8Array, info: Uint8Array): Uint8Array {
   const engine = signatureEngine();
   const key = engine.hmac(NO_SALT, ikm);
   return engine.hmac(key, concatBytes(info, FIRST_BLOCK), true);
 }
 
-/** A secret key of secp256k1; the few outputs that are none are drawn again with a counter behind the info. */
+/** Derives a secp256k1 secret key. The rare invalid outputs are derived again, with a counter appended to the info. */
 export function deriveScalar(ikm: Uint8Array, info: Uint8Array): Uint8Array {
   let scalar = hkdf32(ikm, info);
   for (let counter = 0; !isSecretKey(scalar); counter++) {
@@ -98,8 +98,8 @@ export function deriveScalar(ikm: Uint8Array, info: Uint8Array): Uint8Array {
 }
 
 /**
- * One id out of two. The length in front keeps ('ab', 'c') and ('a', 'bc') apart; the result stands in ids that all
- * members share, so it can never change.
+ * Hashes two ids into one. The length prefix keeps ('ab', 'c') and ('a', 'bc') apart. The result is part of ids that
+ * all members share, so it must never change.
  */
 export function combineIds(first: Uint8Array | string, second: Uint8Array): Uint8Array {
   const head = typeof first === 'string' ? utf8ToBytes(first) : first;

@@ -3,8 +3,9 @@ import type { Community } from '../types.ts';
 import { epochKeyCommitment } from './entity-ids.ts';
 
 /**
- * Names a root in storage and caches, without telling it. Two roots can have the same epoch: a member may be led out of a
- * banned organiser's copy, or two people may change the keys at once.
+ * Identifies a root in storage and caches without revealing it. The epoch alone isn't enough, because two roots can
+ * have the same one: a member may have been led out of a banned organiser's copy, or two members may have rotated the
+ * keys concurrently.
  */
 export const rootNameOf = ({ root, rootEpoch }: Pick<Community, 'root' | 'rootEpoch'>): string =>
   rootEpoch === 0n ? '0' : `${rootEpoch}.${bytesToHex(epochKeyCommitment(rootEpoch, root)).slice(0, 16)}`;

@@ -1,5 +1,5 @@
-// Deriving a stream's key costs a multiplication on the curve, and a member reads hundreds of streams. Each is derived
-// once; what the last visit derived comes back from the device.
+// Deriving a stream's key takes a multiplication on the curve, and a member reads hundreds of streams. So keys are
+// cached in memory, and those of the last visit are restored from the device.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
@@ -13,12 +13,12 @@ export interface DerivedStreamKey extends StreamKey {
   readonly sk: Uint8Array;
 }
 
-/** A derived key as it is stored, all in hex. `h` stands for the inputs without telling them. */
+/** A derived key as stored, in hex. `h` is a hash of the inputs. */
 export interface StoredStreamKey {
   readonly h: string;
   readonly sk: string;
   readonly pk: string;
-  /** The conversation key, once something was encrypted or opened with it. */
+  /** The conversation key, if it has been needed so far. */
   ck?: string;
 }
 
@@ -26,7 +26,7 @@ const memo = new BoundedMap<string, { readonly stored: StoredStreamKey; readonly
 const restored = new Map<string, StoredStreamKey>();
 let onChange: () => void = () => undefined;
 
-/** The same inputs give the same object for as long as it is among the 8192 used last. */
+/** Returns the same object for the same inputs, as long as it is among the 8192 most recently used. */
 export function deriveStreamKey(
   label: StreamKeyLabel,
   secret: Uint8Array,
@@ -76,12 +76,12 @@ function isStoredStreamKey(entry: unknown): entry is StoredStreamKey {
   return isHex64(h) && isHex64(sk) && isHex64(pk) && (ck === undefined || isHex64(ck));
 }
 
-/** Entries of another shape are left out. */
+/** Skips invalid entries. */
 export function restoreStreamKeys(entries: readonly unknown[]): void {
   for (const entry of entries) if (isStoredStreamKey(entry)) restored.set(entry.h, { ...entry });
 }
 
-/** The keys used last are the ones that stay when there are more than `max`. */
+/** If there are more than `max`, returns the most recently used. */
 export function exportStreamKeys(max: number): StoredStreamKey[] {
   const derived = Array.from(memo.values(), ({ stored }) => stored);
   const known = new Set(derived.map(({ h }) => h));
@@ -89,7 +89,7 @@ export function exportStreamKeys(max: number): StoredStreamKey[] {
   return [...untouched, ...derived].slice(-max);
 }
 
-/** The one listener hears of every key that a later visit could take over. */
+/** Sets the only listener. It is called for every new key that is worth storing for the next visit. */
 export function setStreamKeyPersistHook(listener: () => void): void {
   onChange = listener;
 }

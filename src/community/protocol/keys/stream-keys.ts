@@ -1,4 +1,5 @@
-// The streams of a community: who holds the secret named first can read the stream, and write where nobody restricts it.
+// Derives the keys of a community's streams. Anyone who has the first argument can read the stream, and write to it
+// unless writing is restricted.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -15,7 +16,7 @@ import {
 } from './key-info.ts';
 import { type DerivedStreamKey, deriveStreamKey } from './stream-key-memo.ts';
 
-/** `secret` is the channel's key: its own, or the community root for a public channel. */
+/** `secret` is the channel's own key, or the community root for a public channel. */
 export function deriveChannelStreamKey(secret: Uint8Array, channelId: Uint8Array, epoch: EpochInput): DerivedStreamKey {
   require32({ secret, channelId });
   return deriveStreamKey('tavrine/channel', secret, channelId, epoch);
@@ -30,7 +31,7 @@ export function deriveControlStreamKey(
   return deriveStreamKey('tavrine/control', communityRoot, communityId, epoch);
 }
 
-/** Its address is the community's control address: only holders of the control root can write there. */
+/** Its public key is the community's control address. Only holders of the control root can write there. */
 export function deriveControlSignerKey(
   controlRoot: Uint8Array,
   communityId: Uint8Array,
@@ -49,7 +50,7 @@ export function deriveGuestbookStreamKey(
   return deriveStreamKey('tavrine/guestbook', communityRoot, communityId, epoch);
 }
 
-/** Its address names the voice room of this channel and epoch. */
+/** Its public key identifies the voice room of this channel and epoch. */
 export function deriveVoiceSignerKey(secret: Uint8Array, channelId: Uint8Array, epoch: EpochInput): DerivedStreamKey {
   require32({ secret, channelId });
   return deriveStreamKey('tavrine/voice-signer', secret, channelId, epoch);
@@ -66,13 +67,16 @@ export function deriveVoiceSenderKey(mediaKey: Uint8Array, identity: string): Ui
   return hkdf32(mediaKey, keyInfo('tavrine/voice-sender', sha256(utf8ToBytes(identity))));
 }
 
-/** Everyone who knows the community's id can read here, former members too, and learn that it has ended. */
+/**
+ * Can be read by everyone who knows the community's id, including former members, so that they learn that it was
+ * dissolved.
+ */
 export function deriveDissolvedStreamKey(communityId: Uint8Array): DerivedStreamKey {
   require32({ communityId });
   return deriveStreamKey('tavrine/dissolved', communityId, ZERO_ID);
 }
 
-/** Where a channel's rotation to `epoch` is announced; `priorRoot` is the community root in force. */
+/** The address at which a channel's rotation to `epoch` is announced. `priorRoot` is the community root in force. */
 export function deriveRekeyPseudonymKey(
   priorRoot: Uint8Array,
   channelId: Uint8Array,
@@ -82,7 +86,7 @@ export function deriveRekeyPseudonymKey(
   return deriveStreamKey('tavrine/rekey-pseudonym', priorRoot, channelId, epoch);
 }
 
-/** Where the rotation from `priorRoot` to the root of `epoch` is announced. */
+/** The address at which the rotation from `priorRoot` to the root of `epoch` is announced. */
 export function deriveBaseRekeyPseudonymKey(
   priorRoot: Uint8Array,
   communityId: Uint8Array,
@@ -101,7 +105,7 @@ export function deriveChannelWriterKey(
   return deriveStreamKey('tavrine/channel-writer', writerSecret, channelId, writerEpoch);
 }
 
-/** The stream that hands out a channel's keys. */
+/** The stream through which a channel's keys are handed out. */
 export function deriveChannelAccessKey(
   communityRoot: Uint8Array,
   channelId: Uint8Array,
@@ -111,7 +115,7 @@ export function deriveChannelAccessKey(
   return deriveStreamKey('tavrine/channel-access', communityRoot, channelId, epoch);
 }
 
-/** The key that owns the wrap of one rumor, so that its author can have the relays delete it later. */
+/** The key that signs the wrap of one rumor, so that the author can have relays delete it later. */
 export function deriveWrapOwnerKey(
   authorSecret: Uint8Array,
   streamPk: string,
@@ -122,11 +126,11 @@ export function deriveWrapOwnerKey(
   return { sk, pk: publicKeyOf(sk) };
 }
 
-/** The conversation key of an invite bundle, from the secret in its link. */
+/** The conversation key of an invite bundle, derived from the token in its link. */
 export const deriveInviteKey = (secret: Uint8Array): Uint8Array =>
   hkdf32(secret, keyInfo('tavrine/invite-key', ZERO_ID));
 
-/** Names one recipient's copy of a key, so that only the two of them can tell whose it is. */
+/** Labels one recipient's copy of a key, so that only its sender and its recipient know whose it is. */
 export function recipientPseudonym(
   rotatorXonly: Uint8Array,
   recipientXonly: Uint8Array,

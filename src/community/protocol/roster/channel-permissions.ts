@@ -5,8 +5,8 @@ import { ALL_PERMISSIONS, PERMISSIONS, holdsAll } from './permissions.ts';
 import { permissionsOf, roleIndexOf } from './role-index.ts';
 
 /**
- * What a member may do in one channel; nothing at all when it may not see the channel.
- * `roleIds` asks for someone who holds those roles instead of the member's own.
+ * The member's permissions in one channel; none if the member may not see it. `roleIds` replaces the member's own
+ * roles.
  */
 export function channelPermissions(
   roster: Roster,
@@ -26,7 +26,7 @@ export function channelPermissions(
     community,
     overwrites.filter(({ target }) => target.kind === 'everyone'),
   );
-  // A private channel is seen only by whom a role, its creation or an overwrite of their own lets in.
+  // Private channels are only visible to their creator and to members whose role or own overwrite allows it.
   if (isPrivate) bits &= ~PERMISSIONS.VIEW_CHANNEL;
   const heldRoles = new Set(roles.map((role) => role.roleId));
   bits = apply(
@@ -41,14 +41,14 @@ export function channelPermissions(
   return holdsAll(bits, PERMISSIONS.VIEW_CHANNEL) ? bits : 0n;
 }
 
-/** Whether only chosen members write here. Always true without ranked roles. */
+/** Whether everyone may write in the channel. Always true without ranked roles. */
 export function everyoneCanSend(roster: Roster, channelId: ChannelId): boolean {
   if (roster.everyone === undefined) return true;
   const overwrites = overwritesOf(roster, channelId).filter(({ target }) => target.kind === 'everyone');
   return holdsAll(apply(roster.everyone, overwrites), PERMISSIONS.SEND_MESSAGES);
 }
 
-/** Whether every member holds these in a channel that is not private, whatever roles they have. */
+/** Whether all members have these permissions in a non-private channel, regardless of their roles. */
 export function areHeldByAll(roster: Roster, channelId: ChannelId, bits: bigint): boolean {
   const overwrites = overwritesOf(roster, channelId);
   const ofEveryone = overwrites.filter(({ target }) => target.kind === 'everyone');
@@ -56,7 +56,7 @@ export function areHeldByAll(roster: Roster, channelId: ChannelId, bits: bigint)
   return !isTaken && holdsAll(apply(roster.everyone ?? 0n, ofEveryone), bits);
 }
 
-/** A channel that follows a category takes the category's overwrites instead of its own. */
+/** A channel that is synced with a category uses the category's overwrites instead of its own. */
 function overwritesOf(roster: Roster, channelId: ChannelId): readonly PermissionOverwrite[] {
   const scope = roster.syncs?.get(channelId) ?? channelId;
   return roster.overwrites?.filter((overwrite) => overwrite.scope === scope) ?? [];

@@ -1,5 +1,5 @@
-// Values that several roster contents share. The strict JSON reader gives exact integers as bigint under the keys that
-// a format names, so a number that comes as anything else is refused.
+// Parsers for values that several roster contents share. The strict JSON reader returns integers under these keys as
+// bigints, so numbers of any other type are rejected.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { Hex64 } from '../types.ts';
@@ -8,7 +8,7 @@ export const RANKED_INTEGER_KEYS: ReadonlySet<string> = new Set(['permissions', 
 
 const UINT64_END = 1n << 64n;
 
-/** Permissions travel as decimal texts; exact integers are read too. */
+/** Permissions are sent as decimal strings. Exact integers are accepted too. */
 export function parsePermissionBits(value: unknown): bigint | undefined {
   const bits = readInteger(value);
   return bits !== undefined && bits >= 0n && bits < UINT64_END ? bits : undefined;
@@ -20,7 +20,7 @@ function readInteger(value: unknown): bigint | undefined {
   return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : undefined;
 }
 
-/** 64 hex characters of either case, in lower case. */
+/** Accepts 64 hex characters in either case and returns them in lower case. */
 export function parseHexId(value: unknown): Hex64 | undefined {
   const id = typeof value === 'string' ? value.toLowerCase() : undefined;
   return isHex64(id) ? id : undefined;

@@ -1,5 +1,6 @@
-// The roster of a community without ranked roles. A role counts only when a member above it wrote it, and that member's
-// rights come from a grant that somebody entitled must have written; so roles and grants settle one after another.
+// Computes the roster of a community without ranked roles. A role only counts if a member above it wrote it, and that
+// member's rights depend on a grant written by an authorised member. So roles and grants are resolved one after
+// another.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isKnownVersion } from '../authority.ts';
@@ -11,7 +12,7 @@ import type { Grant, Hex64, Role, Roster } from '../types.ts';
 import { holdsAll, LOWEST_POSITION, PERMISSIONS } from './permissions.ts';
 import { MAX_ROLES, permissionsOf } from './role-index.ts';
 
-/** By entity, in the order of the ids; the editions of each that say something about it, with the best first. */
+/** By entity, sorted by id. Each has its readable editions, best first. */
 export type LegacyCandidates = ReadonlyMap<Hex64, readonly EditionLink[]>;
 
 export interface LegacySource {
@@ -19,16 +20,17 @@ export interface LegacySource {
   readonly grants: LegacyCandidates;
   readonly ids: EntityIds;
   readonly owner: Pubkey;
-  /** Members who keep no roles. */
+  /** Members who lose their roles. */
   readonly excluded: ReadonlySet<Pubkey>;
 }
 
-/** Stores the head of every role and grant that settles. */
+/** Stores the head of every resolved role and grant in `folded`. */
 export function foldLegacyRoster(source: LegacySource, folded: FoldedHeads): Roster {
   const { excluded, ids, owner } = source;
   const roster = new GrowingRoster();
   const open = { roles: new Map(source.roles), grants: new Map(source.grants) };
-  // A role or a grant waits for the grants of its authors and, a grant, for its roles; until nothing else moves.
+  // Roles and grants wait for the grants of their authors, and grants also for their roles. When nothing else can be
+  // resolved, these conditions are dropped.
   const waitsFor = { roles: true, grants: true };
 
   const isCited = ({ author, cited, edition }: EditionLink): boolean => {
@@ -69,7 +71,7 @@ export function foldLegacyRoster(source: LegacySource, folded: FoldedHeads): Ros
       if (!grant || !isCited(link)) return undefined;
       const position = roster.highestOf(grant.roleIds);
       if (link.author === owner) return position;
-      // Without a citation, a grant has to be about a role that there has been.
+      // Without a citation, a grant must contain a role that has existed.
       const isFounded = !!link.edition.authority || grant.roleIds.some((id) => source.roles.has(id));
       const held = roster.permissionsAbove(link.author, Math.min(position, bound));
       const mayWrite = grant.member !== owner && isFounded && holdsAll(held, PERMISSIONS.MANAGE_ROLES);
@@ -98,8 +100,8 @@ export function foldLegacyRoster(source: LegacySource, folded: FoldedHeads): Ros
 }
 
 /**
- * Accepts at most one edition of each version, the oldest version first, and returns the best of them. `accept` gives
- * the position that the edition claims: whoever changes it later must stand above that.
+ * Accepts at most one edition of each version, starting with the oldest version, and returns the best of them. `accept`
+ * returns the position that the edition states: authors of later versions must rank above it.
  */
 function pickHead(
   links: readonly EditionLink[],
@@ -123,7 +125,7 @@ function pickHead(
   return links.find((link) => accepted.has(link));
 }
 
-/** What has settled so far. */
+/** The roles and grants resolved so far. */
 class GrowingRoster {
   readonly roles = new Map<Hex64, Role>();
   private readonly grants = new Map<Pubkey, Grant>();
@@ -132,7 +134,7 @@ class GrowingRoster {
     this.grants.set(grant.member, grant);
   }
 
-  /** The best position among these roles; endless when there is none. */
+  /** The best position among these roles; infinite if there is none. */
   highestOf(roleIds: readonly Hex64[]): number {
     return Math.min(...roleIds.map((id) => this.roles.get(id)?.position ?? Number.POSITIVE_INFINITY));
   }

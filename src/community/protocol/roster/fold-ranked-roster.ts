@@ -1,5 +1,5 @@
-// Whether an edition of the roster counts depends on the roster, and the roster on which editions count. So it is folded
-// again and again, each time by what the time before left, until nothing changes. At first only the owner counts.
+// Whether an edition of the roster counts depends on the roster, which in turn depends on the editions that count. So
+// the fold is repeated, each time based on the previous result, until nothing changes. At first, only the owner counts.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readEveryone } from '../editions/edition-contents.ts';
 import { rankedFloors } from '../editions/edition-floor.ts';
@@ -13,7 +13,7 @@ import { buildRankedCandidates, type RankedCandidates } from './ranked-candidate
 import { RankedPass, type RankedRoster } from './ranked-pass.ts';
 import { emptyRoster, MAX_ROLES } from './role-index.ts';
 
-/** Everything that the members have written, and what this device remembers of earlier folds. */
+/** All editions by the members, and what this device remembers of earlier folds. */
 export interface RosterSource {
   readonly groups: EditionGroups;
   readonly ids: EntityIds;
@@ -35,7 +35,7 @@ export const rosterSource = (
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();
 
-/** `excluded` members count only where somebody's tenure vouches for them. */
+/** Editions by `excluded` members only count if a tenure vouches for them. */
 export function foldRankedRoster(source: RosterSource, excluded = NOBODY): RankedRoster {
   const settled = excluded.size > 0 ? settleRoster(source, excluded) : fullRosterOf(source);
   const { hints } = source;
@@ -51,7 +51,7 @@ export function foldRankedRoster(source: RosterSource, excluded = NOBODY): Ranke
   };
 }
 
-/** A roster has ranks as soon as someone entitled has said what everyone may do. */
+/** A roster has ranks once an authorised member has defined the permissions of @everyone. */
 export function isRankedRoster(source: RosterSource): boolean {
   const { everyone } = source.ids;
   if (source.hints.everyone !== undefined || rankedFloors(source.floors).has(everyone)) return true;
@@ -67,7 +67,7 @@ function withFewerRoles({ grants, roles }: Roster): Pick<Roster, 'grants' | 'rol
   return { roles: kept, grants: keptGrants.filter(({ roleIds }) => roleIds.length > 0) };
 }
 
-/** The channels that the owner exempted when the community got its ranks. */
+/** The channels that the owner exempted when the community switched to ranked roles. */
 function firstLegacyChannels({ groups, ids, owner }: RosterSource): readonly Hex64[] | undefined {
   const first = editionsOf(groups, EDITION.role)
     .get(ids.everyone)
@@ -80,19 +80,19 @@ const candidatesOf = perObject(({ floors, groups, hints, ids, owner }: RosterSou
   buildRankedCandidates(groups, ids, rankedFloors(floors), owner, hints),
 );
 
-/** Asked for several times in a fold. */
+/** Memoised, because one fold needs it several times. */
 const fullRosterOf = perObject((source: RosterSource) => settleRoster(source, NOBODY));
 
 function settleRoster(source: RosterSource, excluded: ReadonlySet<Pubkey>): RankedRoster {
   const { ids, owner } = source;
   const table = candidatesOf(source);
-  // Most members have roles and never hand out any. Their grants can wait until it is settled who may do that.
+  // Most members have roles but never grant any. Their grants are only folded once it is settled who may grant roles.
   const isOfAuthor = ({ candidates: [first] }: RankedCandidates['grants'][number]) =>
     first !== undefined && table.authors.has(first.grant.member);
   const core = { ...table, grants: table.grants.filter(isOfAuthor) };
   const fold = (candidates: RankedCandidates, previous: RankedRoster) =>
     new RankedPass(candidates, ids, owner, excluded, previous).run();
-  // Editions can refute each other for ever. All members' devices stop after as many passes, and so they still agree.
+  // Editions can refute each other forever. All devices stop after the same number of passes, so they still agree.
   const passes = 2 * (table.roles.length + table.grants.length + table.tenures.length) + 8;
   const start = { ...NOTHING, isComplete: table.isComplete };
   return fold(
@@ -101,7 +101,10 @@ function settleRoster(source: RosterSource, excluded: ReadonlySet<Pubkey>): Rank
   );
 }
 
-/** What so many passes make of a roster. Most settle after a few, and where one comes round again the rest is known. */
+/**
+ * The result of this many passes over a roster. Most rosters settle after a few; when one recurs, the remaining passes
+ * of the cycle are skipped.
+ */
 function repeat(fold: (previous: RankedRoster) => RankedRoster, start: RankedRoster, passes: number): RankedRoster {
   let roster = start;
   let earlier = { roster, pass: 0 };
@@ -110,7 +113,7 @@ function repeat(fold: (previous: RankedRoster) => RankedRoster, start: RankedRos
     if (isSameRoster(roster, next)) return next;
     roster = next;
     if (isSameRoster(earlier.roster, next)) return repeat(fold, next, (passes - pass) % (pass - earlier.pass));
-    // Looking back twice as far each time finds a round of any length.
+    // Doubling the distance to the earlier roster finds cycles of any length.
     if (pass >= 2 * earlier.pass) earlier = { roster, pass };
   }
   return roster;
@@ -124,7 +127,7 @@ const NOTHING: RankedRoster = {
   isComplete: true,
 };
 
-/** Roles and tenure follow from the heads; grants depend on the roles of the pass before as well. */
+/** Roles and tenure follow from the heads. Grants also depend on the roles of the previous pass. */
 function isSameRoster(a: RankedRoster, b: RankedRoster): boolean {
   const grants = a.roster.grants;
   return (

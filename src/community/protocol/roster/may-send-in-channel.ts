@@ -1,4 +1,4 @@
-// What members may do in a channel as the folded community has it.
+// Permissions of members in a channel, based on the folded state.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlState } from '../types.ts';
 import { channelPermissions } from './channel-permissions.ts';
@@ -13,10 +13,10 @@ export function hasChannelPermission(state: ControlState, channelId: ChannelId, 
 export const holdsSendInChannel = (state: ControlState, channelId: ChannelId, member: Pubkey): boolean =>
   hasChannelPermission(state, channelId, member, PERMISSIONS.SEND_MESSAGES);
 
-/** Without ranked roles nobody holds the right to send, and everybody may. */
+/** Without ranked roles, there is no permission to send, and everyone may. */
 export const maySendInChannel = (state: ControlState | undefined, channelId: ChannelId, member: Pubkey): boolean =>
   state?.roster.everyone === undefined || holdsSendInChannel(state, channelId, member);
 
-/** Whether the member decides who writes in restricted channels, and hands out their writer keys. */
+/** Whether the member decides who writes in restricted channels and hands out the writer keys. */
 export const managesWriters = ({ banned, ownerHex, roster }: ControlState, member: Pubkey): boolean =>
   member === ownerHex || (!banned.has(member) && memberHasPermission(roster, member, PERMISSIONS.MANAGE_CHANNELS));

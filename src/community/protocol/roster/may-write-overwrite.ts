@@ -5,7 +5,7 @@ import { positionOf } from './outranks.ts';
 import { LOWEST_POSITION, PERMISSIONS, holdsAll } from './permissions.ts';
 import { isTenureServed, tenureBitsFor } from './tenure.ts';
 
-/** Whether an edition by `author` may change what the overwrite's target is allowed. */
+/** Whether an edition by `author` may change the permissions of the overwrite's target. */
 export function mayWriteOverwrite(
   roster: Roster,
   owner: Pubkey,
@@ -28,8 +28,8 @@ export function mayWriteOverwrite(
 }
 
 /**
- * Whether `author` may make a channel follow a category, or stop that. It changes who may do what as all overwrites of
- * the `scopes` do: the channel, the new category and the one followed so far.
+ * Whether `author` may sync a channel with a category, or end that. It affects permissions like a change of all
+ * overwrites in `scopes`: those of the channel, of the new category and of the previous one.
  */
 export function mayWriteChannelSync(
   roster: Roster,

@@ -8,22 +8,22 @@ export const findRole = (roster: Roster, roleId: Hex64): Role | undefined => rol
 export const memberRoles = (roster: Roster, member: Pubkey): readonly Role[] =>
   roleIndexOf(roster).held.get(member) ?? [];
 
-/** What the member may do in the whole community, as far as roles and @everyone say. */
+/** The member's permissions in the whole community, from roles and @everyone. */
 export const memberPermissions = (roster: Roster, member: Pubkey): bigint =>
   (roster.everyone ?? 0n) | permissionsOf(memberRoles(roster, member));
 
-/** Knows nothing of the owner, who holds every permission without a role: see `hasCommunityPermission`. */
+/** Ignores that the owner has all permissions without any role: see `hasCommunityPermission`. */
 export const memberHasPermission = (roster: Roster, member: Pubkey, bits: bigint): boolean =>
   holdsAll(memberPermissions(roster, member), bits);
 
 export const hasCommunityPermission = (roster: Roster, actor: Pubkey, owner: Pubkey, bits: bigint): boolean =>
   actor === owner || memberHasPermission(roster, actor, bits);
 
-/** What the member's roles above `position` allow; @everyone stands below all of them. */
+/** The permissions from the member's roles above `position`. @everyone is below all of them. */
 export const permissionsAbovePosition = (roster: Roster, member: Pubkey, position: number): bigint =>
   roleIndexOf(roster).permissionsAbove(member, position);
 
-/** What the member's roles allow in one channel of a community without ranked roles. */
+/** The member's role permissions in one channel of a community without ranked roles. */
 function channelScopedPermissions(roster: Roster, member: Pubkey, channelId: ChannelId): bigint {
   return permissionsOf(
     memberRoles(roster, member).filter(({ scope }) => scope.kind === 'server' || scope.channelId === channelId),
@@ -38,7 +38,7 @@ export const hasChannelScopedPermission = (
   bits: bigint,
 ): boolean => actor === owner || holdsAll(channelScopedPermissions(roster, actor, channelId), bits);
 
-/** Managers write control editions, so they are given the community's control key. */
+/** Managers write control editions, so they get the community's control key. */
 export const isCommunityManager = (roster: Roster, member: Pubkey, owner: Pubkey): boolean =>
   member === owner || (memberPermissions(roster, member) & MANAGER_PERMISSIONS) !== 0n;
 

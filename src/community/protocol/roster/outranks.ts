@@ -1,15 +1,16 @@
-// Who may act on whom. A smaller position ranks higher; the owner stands above all and nobody acts on the owner.
+// Determines which members can act on others. A smaller position is a higher rank. The owner ranks above all others and
+// can't be acted on.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Roster } from '../types.ts';
 import { hasCommunityPermission, memberHasPermission } from './member-permissions.ts';
 import { LOWEST_POSITION, PERMISSIONS } from './permissions.ts';
 import { roleIndexOf } from './role-index.ts';
 
-/** Nothing for a member without roles; @everyone gives no rank. */
+/** `undefined` for a member without roles, because @everyone has no rank. */
 export const bestRolePosition = (roster: Roster, member: Pubkey): number | undefined =>
   roleIndexOf(roster).highestPositionAbove(member, Number.POSITIVE_INFINITY);
 
-/** The member's rank, which is the lowest without roles. */
+/** The member's rank, or the lowest one without roles. */
 export const positionOf = (roster: Roster, member: Pubkey): number =>
   bestRolePosition(roster, member) ?? LOWEST_POSITION;
 

@@ -1,4 +1,5 @@
-// Permissions that differ in one channel or category, and channels that follow the permissions of a category.
+// Parses and serialises permission overwrites of channels and categories, and the link of a channel to a category's
+// permissions.
 import { isRecord } from '#src/core/shapes.ts';
 import { isTainted, parseStrictObject } from '../json/strict-json.ts';
 import type { Hex64, PermissionOverwrite } from '../types.ts';
@@ -34,7 +35,7 @@ export function serializeOverwrite({ scope, target, allow, deny }: PermissionOve
 
 export interface ChannelSync {
   readonly channel: Hex64;
-  /** The category whose overwrites apply in place of the channel's own. */
+  /** The category whose overwrites replace the channel's own. */
   readonly category?: Hex64;
 }
 

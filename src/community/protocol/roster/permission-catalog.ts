@@ -3,13 +3,13 @@ import { PERMISSIONS } from './permissions.ts';
 
 export interface PermissionCatalogEntry {
   readonly bit: bigint;
-  /** Only communities with ranked roles offer it. */
+  /** Only offered in communities with ranked roles. */
   readonly rankedRoles?: true;
   readonly label: MessageDescriptor;
   readonly hint: MessageDescriptor;
 }
 
-/** The permissions that role editors show, in their order. */
+/** The permissions in the role editor, in the order shown. */
 export const PERMISSION_CATALOG: readonly PermissionCatalogEntry[] = [
   {
     bit: PERMISSIONS.MANAGE_ROLES,

@@ -1,4 +1,4 @@
-/** Unsigned 64-bit sets; on the wire they travel as decimal texts. */
+/** Unsigned 64-bit sets, sent as decimal strings. */
 export const PERMISSIONS = {
   MANAGE_ROLES: 1n << 0n,
   MANAGE_CHANNELS: 1n << 1n,
@@ -30,7 +30,7 @@ export const PERMISSIONS = {
 
 const P = PERMISSIONS;
 
-/** The owner's set, bits without a name included. */
+/** The owner's permissions. Includes unnamed bits. */
 export const ALL_PERMISSIONS = (1n << 64n) - 1n;
 
 const MEMBER_CHANNEL_PERMISSIONS =
@@ -44,10 +44,10 @@ const MEMBER_CHANNEL_PERMISSIONS =
   P.SPEAK |
   P.VIDEO;
 
-/** What everyone may do in a ranked community that doesn't say otherwise. */
+/** The default permissions of @everyone in communities with ranked roles. */
 export const DEFAULT_EVERYONE_PERMISSIONS = MEMBER_CHANNEL_PERMISSIONS | P.CHANGE_NICKNAME;
 
-/** What an overwrite may allow or deny. */
+/** The permissions that an overwrite can allow or deny. */
 export const OVERWRITE_PERMISSIONS =
   MEMBER_CHANNEL_PERMISSIONS |
   P.MANAGE_MESSAGES |
@@ -57,7 +57,7 @@ export const OVERWRITE_PERMISSIONS =
   P.MOVE_MEMBERS |
   P.MODERATE_MEMBERS;
 
-/** The set of the Admin role in communities without ranked roles. */
+/** The permissions of the Admin role in communities without ranked roles. */
 export const STAFF_PERMISSIONS =
   P.MANAGE_ROLES |
   P.MANAGE_CHANNELS |
@@ -70,14 +70,17 @@ export const STAFF_PERMISSIONS =
   P.MENTION_EVERYONE |
   P.PIN_MESSAGES;
 
-/** Whoever holds one of these writes control editions, and so needs the community's control key. */
+/** Members with any of these write control editions, so they need the community's control key. */
 export const MANAGER_PERMISSIONS =
   P.MANAGE_ROLES | P.MANAGE_CHANNELS | P.MANAGE_METADATA | P.BAN | P.CREATE_INVITE | P.PIN_MESSAGES;
 
-/** The rank of @everyone and of members without roles. 0 is the owner's, and smaller is higher. */
+/** The rank of @everyone and of members without roles. The owner's is 0; smaller is higher. */
 export const LOWEST_POSITION = 4_294_967_295;
 
 export const holdsAll = (held: bigint, bits: bigint): boolean => (held & bits) === bits;
 
-/** A staff bit other than mentioning everyone, which many communities hand to ordinary members. */
+/**
+ * Whether any staff permission is set. Mentioning everyone doesn't count, since many communities allow it to ordinary
+ * members.
+ */
 export const hasStaffPermission = (bits: bigint): boolean => (bits & STAFF_PERMISSIONS & ~P.MENTION_EVERYONE) !== 0n;

@@ -13,14 +13,14 @@ interface LegacyEditions {
   readonly grants: EditionsByEntity;
   readonly ids: EntityIds;
   readonly owner: Pubkey;
-  /** Members who keep no roles. */
+  /** Members who lose their roles. */
   readonly excluded: ReadonlySet<Pubkey>;
 }
 
 /**
- * The roles and grants that can have counted at some time, if every member still had each role that they were ever given.
- * A roster is folded from these alone: roles and grants wait there for those who have written on them, and whoever has lost a
- * role could otherwise make them all wait for each other, and so take back what others have changed.
+ * The roles and grants that can have counted at any time, assuming that all members still had every role they were ever
+ * given. Only these are used to fold the roster. There, roles and grants wait for the roles of their authors, so
+ * members who have lost a role could otherwise make them all wait for each other and undo others' changes.
  */
 export function possibleLegacyEditions(source: LegacyEditions): ReadonlySet<EditionLink> {
   const { excluded, grants, ids, owner, roles } = source;
@@ -32,7 +32,10 @@ export function possibleLegacyEditions(source: LegacyEditions): ReadonlySet<Edit
     const versions = [...(rolesOf.get(member) ?? [])].flatMap((roleId) => versionsOf.get(roleId) ?? []);
     return permissionsOf(versions.filter((role) => role.position < position));
   };
-  /** What is no role gives no rank. As long as more roles may be found, others wait for them. */
+  /**
+   * The position of ids that may still turn out to be roles: first 0, so that what depends on them waits, then
+   * infinite.
+   */
   let noRole = 0;
   const positionOf = (roleId: Hex64): number => {
     const positions = (versionsOf.get(roleId) ?? []).map(({ position }) => position);
@@ -56,7 +59,10 @@ export function possibleLegacyEditions(source: LegacyEditions): ReadonlySet<Edit
   const entities = [...roles, ...grants].map(([entity, links]) =>
     byVersion(links.filter((link) => ownEntityOf(link, ids) === entity).toSorted(oldestFirst)),
   );
-  /** Whoever changes an entity has to stand above what it was. Of rivals the owner's counts, and only that is sure. */
+  /**
+   * Authors must rank above an entity's previous position. If the owner has written one of several rivals, that one is
+   * certain to count.
+   */
   const walk = (versions: readonly (readonly EditionLink[])[]): void => {
     let bound = Infinity;
     for (const rivals of versions) {
@@ -83,6 +89,6 @@ export function possibleLegacyEditions(source: LegacyEditions): ReadonlySet<Edit
   return possible;
 }
 
-// One content could be read as both.
+// Checks the kind first, because the same content could be parsed as both.
 const roleOf = (edition: ControlEdition) => (edition.vsk === EDITION.legacyRole ? readLegacyRole(edition) : undefined);
 const grantOf = (edition: ControlEdition) => (edition.vsk === EDITION.grant ? readLegacyGrant(edition) : undefined);

@@ -1,4 +1,4 @@
-// The editions from which the roster of a ranked community is folded, by what they are about.
+// Prepares the editions from which the roster of a community with ranked roles is folded.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { RankedEntity } from '../editions/choose-ranked-head.ts';
@@ -19,7 +19,7 @@ import type { ControlSnapshotHints, EditionFloor, Grant, Hex64, Role, TenureEntr
 import { LOWEST_POSITION } from './permissions.ts';
 import { rankPositions } from './rank-key.ts';
 
-/** "history": a role from before the community had ranks; it can be an ancestor and never a head. */
+/** "history": a role from before the community had ranks. It can be an ancestor but never a head. */
 export interface RoleCandidate extends EditionLink {
   readonly kind: 'live' | 'history' | 'deleted' | 'everyone';
   readonly role: Role;
@@ -35,22 +35,22 @@ export interface TenureCandidate extends EditionLink {
   readonly entries: readonly TenureEntry[];
 }
 
-/** Entities stand in the order of their ids, since that order decides between equals. */
+/** Entities are sorted by id, because that order breaks ties. */
 export interface RankedCandidates {
   readonly roles: readonly RankedEntity<RoleCandidate>[];
   readonly grants: readonly RankedEntity<GrantCandidate>[];
   readonly tenures: readonly RankedEntity<TenureCandidate>[];
-  /** Everyone who has written any of it. */
+  /** The authors of all candidates. */
   readonly authors: ReadonlySet<Pubkey>;
-  /** No entity of the roster lacks the edition of its floor. */
+  /** Whether the editions of all floors in the roster are available. */
   readonly isComplete: boolean;
-  /** Entities with editions above a floor that is itself missing. */
+  /** Entities whose floor's edition is missing although newer ones are present. */
   readonly withheld: ReadonlySet<Hex64>;
 }
 
 type Floors = ReadonlyMap<Hex64, EditionFloor>;
 
-/** `floors` are those of the ranked family. */
+/** `floors`: only those of kinds that determine permissions. */
 export function buildRankedCandidates(
   groups: EditionGroups,
   ids: EntityIds,
@@ -94,7 +94,7 @@ function authorsOf({ grants, roles, tenures }: Pick<RankedCandidates, 'roles' | 
   return authors;
 }
 
-/** A role that had a position before it had a rank has editions of both kinds. */
+/** A role from before the community had ranks can have editions of both kinds. */
 function withLegacyRoles(roles: EditionsByEntity, legacyRoles: EditionsByEntity): EditionsByEntity {
   const entities = [...new Set([...roles.keys(), ...legacyRoles.keys()])].sort(compareTexts);
   return new Map(
@@ -105,7 +105,7 @@ function withLegacyRoles(roles: EditionsByEntity, legacyRoles: EditionsByEntity)
   );
 }
 
-/** The place of a rank among all that anybody has given. Only the order counts, so a false one does no harm. */
+/** Maps a rank to its position among all ranks in any edition. Only the order matters, so invalid ones do no harm. */
 function rankPlaces(roles: EditionsByEntity, tenures: EditionsByEntity): (rank: string) => number {
   const ranks = new Set<string>();
   for (const { edition } of [...roles.values()].flat()) {
@@ -150,7 +150,7 @@ function readRoleCandidate(
   return { ...link, kind: 'live', role: { ...content.role, position: placeOf(content.role.rank ?? '') } };
 }
 
-/** Of the lists that a community's grouped editions keep, so that each is read once. */
+/** Keyed by the lists in the community's grouped editions, so that each is only parsed once. */
 const grantCandidates = new WeakMap<readonly EditionLink[], readonly GrantCandidate[]>();
 
 function grantCandidatesOf(links: readonly EditionLink[], ids: EntityIds): readonly GrantCandidate[] {
@@ -180,7 +180,7 @@ function readTenureCandidate(
   return { ...link, member: tenure.member, entries };
 }
 
-/** Which entities hold the edition of their floor, and what it means where one doesn't. */
+/** Finds the entities whose floor's edition is present, and what follows for the others. */
 function checkFloors(
   groups: EditionGroups,
   ids: EntityIds,

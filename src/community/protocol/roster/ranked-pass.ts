@@ -28,9 +28,9 @@ export interface RankedRoster {
   readonly roster: Roster;
   readonly heads: ReadonlyMap<Hex64, RosterHead>;
   readonly tenure: SealedTenure;
-  /** Entities of which editions are missing. */
+  /** Entities with missing editions. */
   readonly gapped: ReadonlySet<Hex64>;
-  /** Every entity holds the edition of its floor. */
+  /** Whether the editions of all floors are available. */
   readonly isComplete: boolean;
 }
 
@@ -38,7 +38,7 @@ type Rules<Candidate extends EditionLink> = Pick<RankedRules<Candidate>, 'rankOf
 
 const { MANAGE_ROLES } = PERMISSIONS;
 
-// A community can have thousands of entities, and what changes from pass to pass, or with a new edition, concerns few.
+// Caches the result for each entity: a community can have thousands, and a new pass or edition affects only a few.
 const judgedEntities = new WeakMap<
   readonly EditionLink[],
   { readonly basis: readonly unknown[]; readonly result: RankedHead<EditionLink> }
@@ -50,10 +50,10 @@ const roleIdsOf = perObject((candidates: readonly GrantCandidate[]) => [
   ...new Set(candidates.flatMap(({ grant }) => grant.roleIds)),
 ]);
 
-/** All that the roster says about an author. */
+/** Everything in the roster that concerns an author. */
 interface Standing {
   readonly facts: readonly unknown[];
-  /** The same object for equal facts, also in another fold. */
+  /** Identical for equal facts, even across folds. */
   readonly token: object;
 }
 
@@ -62,10 +62,10 @@ const tokens = new BoundedMap<string, object>(1_024);
 const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((value, index) => value === b[index]);
 
-/** Of the pass that made a roster, for the next one. */
+/** The standings computed by the pass that produced a roster, for reuse by the next pass. */
 const standingsOf = new WeakMap<RankedRoster, ReadonlyMap<Pubkey, Standing>>();
 
-/** Folds all candidates once, judging each author by the roster that the pass before has left. */
+/** Folds all candidates once, judging each author by the roster from the previous pass. */
 export class RankedPass {
   private readonly table: RankedCandidates;
   private readonly ids: EntityIds;
@@ -163,7 +163,7 @@ export class RankedPass {
         const { author, edition, grant } = candidate;
         if (this.isRefused(candidate)) return 'refused';
         if (author === owner) return { rank: rankOf(candidate) };
-        // Without a citation, a grant has to be about a role that there has been.
+        // Without a citation, a grant must contain a role that has existed.
         const isFounded =
           !!edition.authority ||
           this.isCovered(candidate) ||
@@ -210,7 +210,7 @@ export class RankedPass {
     return token;
   }
 
-  /** Settles the head of an entity. `facts`: what the rules ask for beside the candidates and their authors. */
+  /** Determines the head of an entity. `facts`: what the result depends on besides the candidates and their authors. */
   private choose<Candidate extends EditionLink>(
     entity: RankedEntity<Candidate>,
     rules: Rules<Candidate>,
@@ -245,7 +245,7 @@ export class RankedPass {
     return result;
   }
 
-  /** Written by an excluded member, or with a citation that doesn't hold. */
+  /** Whether it was written by an excluded member or with an invalid citation. */
   private isRefused(candidate: EditionLink): boolean {
     const { author, edition } = candidate;
     if (this.isCovered(candidate)) return false;
@@ -263,7 +263,7 @@ export class RankedPass {
     return cited === grant && !!edition.authority && isKnownVersion(edition.authority, head && floorOf(head));
   }
 
-  /** Whether the author's roles above the position hold all bits, with what tenure adds to them. */
+  /** Whether the author's roles above the position, together with their tenure, have all these permissions. */
   private mayAct({ author, hash }: EditionLink, position: number, bits: bigint): boolean {
     if (author === this.owner) return true;
     const vouched = tenureBitsFor(this.previous.tenure, author, hash, position);
@@ -282,14 +282,14 @@ const rankOfRole = ({ kind, role }: RoleCandidate): number | undefined =>
 const smallest = (positions: readonly number[]): number | undefined =>
   positions.length > 0 ? Math.min(...positions) : undefined;
 
-/** A deletion stands against newer versions of the role if its author could have deleted those as well. */
+/** A deletion overrides newer versions of the role if its author could have deleted those too. */
 function standingDeletion(
   accepted: ReadonlySet<RoleCandidate>,
   { admit }: { readonly admit: (candidate: RoleCandidate, rank: number) => Admission },
 ): RoleCandidate | undefined {
   const candidates = [...accepted];
   const live = candidates.filter(({ kind }) => kind === 'live');
-  // Newest first, so the first that stands is the one.
+  // Candidates are sorted newest first, so this finds the newest valid deletion.
   return candidates.find((deletion) => {
     if (deletion.kind !== 'deleted') return false;
     const rank = smallest(live.flatMap(({ role, version }) => (version >= deletion.version ? role.position : [])));

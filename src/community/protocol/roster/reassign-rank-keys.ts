@@ -1,10 +1,10 @@
-// New rank keys, for whoever puts roles, categories or channels into another order.
+// Assigns rank keys when roles, categories or channels are reordered.
 import { isValidRankKey } from './rank-key.ts';
 
 const ALPHABET = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz';
 const MAX_LENGTH = 32;
 
-/** New keys for the moved items, and for those whose key is broken or out of order; all others keep theirs. */
+/** Returns new keys for the moved items and for those whose key is invalid or out of order. All others keep theirs. */
 export function reassignRankKeys(
   items: readonly { readonly id: string; readonly key?: string | undefined }[],
   movedIds: Iterable<string> = [],
@@ -28,7 +28,7 @@ export function reassignRankKeys(
   return assigned;
 }
 
-/** A key between the two, either of which may be absent; nothing when they leave no room. */
+/** A key between the two, each of which is optional; `undefined` if there is no room. */
 export function rankKeyBetween(prev = '', next?: string): string | undefined {
   if (prev && !isValidRankKey(prev)) return undefined;
   if (next !== undefined && (!isValidRankKey(next) || next <= prev)) return undefined;

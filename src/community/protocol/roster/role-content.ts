@@ -1,4 +1,4 @@
-// What editions of roles and of @everyone say. A reader returns nothing when anything in the content is wrong.
+// Parsers for editions of roles and of @everyone. They return `undefined` if any part of the content is invalid.
 import { isRecord, isTextList } from '#src/core/shapes.ts';
 import { boundedBigInt, parseStrictObject } from '../json/strict-json.ts';
 import type { Hex64, Role } from '../types.ts';
@@ -13,7 +13,7 @@ const LEGACY_KEYS = ['role_id', 'name', 'position', 'permissions', 'scope', 'col
 const RANKED_KEYS = ['role_id', 'name', 'rank', 'permissions', 'color', 'display', 'mentionable', 'deleted'];
 const MAX_LEGACY_CHANNELS = 256;
 
-/** A role of a community without ranked roles: it carries its position. */
+/** A role of a community without ranked roles. It contains its position. */
 export function parseRoleV1(text: string): Role | undefined {
   const content = parseStrictObject(text, LEGACY_INTEGER_KEYS);
   if (!content) return undefined;
@@ -54,7 +54,7 @@ export type RoleV2 =
   | { readonly kind: 'live'; readonly role: Role }
   | { readonly kind: 'deleted'; readonly roleId: Hex64 };
 
-/** A ranked role. Its position follows from the ranks of all others, so the fold of the roster sets it. */
+/** A ranked role. Its position depends on the ranks of all others, so the roster's fold computes it. */
 export function parseRoleV2(text: string): RoleV2 | undefined {
   const content = parseStrictObject(text, RANKED_INTEGER_KEYS);
   if (!content) return undefined;
@@ -102,7 +102,7 @@ export const serializeRoleDeletion = (roleId: Hex64): string => JSON.stringify({
 
 export interface EveryonePermissions {
   readonly permissions: bigint;
-  /** Channels made before the community had ranked roles, which keep the old rules. */
+  /** Channels from before the community had ranked roles. They keep the old rules. */
   readonly legacy?: readonly Hex64[];
 }
 
@@ -135,7 +135,7 @@ function parseScope(value: unknown): Role['scope'] | undefined {
   return value.kind === 'channel' && typeof channelId === 'string' ? { kind: 'channel', channelId } : undefined;
 }
 
-/** The members that this version doesn't know, read with plain numbers so that they can be written back. */
+/** Unknown fields. Parsed with plain numbers, so that they can be serialised again. */
 function extraOf(text: string, known: readonly string[]): Pick<Role, 'extra'> {
   const unknown = Object.entries(parseStrictObject(text) ?? {}).filter(([key]) => !known.includes(key));
   return unknown.length > 0 ? { extra: Object.fromEntries(unknown) } : {};

@@ -1,16 +1,16 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Hex64, Role, Roster } from '../types.ts';
 
-/** The owner stands outside: it holds every permission and ranks above all roles. */
+/** The owner isn't part of any roster: they have every permission and rank above all roles. */
 export const emptyRoster: Roster = { roles: [], grants: [] };
 
-/** A roster holds at most so many roles. */
+/** The maximum number of roles in a roster. */
 export const MAX_ROLES = 100;
 
-/** A roster, looked up by role and by member. */
+/** Looks up a roster's roles by id and by member. */
 export class RoleIndex {
   readonly byId = new Map<Hex64, Role>();
-  /** The roles that all grants of a member name; ids without a role are skipped. */
+  /** The roles from all grants of a member. Ids of unknown roles are skipped. */
   readonly held = new Map<Pubkey, Role[]>();
 
   constructor(roster: Pick<Roster, 'roles' | 'grants'>) {
@@ -33,7 +33,7 @@ export class RoleIndex {
     return permissionsOf(this.rolesAbove(member, position));
   }
 
-  /** The best position that the member holds above `position`. */
+  /** The member's best position among those above `position`. */
   highestPositionAbove(member: Pubkey, position: number): number | undefined {
     const positions = this.rolesAbove(member, position).map((role) => role.position);
     return positions.length > 0 ? Math.min(...positions) : undefined;
@@ -56,7 +56,7 @@ interface KnownIndex {
 
 const known = new WeakMap<Roster['grants'], KnownIndex>();
 
-/** The index of a roster's lists, built once; again when a fold has added to them in the meantime. */
+/** The cached index of a roster. Rebuilt if a fold has extended the roster's lists since. */
 export function roleIndexOf(roster: Roster): RoleIndex {
   const { roles, grants } = roster;
   const kept = known.get(grants);

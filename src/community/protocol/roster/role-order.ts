@@ -6,7 +6,7 @@ export function compareRoles(a: Role, b: Role): number {
   return a.roleId < b.roleId ? -1 : 1;
 }
 
-/** Hands the positions of `roles`, in order, to the same roles as someone has rearranged them. */
+/** Reassigns the positions of `roles`, in order, to the same roles after a user has rearranged them. */
 export function applyRoleOrder(
   roles: readonly Role[],
   reordered: readonly Role[],
@@ -16,8 +16,8 @@ export function applyRoleOrder(
 }
 
 /**
- * Numbers the roles from `position` down without gaps, in the order of the list.
- * Nothing when the roles above that position have been moved, or when none follows them.
+ * Renumbers the roles from `position` on without gaps, in the order of the list. `undefined` if roles above that
+ * position have been moved, or if none follow them.
  */
 export function compactRolePositions(roles: readonly Role[], position: number): readonly Role[] | undefined {
   const above = roles.filter((role) => role.position < position);

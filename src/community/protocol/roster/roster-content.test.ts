@@ -30,7 +30,7 @@ const roleV2 = `{"role_id":"${A}","name":"Crew","rank":"V","permissions":"8","co
 const overwrite = `{"scope":"${A}","target":{"kind":"role","id":"${B}"},"allow":"8193","deny":"0"}`;
 const tenure = `{"member":"${A}","sealed":[{"rank":"V","permissions":"8","heads":["${B}"]}]}`;
 
-/** Each row is the valid content with one thing changed. */
+/** Each row changes one thing in the valid content. */
 test.each([
   [
     'parseRoleV1',
@@ -58,7 +58,7 @@ test.each([
       ['255', '"red"'],
       ['"display":true', '"display":1'],
       ['"rank":"V"', '"rank":"V","deleted":"yes"'],
-      // A deletion must be in order too.
+      // A deletion must be valid too.
       ['255', '"red","deleted":true'],
     ],
   ],

@@ -8,7 +8,7 @@ import { MAX_ROLES, emptyRoster } from './role-index.ts';
 import { compareRoles } from './role-order.ts';
 import type { StaffTier } from './staff-tier-of.ts';
 
-/** Server-wide roles of these names are the ones that the staff menu hands out. */
+/** Server-wide roles with these names are the ones that the staff menu assigns. */
 export const DEFAULT_STAFF_ROLE_NAMES: Readonly<Record<StaffTier, string>> = { admin: 'Admin', moderator: 'Moderator' };
 
 const P = PERMISSIONS;
@@ -32,7 +32,7 @@ export interface RoleTemplate {
   readonly mentionable: boolean;
 }
 
-/** What a ranked staff role starts from. */
+/** The initial values of a ranked staff role. */
 export function defaultStaffRoleTemplate(tier: StaffTier): RoleTemplate {
   const permissions =
     tier === 'admin'
@@ -52,26 +52,28 @@ function tierOfRole({ scope, name }: Role): StaffTier | undefined {
 export const findDefaultStaffRole = (roster: Roster, tier: StaffTier): Role | undefined =>
   roster.roles.filter((role) => tierOfRole(role) === tier).toSorted(compareRoles)[0];
 
-/** The tier by the name of the role that the member was given. */
+/** The tier according to the names of the member's roles. */
 export function staffTierByGrant(roster: Roster, member: Pubkey): StaffTier | undefined {
   const tiers = memberRoles(roster, member).flatMap((role) => tierOfRole(role) ?? []);
   return tiers.includes('admin') ? 'admin' : tiers[0];
 }
 
-/** A new role goes below its maker and below all others; who holds no role makes none. */
+/** A new role is placed below its creator and all existing roles. Members without a role can't create any. */
 export function newRolePositionFor(roster: Roster = emptyRoster, actor: Pubkey, owner: Pubkey): number | undefined {
   const own = actor === owner ? 0 : bestRolePosition(roster, actor);
   return own === undefined ? undefined : Math.max(own, ...roster.roles.map((role) => role.position)) + 1;
 }
 
-/** Where a staff role lands that the actor creates: right below the actor, a moderator also below the admins. */
+/**
+ * The position of a staff role that the actor creates: directly below the actor, and for moderators also below admins.
+ */
 export function staffRolePositionFor(roster: Roster, actor: Pubkey, owner: Pubkey, tier: StaffTier): number {
   const own = actor === owner ? 0 : positionOf(roster, actor);
   const admin = tier === 'moderator' ? (findDefaultStaffRole(roster, 'admin')?.position ?? 0) : 0;
   return Math.max(own, admin) + 1;
 }
 
-/** The changes that the actor may make to the target's place in the staff; null takes it out. */
+/** The tiers that the actor may assign to the target. `null` removes the target from the staff. */
 export function assignableStaffTiers(
   roster: Roster,
   actor: Pubkey,

@@ -4,7 +4,7 @@ import type { Hex64 } from '../types.ts';
 import { RANKED_INTEGER_KEYS, parseHexId, parsePermissionBits } from './content-values.ts';
 import { isValidRankKey } from './rank-key.ts';
 
-/** Permissions that a member keeps for the editions in `heads`, as if held by a role of that rank. */
+/** Permissions that a member keeps for the editions in `heads`, as if from a role of that rank. */
 export interface TenureRank {
   readonly rank: string;
   readonly permissions: bigint;
@@ -12,7 +12,7 @@ export interface TenureRank {
 }
 
 export interface Tenure {
-  /** Whatever text the edition names; only a public key ever matches a member. */
+  /** Any string from the edition. Only a public key can match a member. */
   readonly member: string;
   readonly sealed: readonly TenureRank[];
 }

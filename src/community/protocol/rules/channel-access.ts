@@ -1,4 +1,4 @@
-// Who sees a private channel, and so may be given its key.
+// Determines who can see a private channel and may therefore get its key.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelPermissions } from '../roster/channel-permissions.ts';
 import { memberRoles } from '../roster/member-permissions.ts';
@@ -6,13 +6,13 @@ import { holdsAll, PERMISSIONS } from '../roster/permissions.ts';
 import { compareRoles } from '../roster/role-order.ts';
 import type { Hex64, Role, Roster } from '../types.ts';
 
-/** Asks for a member whose roles have changed. What is taken away counts more. */
+/** Simulates a change of the member's roles. Removals take precedence. */
 export interface RoleOverlay {
   readonly withRoleIds?: readonly Hex64[];
   readonly withoutRoleIds?: readonly Hex64[];
 }
 
-/** Judges the channel as a private one, so what everyone may see of the community shows it to nobody. */
+/** Treats the channel as private, so the permissions of @everyone don't make it visible. */
 export function canViewChannel(
   roster: Roster | undefined,
   owner: Pubkey,
@@ -29,7 +29,7 @@ export function canViewChannel(
   return channelScopedRoles(roster, channelId).some(({ roleId }) => held.has(roleId));
 }
 
-/** Without ranked roles whoever sees a channel reads all of it. */
+/** Without ranked roles, members who can see a channel can read all of it. */
 export const canReadChannelHistory = (
   roster: Roster,
   owner: Pubkey,
@@ -40,7 +40,7 @@ export const canReadChannelHistory = (
   roster.everyone === undefined ||
   holdsInPrivate(roster, owner, member, channelId, PERMISSIONS.READ_MESSAGE_HISTORY, overlay);
 
-/** The roles that open a private channel of a community without ranked roles, the highest first. */
+/** The roles that give access to a private channel in a community without ranked roles, highest first. */
 export function channelScopedRoles({ roles }: Roster, channelId: ChannelId): readonly Role[] {
   return roles
     .filter(({ scope }) => scope.kind === 'channel' && scope.channelId.toLowerCase() === channelId)

@@ -1,5 +1,5 @@
-// The public git repositories attached to a channel, as the channel's metadata lists them. Detached ones stay in the
-// list: what happened while they were attached still belongs to the channel.
+// The public git repositories attached to a channel, stored in its metadata. Detached ones stay in the list, because
+// their activity from before still belongs to the channel.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import {
@@ -16,14 +16,14 @@ const MAX_RELAY_HINTS = 8;
 
 export interface GitAttachment {
   readonly address: RepositoryAddress;
-  /** Where the repository's activity is found. */
+  /** Relays that have the repository's activity. */
   readonly relayHints: readonly RelayUrl[];
   /** Unix seconds, like `detachedAt`. */
   readonly attachedAt: number;
   readonly detachedAt?: number;
 }
 
-/** The last step of reading a channel's metadata: what is wrong about its attachments is taken out. */
+/** Removes invalid attachments. This is the last step of parsing a channel's metadata. */
 export function normalizeChannelGitEntry(metadata: ChannelMetadata): ChannelMetadata {
   const { custom, ...rest } = metadata;
   if (!isRecord(custom)) return metadata;
@@ -32,7 +32,7 @@ export function normalizeChannelGitEntry(metadata: ChannelMetadata): ChannelMeta
   return (Object.keys(others).length > 0 ? { ...rest, custom: others } : rest) as ChannelMetadata;
 }
 
-/** All attachments of a channel, open and detached, in the order of their times. */
+/** All attachments of a channel, current and detached, in chronological order. */
 export function channelGitRepositories(
   metadata: Pick<CommunityChannel, 'custom'> | ChannelMetadata,
 ): readonly GitAttachment[] {
@@ -42,17 +42,17 @@ export function channelGitRepositories(
   return capped(normalizeGitAttachments(repositories.flatMap((repository) => parseAttachment(repository) ?? [])));
 }
 
-/** Those that the channel is attached to now. */
+/** The repositories that are currently attached. */
 export const openRepositories = (channel: Pick<CommunityChannel, 'custom'>): readonly GitAttachment[] =>
   channelGitRepositories(channel).filter(({ detachedAt }) => detachedAt === undefined);
 
-/** Whether what happened at this time belongs to the channel, in unix seconds. */
+/** Whether activity at this time, in unix seconds, belongs to the channel. */
 export const isAttachmentActiveAt = (
   { attachedAt, detachedAt = Infinity }: Pick<GitAttachment, 'attachedAt' | 'detachedAt'>,
   secs: number,
 ): boolean => attachedAt <= secs && secs < detachedAt;
 
-/** Writes the attachments into the metadata. Where there are too many, the newest go. */
+/** Stores the attachments in the metadata. If there are too many, the newest are dropped. */
 export function setChannelGitRepositories(
   metadata: ChannelMetadata,
   attachments: readonly GitAttachment[],
@@ -70,7 +70,7 @@ export function setChannelGitRepositories(
   return { ...metadata, custom: { ...custom, [GIT_ATTACHMENT_KEY]: { ...entry, repositories } } };
 }
 
-/** In the order of their times, without repeats and without what was detached before it was attached. */
+/** Sorts chronologically and removes duplicates, as well as attachments that end before they start. */
 function normalizeGitAttachments(attachments: readonly GitAttachment[]): readonly GitAttachment[] {
   const distinct = new Map<string, GitAttachment>();
   const sorted = attachments

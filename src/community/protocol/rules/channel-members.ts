@@ -1,4 +1,4 @@
-// Who may write in a channel, for the screens that moderate it.
+// Lists who may or may not write in a channel, for moderation screens.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { areHeldByAll, everyoneCanSend } from '../roster/channel-permissions.ts';
 import { hasChannelPermission, holdsSendInChannel } from '../roster/may-send-in-channel.ts';
@@ -8,10 +8,12 @@ import { PERMISSIONS, holdsAll } from '../roster/permissions.ts';
 import type { ControlState, Roster } from '../types.ts';
 import { hasActiveWriter } from '../writers/writer-log.ts';
 
-/** By state, since several ask for each channel whenever it changes, and there can be thousands to look at. */
+/**
+ * Cached per state: several components need it for each channel on every change, and there can be thousands of members.
+ */
 const muted = new WeakMap<ControlState, Map<ChannelId, readonly Pubkey[]>>();
 
-/** Members who may not write where everyone else may. */
+/** Members who may not write although everyone else may. */
 export function channelMutedMembers(state: ControlState, channelId: ChannelId): readonly Pubkey[] {
   const ofState = muted.get(state) ?? new Map<ChannelId, readonly Pubkey[]>();
   muted.set(state, ofState);
@@ -30,7 +32,10 @@ function findMutedMembers(state: ControlState, channelId: ChannelId): Pubkey[] {
     .sort();
 }
 
-/** The members who manage the writers of a write-restricted channel. Nothing when that says nothing about who writes. */
+/**
+ * The managers of a write-restricted channel's writers. `undefined` if writing isn't restricted or everyone is a
+ * manager.
+ */
 export function channelWriterAllowlist(state: ControlState, channelId: ChannelId): Pubkey[] | undefined {
   const { banned, ownerHex, roster, writers } = state;
   const log = writers?.get(channelId);
@@ -41,7 +46,7 @@ export function channelWriterAllowlist(state: ControlState, channelId: ChannelId
   return [...new Set([ownerHex, ...managers])].sort();
 }
 
-/** Everyone who may write in a write-restricted channel. Nothing means that there is no such limit. */
+/** All members who may write in a write-restricted channel. `undefined` if there is no such restriction. */
 export function channelWriters(state: ControlState, channelId: ChannelId): Pubkey[] | undefined {
   const managers = channelWriterAllowlist(state, channelId);
   if (!managers || everyoneCanSend(state.roster, channelId)) return undefined;
@@ -51,13 +56,13 @@ export function channelWriters(state: ControlState, channelId: ChannelId): Pubke
   return [...new Set([...managers, ...writers])].sort();
 }
 
-/** The members whom the roster names; all others may what @everyone may. */
+/** Members with their own grants or overwrites. All others only have the permissions of @everyone. */
 function namedMembers({ grants, overwrites = [] }: Roster): Pubkey[] {
   const overwritten = overwrites.flatMap(({ target }) => (target.kind === 'member' ? [target.id as Pubkey] : []));
   return [...new Set([...grants.map(({ member }) => member), ...overwritten])];
 }
 
-/** Whether the actor may hide the target's messages, in one channel or everywhere. */
+/** Whether the actor may hide the target's messages, in one channel or, without `channelId`, everywhere. */
 export function canManageMessagesOf(
   state: ControlState,
   actor: Pubkey,

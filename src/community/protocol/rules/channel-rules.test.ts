@@ -74,7 +74,7 @@ test('where nothing can apply there is no rule', () => {
   expect(channelRulesFor(undefined, channel, community, timeouts, undefined, 0)).toEqual({});
 });
 
-/** Open until minute 20, then for writers alone: epoch 1 to minute 60, epoch 2 since. */
+/** Open until minute 20, then restricted to writers: epoch 1 until minute 60, epoch 2 after that. */
 const log: WriterLog = {
   channel,
   retired: [],

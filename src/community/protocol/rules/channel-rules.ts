@@ -1,5 +1,5 @@
-// Which messages of a channel are folded away, and which are not shown at all. Every member's device judges alike, from
-// the community's control state and its guestbook.
+// Determines which messages of a channel are collapsed or hidden. Based on the community's control state and its
+// guestbook, so every member's device decides alike.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { isWithinActiveTimeout } from '../guestbook/fold-timeouts.ts';
 import type { GuestbookHistory, MemberTimeout } from '../guestbook/types.ts';
@@ -10,25 +10,25 @@ import { channelWriterRule } from './channel-writer-rule.ts';
 import type { OldKeyRule } from './old-key-rule.ts';
 
 export interface JudgedMessage extends Pick<PlainRumor, 'author' | 'kind' | 'ms' | 'tags'> {
-  /** When it was last edited. */
+  /** Time of the last edit. */
   readonly editedMs?: number;
 }
 
-/** A rule that is absent stands in nobody's way. */
+/** A missing rule lets every message pass. */
 export interface ChannelRules {
-  /** Folded away for all but the author: written during a time-out, or without the right to send. */
+  /** Collapsed for everyone but the author: written during a time-out or without permission to send. */
   readonly collapse?: (message: JudgedMessage) => boolean;
-  /** Counts for nobody but the author: said during a time-out that still runs. */
+  /** Ignored by everyone but the author: written during a time-out that is still running. */
   readonly isSilenced?: (row: Pick<JudgedMessage, 'author' | 'ms'>) => boolean;
-  /** Not shown: the channel's writer log does not stand for it. */
+  /** Hidden: the channel's writer log doesn't allow it. */
   readonly hold?: (message: JudgedMessage) => boolean;
-  /** What was written under keys that have been replaced. */
+  /** Judges messages written under keys that have been replaced. */
   readonly standing?: OldKeyRule;
 }
 
 export type Timeouts = ReadonlyMap<Pubkey, Pick<MemberTimeout, 'fromSecs' | 'until'>>;
 
-/** `sinceMs`: until then everyone could send here, so what is older stays. */
+/** `sinceMs`: until then, everyone could send here, so older messages aren't affected. */
 export function channelRulesFor(
   state: ControlState | undefined,
   channelId: ChannelId,
@@ -66,7 +66,7 @@ function channelCollapseRule(
   const isRanked = state.roster.everyone !== undefined;
   if (!isRanked && timeouts.size === 0) return undefined;
   const isGated = isRanked && everyoneCanSend(state.roster, channelId);
-  // Asked for each of thousands of messages by a few dozen authors.
+  // Cached, because thousands of messages come from a few dozen authors.
   const senders = new Map<Pubkey, boolean>();
   const maySend = (author: Pubkey): boolean => {
     const known = senders.get(author);

@@ -6,12 +6,14 @@ import type { ControlState, PlainRumor } from '../types.ts';
 import { hasActiveWriter, isOpenAt, needsWriterKey, writerSpans } from '../writers/writer-log.ts';
 import { isAllowedByWriterLog, writerEpochOf } from '../writers/writer-tags.ts';
 
-/** Writers who have not heard yet that a writer epoch has begun or ended still count for this long. */
+/** Grace period for writers who don't know yet that a writer epoch has begun or ended. */
 const GRACE_MS = 600_000;
 
 type WrittenMessage = Pick<PlainRumor, 'author' | 'kind' | 'ms' | 'tags'>;
 
-/** Tells which messages of a channel count although not everyone may write there; absent for one without a writer log. */
+/**
+ * Determines which messages count in a channel with restricted writing. `undefined` for channels without a writer log.
+ */
 export function channelWriterRule(
   state: ControlState | undefined,
   channelId: ChannelId | undefined,
@@ -32,7 +34,10 @@ export function channelWriterRule(
     return !history || !(wasKickedAcross(history, author, startMs, ms) || isOutAt(history, author, ms));
   };
 
-  /** Shortly after any epoch began for a message without one, shortly after its own ended for a message with one. */
+  /**
+   * The grace period of a message without a writer epoch follows the start of any epoch; otherwise it follows the end
+   * of its own.
+   */
   const isInGrace = ({ ms, tags }: WrittenMessage): boolean => {
     const epoch = writerEpochOf(tags);
     const changesMs = spans.map((span) => {

@@ -4,11 +4,11 @@ import { canViewChannel } from './channel-access.ts';
 
 interface GatedChannel {
   readonly idHex: ChannelId;
-  /** Whether this account holds the key. */
+  /** Whether this account has the channel's key. */
   readonly heldByMe: boolean;
 }
 
-/** Those of the private channels that the member sees with the role and not without it. */
+/** The private channels that the member can see only with this role. */
 export function channelsGatedByRole(
   roster: Roster,
   owner: Pubkey,

@@ -1,4 +1,4 @@
-// For tests: a folded community in which nothing has happened yet, but for what the test says.
+// For tests: the state of a new community, with the given changes.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlState } from '../types.ts';
 

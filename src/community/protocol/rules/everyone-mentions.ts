@@ -1,12 +1,12 @@
-// "@everyone" reaches all members, if its author may do that. The right counts for the whole community: what a channel
-// allows or denies changes nothing.
+// "@everyone" notifies all members if its author has the permission. Only the community-wide permission counts, not
+// those of the channel.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { hasCommunityPermission } from '../roster/member-permissions.ts';
 import { holdsAll, PERMISSIONS } from '../roster/permissions.ts';
 import type { Roster } from '../types.ts';
 import { everyoneMentioners } from './role-mentions.ts';
 
-/** "@everyone" standing alone, not as a part of a longer name; the character before it is captured. */
+/** Matches "@everyone" on its own, not as part of a longer name. Captures the preceding character. */
 const EVERYONE_MENTION_PATTERN = /(^|[^\p{L}\p{N}_@])@everyone(?![\p{L}\p{N}_])/u;
 
 export const mentionsEveryone = (text: string): boolean => EVERYONE_MENTION_PATTERN.test(text);
@@ -17,6 +17,6 @@ export const mayMentionEveryone = (text: string, roster: Roster, owner: Pubkey, 
 export const everyoneMayMentionAll = ({ everyone = 0n }: Roster): boolean =>
   holdsAll(everyone, PERMISSIONS.MENTION_EVERYONE);
 
-/** Whose "@everyone" has to be looked for in these channels. */
+/** The authors whose "@everyone" mentions have to be searched for in these channels. */
 export const everyoneMentionAuthors = (roster: Roster, owner: Pubkey, channelIds: readonly ChannelId[]): Pubkey[] =>
   channelIds.length > 0 ? everyoneMentioners(roster, owner) : [];

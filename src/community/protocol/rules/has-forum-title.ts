@@ -3,6 +3,6 @@ import { tagValue } from '#src/core/nostr/tags.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import type { PlainRumor } from '../types.ts';
 
-/** In a forum only what has a title begins a post; the rest answers one. */
+/** In a forum, only messages with a title start a post; all others are replies. */
 export const hasForumTitle = ({ kind, tags }: Pick<PlainRumor, 'kind' | 'tags'>): boolean =>
   kind === CHAT_MESSAGE_KIND && visibleName(tagValue(tags, 'subject') ?? '') !== '';

@@ -1,13 +1,13 @@
-// While others hold live invite links, whoever is shut out of a community can come back through one of them.
+// While other members have live invite links, a person who was locked out of a community can use one to come back.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { hasCommunityPermission } from '../roster/member-permissions.ts';
 import { PERMISSIONS } from '../roster/permissions.ts';
 import type { ControlState, Hex64 } from '../types.ts';
 
 /**
- * Whether somebody besides the creator and the `except` members has live invite links. Whoever is banned, or may not invite
- * any more, is to have none, although what they have written about their links can stand for good. `openDoor` is the key of
- * the link by which everybody comes in: it counts as somebody else's, also for whoever made it.
+ * Whether members other than the creator and those in `except` have live invite links. Ignores members who are banned
+ * or may no longer invite, whose link lists can remain forever. `openDoor` is the key of the link that is open to
+ * everyone; it counts as another member's link even if the creator made it.
  */
 export function hasOtherInviteRegistries(
   {
@@ -29,7 +29,7 @@ export function hasOtherInviteRegistries(
   );
 }
 
-/** Whose link it is, as long as the community counts it as live. */
+/** The creator of a link, as long as the link is live. */
 export const makerOfLink = (
   { registriesByCreator }: Pick<ControlState, 'registriesByCreator'>,
   linkSigner: Hex64 | undefined,

@@ -1,14 +1,14 @@
-// Who may mention which roles, and whether somebody is meant.
+// Determines who may mention which roles, and whether the user is mentioned.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { roleMentionIds, type NamedRole } from '#src/chat/timeline/fold/role-mention-tags.ts';
 import { hasCommunityPermission, memberRoles } from '../roster/member-permissions.ts';
 import { PERMISSIONS, holdsAll } from '../roster/permissions.ts';
 import type { Role, Roster } from '../types.ts';
 
-/** `anyone`: every member may mention it. */
+/** `anyone`: whether every member may mention it. */
 export type MentionableRole = NamedRole & { readonly anyone: boolean };
 
-/** The member's own roles, as `mentionsMyRole` takes them. */
+/** The member's own roles, in the form that `mentionsMyRole` needs. */
 export function mentionableRolesOf(roster: Roster, member: Pubkey): MentionableRole[] {
   const mayAll = holdsAll(roster.everyone ?? 0n, PERMISSIONS.MENTION_EVERYONE);
   return memberRoles(roster, member).map((role) => ({ ...named(role), anyone: mayAll || role.mentionable === true }));
@@ -22,7 +22,7 @@ export function rolesMentionableBy(roster: Roster, author: Pubkey, owner: Pubkey
 
 const named = ({ roleId, name }: Role): NamedRole => ({ id: roleId, name });
 
-/** The members whose @everyone reaches everyone. */
+/** The members who may mention @everyone. */
 export function everyoneMentioners(roster: Roster, owner: Pubkey): Pubkey[] {
   const granted = roster.grants
     .map(({ member }) => member)
@@ -30,7 +30,7 @@ export function everyoneMentioners(roster: Roster, owner: Pubkey): Pubkey[] {
   return [...new Set([owner, ...granted])].sort();
 }
 
-/** `mayMentionAll`: the author may mention everyone, and with that every role. */
+/** `mayMentionAll`: whether the author may mention everyone, and therefore every role. */
 export function mentionsMyRole(
   content: string,
   tags: readonly (readonly string[])[],

@@ -1,5 +1,5 @@
-// Every channel in which people write is also a topic: with a place below another topic, a picture, and names in several
-// languages. All that stands in the channel's own metadata, so it follows the channel's rights and history.
+// Every channel with messages is also a topic: it can have a parent topic, an icon, and names in several languages. All
+// of that is stored in the channel's metadata, so it has the same permissions and history.
 import { type ChannelId, parseChannelId } from '#src/core/contracts/ids.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { type EncryptedImageRef, isEncryptedImageRef } from '../editions/community-metadata.ts';
@@ -14,7 +14,7 @@ import {
 } from './topic-texts.ts';
 
 export interface TopicDetails {
-  /** Absent at the top. */
+  /** Absent for top-level topics. */
   readonly parentId?: ChannelId | undefined;
   readonly description?: string | undefined;
   readonly icon?: EncryptedImageRef | undefined;
@@ -22,7 +22,7 @@ export interface TopicDetails {
   readonly descriptions?: TextsByLanguage | undefined;
 }
 
-/** Whatever is out of order is left out. */
+/** Invalid fields are left out. */
 export function parseTopicMeta(metadata: TopicSource): TopicDetails {
   const { icon, parentId } = storedTopic(metadata);
   const details: TopicDetails = {
@@ -35,7 +35,7 @@ export function parseTopicMeta(metadata: TopicSource): TopicDetails {
   return Object.fromEntries(Object.entries(details).filter(([, value]) => value !== undefined));
 }
 
-/** A detail that is not given stays as it was; one that is given empty, or as `undefined`, goes. */
+/** Omitted details stay unchanged; those that are empty or `undefined` are removed. */
 export function applyTopicDetails(metadata: ChannelMetadata, details: TopicDetails): ChannelMetadata {
   const { description = '', descriptions, icon, names, parentId } = { ...parseTopicMeta(metadata), ...details };
   const topic = {

@@ -1,8 +1,9 @@
-// What a channel is called and is for in several languages. Everything that names channels reads this, so it stands apart.
+// A channel's name and description in several languages. In a separate file, because everything that displays channel
+// names needs it.
 import { isRecord } from '#src/core/shapes.ts';
 import { isAtMostBytes } from '../roster/content-values.ts';
 
-/** Under this key the `custom` part of the metadata holds what a topic has beside its name and description. */
+/** The key in the `custom` part of the metadata for the details of a topic, besides its name and description. */
 export const TOPIC_METADATA_KEY = 'app.ostrel.topic';
 
 /** By language code. */
@@ -22,7 +23,7 @@ export function storedTopic({ custom }: TopicSource): Readonly<Record<string, un
 export const localNamesOf = (source: TopicSource) => parseTexts(storedTopic(source)['names'], 64);
 export const localDescriptionsOf = (source: TopicSource) => parseTexts(storedTopic(source)['descriptions'], 1_024);
 
-/** Too long a text is no translation of a short one, so it goes as a whole. */
+/** Texts that are too long are dropped rather than truncated. */
 function parseTexts(value: unknown, maxBytes: number): TextsByLanguage | undefined {
   if (!isRecord(value)) return undefined;
   const texts = Object.entries(value).filter(

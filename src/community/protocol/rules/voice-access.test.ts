@@ -53,6 +53,6 @@ test('who may speak follows from rights, time-outs and what moderators have orde
   const no = { speak: false };
   expect(speakers(ana)).toMatchObject([{ speak: false, video: false }, { speak: true, video: false }, no, no]);
   expect(speakers(ana, 60_000)[0]).toEqual({ speak: true, video: true, priority: true });
-  // Whoever was made deaf hears nobody.
+  // Deafened members can't hear anyone.
   expect(speakers(cleo, 60_000)).toMatchObject([no, no, no, no]);
 });

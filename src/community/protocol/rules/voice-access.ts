@@ -1,4 +1,4 @@
-// Who may join a channel's call, and speak and show pictures there.
+// Determines who may join a channel's call, speak and share video.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { isTimeoutActive } from '../guestbook/fold-timeouts.ts';
 import type { MemberTimeout } from '../guestbook/types.ts';
@@ -10,15 +10,15 @@ import { canViewChannel } from './channel-access.ts';
 export interface VoicePermissions {
   readonly speak: boolean;
   readonly video: boolean;
-  /** False for who may not be in the call at all. */
+  /** `false` if the member may not join the call. */
   readonly connect?: false;
-  /** The others become quieter while a priority speaker talks. */
+  /** Others are made quieter while a priority speaker talks. */
   readonly priority?: true;
 }
 
 export type VoicePermissionResolver = (pubkey: string) => VoicePermissions;
 
-/** While the community isn't known, everybody may. */
+/** Allowed for everyone as long as the community's state isn't known. */
 export function canJoinVoiceChannel(
   state: ControlState | undefined,
   channelId: ChannelId,
@@ -52,14 +52,14 @@ function memberVoicePermissions(
   };
 }
 
-/** Whom moderators have silenced, or made deaf. */
+/** A member who was muted or deafened by moderators. */
 interface SilencedMember {
   readonly author: Pubkey;
   readonly serverMuted: boolean;
   readonly serverDeafened: boolean;
 }
 
-/** What everybody may do in one call, as it is now. Whoever was made deaf hears nobody. */
+/** The current permissions of everyone in one call. Deafened members can't hear anyone. */
 export function buildVoicePermissionResolver(
   state: ControlState | undefined,
   channelId: ChannelId,

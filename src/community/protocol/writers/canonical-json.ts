@@ -1,4 +1,4 @@
-/** JSON without white space and with the members of every object sorted, so that all members' devices write one text. */
+/** JSON without white space and with sorted keys, so that all devices produce identical text. */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`;
   if (typeof value !== 'object' || value === null || value instanceof Number) return JSON.stringify(value);

@@ -1,4 +1,4 @@
-// What may follow in a writer log, for those who write it and for those who check what was written.
+// The rules for extending a writer log, used both for writing and for validating.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { WriterLog, WriterLogEntry, WriterSpell } from '../types.ts';
 import { canonicalJson } from './canonical-json.ts';
@@ -8,13 +8,13 @@ export const MAX_LEDGER_ENTRIES = 64;
 export const MAX_RETIRED_SPANS = 64;
 const RECENT_MS = 600_000;
 
-/** Nothing once the numbers are used up. */
+/** `undefined` when no safe integer is left. */
 export function nextWriterEpoch(log: WriterLog): number | undefined {
   const next = Math.max(0, ...writerSpans(log).map(({ epoch }) => epoch)) + 1;
   return Number.isSafeInteger(next) ? next : undefined;
 }
 
-/** Whether the newest entry was written about when its edition says, and by the one it names. */
+/** Whether the newest entry was written at about the edition's date and by the author that it names. */
 export function isRecentLedgerEntry(log: WriterLog, secs: number, by: Pubkey): boolean {
   const last = log.entries.at(-1);
   if (!last || Math.abs(last.at - secs * 1000) > RECENT_MS) return false;
@@ -40,7 +40,7 @@ export function isValidWriterLog(log: WriterLog): boolean {
 const isOpenBefore = (entries: readonly WriterLogEntry[], index: number): boolean =>
   entries.slice(0, index).findLast(isBoundary)?.spell.kind === 'open';
 
-/** The log with one entry more. Nothing when that entry contradicts it, or when there is no room for it. */
+/** Appends an entry to the log. `undefined` if the entry is invalid or there is no room for it. */
 function appendLogEntry(log: WriterLog, entry: WriterLogEntry): WriterLog | undefined {
   let entries = [...log.entries, entry];
   let { retired } = log;
@@ -49,7 +49,7 @@ function appendLogEntry(log: WriterLog, entry: WriterLogEntry): WriterLog | unde
     entries = entries.slice(1);
     if (isWriterEntry(oldest)) {
       const end = entries.find(isBoundary)?.at;
-      // The epoch still runs, and only the ledger can say so.
+      // The epoch is still running, so its entry can't be removed.
       if (end === undefined) return undefined;
       retired = [...retired, spanOf(oldest, end)].slice(-MAX_RETIRED_SPANS);
     }
@@ -58,7 +58,7 @@ function appendLogEntry(log: WriterLog, entry: WriterLogEntry): WriterLog | unde
   return entries.length <= MAX_LEDGER_ENTRIES && isValidWriterLog(longer) ? longer : undefined;
 }
 
-/** `fromMs` lets a stop reach back. An entry is never dated before the one it follows. */
+/** `fromMs` lets a stop take effect earlier. An entry is never dated before the previous one. */
 export function appendWriterEntry(
   log: WriterLog,
   atMs: number,
@@ -70,7 +70,7 @@ export function appendWriterEntry(
   return appendLogEntry(log, { at, spell, extra: reachesBack ? { from: fromMs } : {} });
 }
 
-/** Whether the new log is the previous one with exactly its own last entry added. */
+/** Whether the new log is the previous one plus exactly its own last entry. */
 export function extendsLogByOne(newLog: WriterLog, previousLog: WriterLog): boolean {
   const last = newLog.entries.at(-1);
   const extended = last && appendLogEntry(previousLog, last);

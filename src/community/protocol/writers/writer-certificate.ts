@@ -1,5 +1,6 @@
-// Writers of an epoch share one key. So that none of them can hand it on unseen, each also shows a signature of the
-// epoch's certifier over its own name. The signed event is never published; it exists so that signers can sign it.
+// The writers of an epoch share one key. To keep them from passing it on unnoticed, each message also contains a
+// signature over its author's name by the epoch's certifier. The signed event is never published; it only exists
+// because signers sign events.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
@@ -12,7 +13,7 @@ import { certifierOf } from './writer-log.ts';
 const CERTIFICATE_KIND = 3320;
 const SIGNATURE = /^[0-9a-f]{128}$/i;
 
-/** Every message of an epoch shows its author's certificate, so one check serves them all. */
+/** Cached, because every message of an epoch contains its author's certificate. */
 const verdicts = new BoundedMap<string, boolean>(4_096);
 
 export function writerCertDigest(
@@ -42,7 +43,7 @@ export function verifyWriterCertificate(certifier: Pubkey, digest: Uint8Array, s
   );
 }
 
-/** Whether the epoch asks for certificates and this one is the member's. */
+/** Whether the epoch requires certificates and this one is valid for the member. */
 export function isValidWriterCertificate(
   communityId: Uint8Array,
   log: WriterLog,

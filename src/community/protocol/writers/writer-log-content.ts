@@ -1,4 +1,4 @@
-// The writer log as its control edition carries it.
+// Parses and serialises the content of a writer log's control edition.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { parseLenientJson } from '../json/strict-json.ts';
@@ -10,8 +10,8 @@ import { isValidWriterLog, MAX_LEDGER_ENTRIES, MAX_RETIRED_SPANS } from './chang
 import { isXOnlyKey } from './x-only-key.ts';
 
 /**
- * Nothing unless all of it is in order. `xOnlyCache` remembers which keys lie on the curve: whoever reads many logs
- * passes one map to all calls.
+ * `undefined` if any part is invalid. `xOnlyCache` caches which keys are on the curve; callers that parse many logs
+ * should pass the same map.
  */
 export function parseWriterLog(json: string, xOnlyCache: Map<string, boolean> = new Map()): WriterLog | undefined {
   const content = parseLenientJson(json);
@@ -55,7 +55,7 @@ function parseEntry(value: unknown, parseKey: KeyParser): WriterLogEntry | undef
   if (!isRecord(value)) return undefined;
   const { at, ...members } = value;
   if (!isLogInteger(at)) return undefined;
-  // Which of these members there are decides what the entry says; any other mixture is an error.
+  // The set of these fields determines the type of the entry. Any other combination is an error.
   switch (SPELL_MEMBERS.filter((name) => Object.hasOwn(members, name)).join(' ')) {
     case '':
       return { at, spell: { kind: 'other' }, extra: members };
@@ -82,7 +82,7 @@ function parseEntry(value: unknown, parseKey: KeyParser): WriterLogEntry | undef
   }
 }
 
-/** The one text of a log: two members who write the same log write the same bytes. */
+/** Serialises a log canonically: the same log always gives the same bytes. */
 export function serializeWriterLog({ channel, entries, retired, extra }: WriterLog): string {
   return canonicalJson({
     ...extra,

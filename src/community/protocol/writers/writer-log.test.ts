@@ -39,7 +39,7 @@ const stop = (member: Pubkey): WriterSpell => ({ kind: 'stop', writer: member })
 const open: WriterSpell = { kind: 'open' };
 
 type Step = readonly [atMs: number, spell: WriterSpell, fromMs?: number];
-/** The log after these steps; fails at the first one that it refuses. */
+/** The log after these steps. Throws at the first one that is refused. */
 function logOf(...steps: readonly Step[]): WriterLog {
   let log = emptyWriterLog(channel);
   for (const [atMs, spell, fromMs] of steps) {
@@ -83,7 +83,7 @@ test('the 65th entry pushes the oldest out, which stays known as a span', () => 
     false,
     true,
   ]);
-  // The running epoch has nothing behind it that could end its span.
+  // No later entry could end the period of the running epoch.
   expect(appendWriterEntry(logOf([1, writer(1)], ...stops(63)), 100, stop(alice))).toBeUndefined();
 });
 

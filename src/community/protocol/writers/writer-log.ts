@@ -1,11 +1,11 @@
-// A channel is open to everyone, or to the holders of a writer key alone. Its writer log tells which writer address was
-// valid when: in the entries of its ledger, and in the spans of the writer epochs that have rolled out of the ledger.
+// A channel is open either to everyone or only to holders of a writer key. Its writer log records which key was valid
+// when: in the entries of its ledger, and in the periods of writer epochs that were removed from the ledger.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { VOICE_MODERATION_KIND, VOICE_PRESENCE_KIND } from '../kinds.ts';
 import type { WriterLog, WriterLogEntry, WriterSpan, WriterSpell } from '../types.ts';
 
-/** How far a member's clock may run ahead. */
+/** How far in the future an entry may be dated. */
 export const MAX_AHEAD_MS = 3_600_000;
 const FREE_KINDS = [REACTION_KIND, DELETION_KIND, VOICE_PRESENCE_KIND, VOICE_MODERATION_KIND];
 
@@ -13,7 +13,7 @@ type WriterEntry = WriterLogEntry & { readonly spell: Extract<WriterSpell, { kin
 
 export const isWriterEntry = (entry: WriterLogEntry | undefined): entry is WriterEntry =>
   entry?.spell.kind === 'writer';
-/** Writer and open entries each end the span before them. */
+/** "writer" and "open" entries end the previous period. */
 export const isBoundary = ({ spell }: WriterLogEntry): boolean => spell.kind === 'writer' || spell.kind === 'open';
 const lastWriterEntry = ({ entries }: WriterLog): WriterEntry | undefined => {
   const last = entries.findLast(isBoundary);
@@ -27,7 +27,7 @@ export function emptyWriterLog(channelId: ChannelId): WriterLog {
   return { channel: channelId, entries: [], retired: [], extra: {} };
 }
 
-/** Every writer epoch with its time, oldest first. */
+/** All writer epochs with their periods, oldest first. */
 export function writerSpans({ entries, retired }: WriterLog): readonly WriterSpan[] {
   const boundaries = entries.filter(isBoundary);
   const inLedger = boundaries.flatMap((entry, index) =>
@@ -43,7 +43,7 @@ export function spanOf<End extends number | undefined>({ at, spell }: WriterEntr
 const spanOfEpoch = (log: WriterLog, epoch: number): WriterSpan | undefined =>
   writerSpans(log).find((span) => span.epoch === epoch);
 
-/** Whether only holders of the writer key may post now. */
+/** Whether currently only holders of the writer key may post. */
 export const hasActiveWriter = (log: WriterLog): boolean => lastWriterEntry(log) !== undefined;
 
 export function currentWriter(log: WriterLog): { readonly epoch: number; readonly pk: Pubkey } | undefined {
@@ -51,7 +51,7 @@ export function currentWriter(log: WriterLog): { readonly epoch: number; readonl
   return spell && { epoch: spell.epoch, pk: spell.pk };
 }
 
-/** The span that still runs. */
+/** The period that is still running. */
 export function currentWriterSpan(
   log: WriterLog,
 ): { readonly epoch: number; readonly pk: Pubkey; readonly from: number } | undefined {
@@ -59,7 +59,7 @@ export function currentWriterSpan(
   return entry && { epoch: entry.spell.epoch, pk: entry.spell.pk, from: entry.at };
 }
 
-/** Who named the current writer epoch, when, and under which root epoch of the community. */
+/** Who started the current writer epoch, when, and under which root epoch of the community. */
 export function currentWriterNaming(
   log: WriterLog,
 ): { readonly root: number; readonly by: Pubkey; readonly at: number } | undefined {
@@ -74,7 +74,7 @@ export const previousWriterEpoch = (log: WriterLog): number | undefined => write
 
 export const writerEpochStart = (log: WriterLog, epoch: number): number | undefined => spanOfEpoch(log, epoch)?.from;
 
-/** Writers of an epoch with a certifier prove themselves with its signature. */
+/** The key whose signature writers of the epoch must show, if there is one. */
 export const certifierOf = (log: WriterLog, epoch: number): Pubkey | undefined => spanOfEpoch(log, epoch)?.certifier;
 
 /** Whether everyone could post at that time. */
@@ -83,11 +83,11 @@ export function isOpenAt({ entries, retired }: WriterLog, ms: number): boolean {
   return !isWriterEntry(entries.findLast((entry) => isBoundary(entry) && entry.at <= ms));
 }
 
-/** Whether the epoch had not ended by then. Its writers may have been a little early, so the start doesn't count. */
+/** Whether the epoch hadn't ended by then. Its start is ignored, because writers may have been slightly early. */
 export const isWriterSpanActive = (log: WriterLog, epoch: number, ms: number): boolean =>
   writerSpans(log).some((span) => span.epoch === epoch && (span.to === undefined || span.to > ms));
 
-/** Whether the writer had been stopped by `atMs` in that epoch. */
+/** Whether the writer had been stopped in that epoch by `atMs`. */
 export function wasWriterStopped(log: WriterLog, epoch: number, writer: Pubkey, atMs: number): boolean {
   const { entries } = log;
   const stops = (entry: WriterLogEntry): boolean =>
@@ -103,10 +103,10 @@ export function wasWriterStopped(log: WriterLog, epoch: number, writer: Pubkey, 
   return untilBoundary(0).some((entry) => stops(entry) && span.from <= entry.at && entry.at <= span.to);
 }
 
-/** A stop can reach back to the moment since which the writer should not have posted. */
+/** A stop can take effect earlier, from the time at which the writer should have stopped posting. */
 function stoppedFrom({ at, extra }: WriterLogEntry): number {
   return isLogInteger(extra.from) && extra.from < at ? extra.from : at;
 }
 
-/** Reactions, deletions and signals of calls go out under the channel's own key at any time. */
+/** Reactions, deletions and call signals are always sent under the channel's own key. */
 export const needsWriterKey = (kind: number): boolean => !FREE_KINDS.includes(kind);

@@ -1,4 +1,4 @@
-// How a message says under which writer epoch it was written, and that its author was one of the writers.
+// The tags that state the writer epoch of a message and prove that its author was one of the writers.
 import type { PlainRumor, WriterLog } from '../types.ts';
 import { isValidWriterCertificate } from './writer-certificate.ts';
 import { certifierOf, isOpenAt, isWriterSpanActive, wasWriterStopped } from './writer-log.ts';
@@ -11,7 +11,7 @@ export const writerTags = (epoch: number, certificate?: string): string[][] => [
   ...(certificate === undefined ? [] : [[CERTIFICATE_TAG, certificate]]),
 ];
 
-/** Nothing for a message under the channel's own key; NaN when the tag holds no number. */
+/** `undefined` for a message under the channel's own key; NaN if the tag isn't a number. */
 export function writerEpochOf(tags: readonly (readonly string[])[]): number | undefined {
   const tag = tags.find(([name]) => name === EPOCH_TAG);
   return tag && Number(tag[1]);
@@ -19,7 +19,7 @@ export function writerEpochOf(tags: readonly (readonly string[])[]): number | un
 
 export type JudgedMessage = Pick<PlainRumor, 'author' | 'ms' | 'tags'>;
 
-/** Whether the channel's log stands for the message: by its time, its writer epoch and its author's certificate. */
+/** Whether the channel's log allows the message, given its time, its writer epoch and its author's certificate. */
 export function isAllowedByWriterLog(log: WriterLog, communityId: Uint8Array, message: JudgedMessage): boolean {
   const { author, ms, tags } = message;
   const epoch = writerEpochOf(tags);

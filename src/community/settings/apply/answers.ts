@@ -1,4 +1,4 @@
-// What stands in the fields of the application form, and what is sent of it.
+// Converts between the fields of the application form and the answers that are sent.
 import { APPLY_ANSWER_MAX } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { ApplyAnswer, ApplyAnswers, ApplyQuestion } from '#src/community/admin/apply/types.ts';
 
@@ -11,7 +11,7 @@ export interface AnswerInput {
 /** By question id. */
 export type AnswerInputs = ReadonlyMap<string, AnswerInput>;
 
-/** An application as it was sent, to be changed. */
+/** The field values for editing an application that was already sent. */
 export const inputsOf = (answers: ApplyAnswers): AnswerInputs =>
   new Map(
     Object.entries(answers).map(([id, answer]) => [
@@ -20,7 +20,7 @@ export const inputsOf = (answers: ApplyAnswers): AnswerInputs =>
     ]),
   );
 
-/** Nothing when the question has not been answered. */
+/** `undefined` if the question hasn't been answered. */
 export function normalizeAnswer(question: ApplyQuestion, input: AnswerInput | undefined): ApplyAnswer | undefined {
   const { maxLength, options = [], type } = question;
   const text = (input?.text ?? '')
@@ -38,7 +38,7 @@ export function isAnswerValid({ minLength = 0, required }: ApplyQuestion, answer
   return typeof answer !== 'string' || answer.length >= minLength;
 }
 
-/** Only questions that have an answer. */
+/** Only contains questions with an answer. */
 export const answersOf = (questions: readonly ApplyQuestion[], inputs: AnswerInputs): ApplyAnswers =>
   Object.fromEntries(
     questions.flatMap((question) => {

@@ -1,4 +1,4 @@
-// The application form while it is being written.
+// The editing state of the application form.
 import { randomBytes } from '@noble/hashes/utils.js';
 import { LANGUAGES } from '#src/i18n/languages.ts';
 import type { LanguageTexts } from '#src/i18n/language-texts.ts';
@@ -10,7 +10,7 @@ export const MAX_MESSAGE = 300;
 export const MAX_QUESTION_TEXT = 500;
 const CHOICE_ANSWER_MAX = 200;
 
-/** How long answers may be unless somebody says otherwise. */
+/** Default maximum length of answers. */
 export const APPLY_TYPE_MAX_LENGTH: Readonly<Record<ApplyQuestionType, number>> = {
   short: 300,
   long: 1_000,
@@ -21,7 +21,7 @@ export const longestAnswer = (type: ApplyQuestionType): number =>
 
 type FormContent = Omit<ApplyForm, 'community' | 'relays' | 'rules'>;
 
-/** As it is published: two drafts that come out the same are the same form. */
+/** The form in its published format. Also used to compare drafts. */
 export function normalizeApplyForm(form: ApplyForm): FormContent {
   const { dailyLimit, message, pow, questions, retryAfterDays, status } = form;
   const texts = trimTexts(message, MAX_MESSAGE);
@@ -35,7 +35,10 @@ export function normalizeApplyForm(form: ApplyForm): FormContent {
   };
 }
 
-/** What was changed here since the form was `was`; everything else as others have published it meanwhile. */
+/**
+ * Merges concurrent edits: keeps what was changed here since the form was `was`, and takes everything else from
+ * `others`.
+ */
 export function joinApplyForms(was: ApplyForm, own: ApplyForm, others: ApplyForm): ApplyForm {
   const [before, mine, theirs] = [normalizeApplyForm(was), normalizeApplyForm(own), normalizeApplyForm(others)];
   const pick = <Field extends keyof FormContent>(field: Field) =>
@@ -67,7 +70,7 @@ function joinQuestions(
   ];
 }
 
-/** The same for a text, language by language. */
+/** Merges texts like `joinApplyForms`, per language. */
 export function joinTexts(was: LanguageTexts = {}, own: LanguageTexts = {}, others: LanguageTexts = {}): LanguageTexts {
   const texts = Object.keys({ ...others, ...own }).map(
     (language) => [language, (own[language] === was[language] ? others : own)[language] ?? ''] as const,
@@ -98,7 +101,7 @@ function normalizeQuestion(question: ApplyQuestion): ApplyQuestion {
   };
 }
 
-/** What keeps the form from being published; `question` is its position. */
+/** Why the form can't be published. `question` is an index. */
 export type ApplyFormProblem =
   | { readonly kind: 'noQuestions' }
   | { readonly kind: 'noText' | 'noOptions'; readonly question: number };
@@ -114,7 +117,7 @@ export function validateApplyForm({ questions, status }: ApplyForm): ApplyFormPr
   return undefined;
 }
 
-/** Keeps what the new type knows too, and a length that somebody has chosen. */
+/** Keeps the settings that the new type supports, and custom maximum lengths. */
 export function convertQuestionType(question: ApplyQuestion, type: ApplyQuestionType): ApplyQuestion {
   const { maxLength, minLength, options = [], type: former, ...rest } = question;
   if (type === former && (type !== 'choice' || options.length > 0)) return question;
@@ -138,7 +141,7 @@ export const newOption = (others: readonly ApplyOption[]): ApplyOption => ({
   text: {},
 });
 
-/** In which languages the form can be written, in the order of their buttons. */
+/** The languages in which the form can be edited, in the order of their buttons. */
 export function applyFormLanguages(texts: readonly LanguageTexts[], added: readonly string[]): readonly string[] {
   const written = texts.flatMap((each) => Object.keys(each).filter((language) => each[language]?.trim()));
   const known = ['ru', 'en', ...LANGUAGES.map(({ code }) => code)];
@@ -152,13 +155,13 @@ export const textsOfQuestion = ({ options = [], text }: ApplyQuestion): readonly
   ...options.map((option) => option.text),
 ];
 
-/** Somebody has written it in another language only. */
+/** Whether any text exists in other languages but not in this one. */
 export const lacksLanguage = (texts: readonly LanguageTexts[], language: string): boolean =>
   texts.some((each) => hasText(each) && !each[language]?.trim());
 
 const hasText = (texts: LanguageTexts): boolean => Object.values(texts).some((text) => text.trim());
 
-/** With the text in this language; an empty one takes the language away. */
+/** Sets the text for a language; an empty text removes the language. */
 export function withText(texts: LanguageTexts, language: string, text: string): LanguageTexts {
   const { [language]: _, ...others } = texts;
   return text ? { ...texts, [language]: text } : others;

@@ -82,7 +82,7 @@ const PROBLEMS = messageDescriptorMap({
   noText: { id: 'apply.settings.questionNoText', defaultMessage: 'Question {n} has no text' },
   noOptions: { id: 'apply.settings.questionNoOptions', defaultMessage: 'Question {n} has no options' },
 });
-/** In bits of proof of work. */
+/** Proof of work in bits. */
 const APPLY_POW_LEVELS: readonly (readonly [number, MessageDescriptor])[] = [
   [14, { id: 'apply.settings.low', defaultMessage: 'Low' }],
   [16, { id: 'apply.settings.medium', defaultMessage: 'Medium' }],
@@ -91,12 +91,12 @@ const APPLY_POW_LEVELS: readonly (readonly [number, MessageDescriptor])[] = [
 const APPLY_RETRY_CHOICES = ['0', '1', '7', '30', 'never'] as const;
 const MAX_DAILY_LIMIT = 10_000;
 const COPIED_MS = 1_500;
-/** From here on the length of the rules is shown. */
+/** Shows the length of the rules from this size on. */
 const LONG_RULES = 3_200;
 
 type Section = keyof typeof SECTIONS;
 
-/** How people apply to the community. Only those who hold its control root can publish the form. */
+/** Edits the application form of the community. Only members with the control root can publish it. */
 export function ApplyFormEditor() {
   const { community, control } = useCommunityPage();
   const key = useApplyFormKey(community);
@@ -116,7 +116,7 @@ interface ApplyFormDraftProps {
   readonly metadata: ControlState['metadata'];
 }
 
-/** Begins with what was published when it was opened; what comes later doesn't change what somebody is writing. */
+/** Starts with the form as published when it was opened. Later versions don't change what the user is editing. */
 function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDraftProps) {
   const { formatMessage, locale } = useAppIntl();
   const { can } = useCommunityPage();
@@ -244,7 +244,7 @@ interface IntakeProps {
   readonly children: React.ReactNode;
 }
 
-/** Whether, and how often, people can apply. */
+/** Settings for whether and how often people can apply. */
 function Intake({ children, disabled, edited, form, onChange }: IntakeProps) {
   const { formatMessage } = useAppIntl();
   const id = useId();
@@ -332,7 +332,7 @@ function CopyApplicationLink({ address }: { readonly address: string }) {
     <Button
       icon={<Link className="size-4" />}
       className="justify-self-start"
-      // Where the clipboard is refused, the button says nothing.
+      // If clipboard access is denied, the button does nothing.
       onClick={() => void copy().catch(() => {})}
     >
       {formatMessage(isCopied ? COMMON_MESSAGES.copied : MESSAGES.copyLink)}

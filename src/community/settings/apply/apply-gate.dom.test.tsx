@@ -33,12 +33,12 @@ test('whoever applies waits for no silent relay, and can’t get around an answe
   relay.add(await buildApplyFormEvent(form, key));
   await putUpSignpost(pool, community, owner, { forms: [key.pk, formerKey.pk], relays: [relay.url], failure: '' });
   otherRelay.script({ silent: true });
-  // It is never given up, so whoever waits for it sees nothing.
+  // The silent relay never times out here, so a screen that waited for it would stay empty.
   const within = AbortSignal.timeout.bind(AbortSignal);
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => within(ms < 8_000 ? ms / 4 : 60_000));
   onTestFinished(() => void vi.restoreAllMocks());
   settings.OSTREL_APPLY = applyFormNaddr(formerKey.pk, urls);
-  // The settings are read when the program starts, which here is when the gate is first needed.
+  // Imported late, because the settings are read when the module is loaded.
   const { ApplyGate } = await import('./apply-gate.tsx');
 
   let screen: HTMLElement | null = null;

@@ -53,7 +53,7 @@ const REJECTED = messageDescriptorMap({
   retryAt: { id: 'apply.rejected.retryAt', defaultMessage: 'You can apply again from {date}.' },
 });
 
-/** Stands before a community that takes people in by application: the form, and what has become of it. */
+/** Shown instead of a community that requires an application: the form or the state of the user's application. */
 export function ApplyGate({ communityId }: { readonly communityId: string }) {
   const { formatMessage } = useAppIntl();
   const form = useApplyForm(communityId);
@@ -77,15 +77,15 @@ export function ApplyGate({ communityId }: { readonly communityId: string }) {
   );
 }
 
-/** What holds now of the person's application; nothing until it is known. */
+/** The effective state of the user's application; `undefined` until it is known. */
 function useStanding(communityId: string, form: PublishedApplyForm | null | undefined): ApplicantState | undefined {
   const { user } = useCurrentUser();
   const { data: communities } = useCommunityList();
   const { data: state } = useMyApplication(form, true);
-  // Such a signer can't apply, and hears so when it tries.
+  // This signer can't encrypt an application. The user gets an error message when trying.
   if (user && !user.signer.nip44) return { kind: 'none' };
   if (state?.kind !== 'approved' && state?.kind !== 'pending') return state;
-  // Whoever has been inside and left would be taken back in at once, or wait for that.
+  // Otherwise, a user who has left the community would rejoin immediately or wait for that.
   const left = communities?.list.tombstones.find(({ community_id }) => community_id === communityId);
   return left && left.removed_at >= state.application.createdAt * 1000 ? { kind: 'none' } : state;
 }
@@ -99,7 +99,7 @@ interface ApplyStateProps {
 function ApplyState({ communityId, published, state }: ApplyStateProps) {
   const { formatMessage, locale } = useAppIntl();
   const language = baseLanguage(locale);
-  /** Which application is being written: a new one, or one that was sent already. */
+  /** The application being edited: a new one, or one that was already sent. */
   const [written, setWritten] = useState<'new' | Application>();
   const { error, isPending: isSending, mutate: submit, reset } = useSubmitApplication(published);
   const { message, status } = published.descriptor;
@@ -113,7 +113,7 @@ function ApplyState({ communityId, published, state }: ApplyStateProps) {
   };
 
   if (state.kind === 'approved') return <ApplyApprovedScreen communityId={communityId} decision={state.decision} />;
-  // Whoever has withdrawn an application can have been declined all the same.
+  // A withdrawn application may have been rejected anyway.
   const isBlocked = state.kind === 'none' && !mayApplyAgain(state.blockedUntil, nowSeconds());
   if (written || (state.kind === 'none' && status === 'open' && !isBlocked)) {
     const replaced = written === 'new' ? undefined : written;
@@ -172,7 +172,7 @@ interface ApplyApprovedScreenProps {
   readonly decision: Decision;
 }
 
-/** Joining puts the community in place of this screen. */
+/** Joining replaces this screen with the community. */
 function ApplyApprovedScreen({ communityId, decision }: ApplyApprovedScreenProps) {
   const { formatMessage } = useAppIntl();
   const { failed, joinAnyway } = useInviteAfterApproval(communityId, decision);
@@ -196,7 +196,7 @@ function ApplyApprovedScreen({ communityId, decision }: ApplyApprovedScreenProps
 
 interface RejectedScreenProps {
   readonly refusal: Pick<DecisionPayload, 'comment' | 'reason' | 'retryAfter'>;
-  /** Absent while nobody can apply. */
+  /** Omitted while applications are closed. */
   readonly onRetry: (() => void) | undefined;
 }
 

@@ -35,7 +35,7 @@ const RULES_ACCEPTED = messageDescriptor({
 export interface ApplyQuestionnaireProps {
   readonly form: ApplyForm;
   readonly language: string;
-  /** The application that is being changed. */
+  /** The application being edited, if it was sent before. */
   readonly initial?: Application | undefined;
   readonly isSending: boolean;
   readonly error?: string | undefined;
@@ -174,7 +174,7 @@ interface AcceptedRulesProps {
   readonly onChange: (isAccepted: boolean) => void;
 }
 
-/** Nobody accepts the rules without having had them on the screen. */
+/** The rules can only be accepted after they have been displayed. */
 function AcceptedRules({ isAccepted, onChange, text, wasRead }: AcceptedRulesProps) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);

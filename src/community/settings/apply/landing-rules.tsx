@@ -8,7 +8,7 @@ import { usePublicApplyForm } from '#src/community/admin/apply/use-application.t
 
 const RULES = messageDescriptor({ id: 'apply.landing.rules', defaultMessage: 'Rules' });
 
-/** For who thinks about applying: nothing when the form of this deployment has no rules. */
+/** The rules for applicants. Renders nothing if this deployment's form has no rules. */
 export function LandingRules() {
   const { formatMessage, locale } = useAppIntl();
   const { data: form } = usePublicApplyForm();

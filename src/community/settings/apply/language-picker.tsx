@@ -21,14 +21,14 @@ const MESSAGES = messageDescriptorMap({
 
 export interface EditedLanguage {
   readonly language: string;
-  /** Those that there are buttons for. */
+  /** The languages with a button. */
   readonly languages: readonly string[];
   readonly onChange: (language: string) => void;
-  /** Absent for who may only look. */
+  /** Omitted if the texts can't be edited. */
   readonly onAdd?: ((language: string) => void) | undefined;
 }
 
-/** In which language the texts below are shown and written. */
+/** Selects the language in which the texts below are shown and edited. */
 export function ApplyLanguagePicker({ edited, texts }: { edited: EditedLanguage; texts: readonly LanguageTexts[] }) {
   const { formatMessage } = useAppIntl();
   const { language, languages, onAdd, onChange } = edited;

@@ -20,7 +20,7 @@ export interface NumberStepperProps {
   readonly onChange: (value: number) => void;
 }
 
-/** A whole number to type, or to change by steps. What is typed counts when the field is left, and with Enter. */
+/** An integer field with buttons for steps. Typed values are applied on blur or Enter. */
 export function NumberStepper({ disabled, id, max, min = 0, onChange, step = 1, value }: NumberStepperProps) {
   const { formatMessage } = useAppIntl();
   const [typed, setTyped] = useState<string>();

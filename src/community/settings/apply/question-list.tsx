@@ -56,7 +56,7 @@ interface ApplyQuestionListProps {
   readonly questions: readonly ApplyQuestion[];
   readonly language: string;
   readonly disabled: boolean;
-  /** The position of a question that can't be published as it is. */
+  /** Index of a question that prevents publishing. */
   readonly faulty: number | undefined;
   readonly onChange: (questions: readonly ApplyQuestion[]) => void;
 }

@@ -12,7 +12,7 @@ const MESSAGES = messageDescriptorMap({
   save: { id: 'apply.form.saveKey', defaultMessage: 'Save key' },
 });
 
-/** Only for an account that was made here and exists nowhere else yet. */
+/** Only shown for an account that was created here and hasn't been backed up yet. */
 export function SaveKeyButton({ withHint = false }: { readonly withHint?: boolean }) {
   const { formatMessage } = useAppIntl();
   const login = useActiveNsec();

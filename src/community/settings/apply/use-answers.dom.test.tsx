@@ -17,7 +17,7 @@ async function openForm() {
   await vi.waitFor(() => expect(latest).toBeDefined());
   return {
     answers: () => latest!,
-    /** As a reload does. */
+    /** Simulates a reload. */
     close: () => {
       root.unmount();
       resetComposerDrafts();

@@ -12,12 +12,12 @@ import {
 import type { ApplyAnswers } from '#src/community/admin/apply/types.ts';
 import { type AnswerInput, type AnswerInputs, inputsOf } from './answers.ts';
 
-/** This deployment has one form, so each account has one draft. */
+/** There is one form per deployment, so one draft per account is enough. */
 const DRAFT = composerKeyOf(undefined, 'application');
 
 /**
- * What stands in the fields: the answers that were sent, or a draft. That one outlives the page until it is sent, since
- * people look things up meanwhile, and phones close what they have left.
+ * The values of the fields: the answers already sent, or a draft. The draft is stored until it is sent, because users
+ * look things up meanwhile and phones close background pages.
  */
 export function useAnswers(sent: ApplyAnswers | undefined) {
   const [inputs, setInputs] = useState(() => inputsOf(sent ?? {}));
@@ -41,7 +41,7 @@ export function useAnswers(sent: ApplyAnswers | undefined) {
   return { inputs, change };
 }
 
-/** They are sent. */
+/** Call this when the answers have been sent. */
 export const forgetAnswers = (): void => forgetSentText(DRAFT, readComposerDraft(DRAFT).content);
 
 const readInputs = (draft: string): AnswerInputs =>

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** What the screens of members' areas say alike. */
+/** Texts shared by the screens for members' areas. */
 export const AREAS_MESSAGES = messageDescriptorMap({
   profile: { id: 'areas.profile', defaultMessage: 'Profile' },
   about: { id: 'about.title', defaultMessage: 'About you' },

@@ -1,4 +1,4 @@
-// Over real relays: the areas that staff write down, and what members say of themselves.
+// Uses real relays. Covers the areas defined by staff and the choices of members.
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.close());
 
-/** In place of media servers. */
+/** Replaces the media servers. */
 const files = new Map<string, string>();
 const keep = async (json: string): Promise<EncryptedImageRef> => {
   const hash = String(files.size);
@@ -52,7 +52,7 @@ test('two editors at once lose nothing, even in the same moment', async () => {
   await save(was, { ...was, areas: was.areas.filter(({ names }) => names['en'] !== 'Iron') });
   expect(namesOf(await published())).toEqual(new Set(['Clay', 'Wood']));
 
-  // Another manager has saved a moment ago, and this device has not heard of it.
+  // Another manager has just saved a change that this device hasn't received yet.
   const { headEditions, metadata } = await device.state();
   const head = headEditions.get(device.community.idHex)!;
   const now = await published();
@@ -81,7 +81,7 @@ test('what a member says reaches the relays, and says only what is new', async (
   const { pk } = currentAppDataStreamKey(community, APP_DATA.facets);
   const news = () => device.relays.map(({ events }) => events.filter(({ pubkey }) => pubkey === pk).length);
   await changeFacets(access, { was: NO_FACETS, own: toggleInterest(NO_FACETS, wood) });
-  // Another device had not heard of it.
+  // From a device that hasn't received the previous change.
   await changeFacets(access, { was: NO_FACETS, own: toggleInterest(NO_FACETS, iron) });
   await changeFacets(access, { was: NO_FACETS, own: toggleInterest(NO_FACETS, iron) });
   const stored = await loadPlaneRumors(community.idHex, 'appData');

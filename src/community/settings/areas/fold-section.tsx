@@ -9,18 +9,18 @@ const PREVIEWED = 3;
 interface FoldSectionProps {
   readonly label: string;
   readonly icon?: ReactNode;
-  /** Of what is inside, or of what is chosen there; 0 says nothing. */
+  /** Number of contained or selected items. 0 hides it. */
   readonly count?: number;
-  /** Until somebody opens or closes it. */
+  /** Initial state, until the user toggles the section. */
   readonly isOpenAtFirst: boolean;
-  /** Whatever somebody has chosen, as long as they search. */
+  /** Keeps the section open regardless of the user's choice, for example during a search. */
   readonly isHeldOpen?: boolean;
-  /** What is inside, for who hasn't opened it. */
+  /** Names of the contained items, shown while collapsed. */
   readonly preview?: readonly string[];
   readonly children: ReactNode;
 }
 
-/** Opens and closes by its heading. */
+/** A section that is toggled by its heading. */
 export function FoldSection(props: FoldSectionProps) {
   const { children, count = 0, icon, isHeldOpen = false, isOpenAtFirst, label, preview = [] } = props;
   const { formatMessage } = useAppIntl();

@@ -15,7 +15,7 @@ import { FacetPicker } from './pickers/facet-picker.tsx';
 import { type FacetSection, keyOfSection, offersChoice, useSectionName } from './pickers/facet-sections.ts';
 import { MemberAreasSummary, type MemberAreasSummaryProps } from './summary/member-areas-summary.tsx';
 
-/** Where members say what they are interested in and what they know. Each press is saved by itself. */
+/** Where members select their interests and knowledge. Each change is saved automatically. */
 export function MemberAreasPane() {
   const { formatMessage } = useAppIntl();
   const { community, me } = useCommunityPage();
@@ -34,7 +34,7 @@ export function MemberAreasPane() {
             </p>
           )}
           {!isReady && ['a', 'b', 'c'].map((key) => <Skeleton key={key} className="h-32 rounded-sm" />)}
-          {/* Without the community's own choices nobody knows what it asks. */}
+          {/* Without the community's catalog, the categories aren't known. */}
           {isReady &&
             !hasFailed &&
             sections
@@ -52,7 +52,7 @@ export function MemberAreasPane() {
   );
 }
 
-/** What others see, as long as there is room beside the choices. */
+/** A preview of the profile, shown if there is room beside the choices. */
 function MemberAreasCard({ pubkey, ...summary }: MemberAreasSummaryProps & { readonly pubkey: Pubkey }) {
   const name = useDisplayName(pubkey, useAuthor(pubkey).data?.metadata);
   return (

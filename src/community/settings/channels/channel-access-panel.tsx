@@ -113,7 +113,7 @@ export const PERMISSIONS = messageDescriptor({ id: 'channelPermissions.title', d
 
 const MAX_ROLE_NAME = 64;
 
-/** Who can do what about the reading of a channel; all absent means that there is nothing to open the panel for. */
+/** The actions that the user may perform on a channel's access. If none is available, the panel can't be opened. */
 export function useAccessRights({ isPrivate }: CommunityChannel) {
   const { can, community, control, isDissolved } = useCommunityPage();
   const { canRekeyChannel } = useChannelRekey(community);
@@ -133,7 +133,7 @@ export interface ChannelAccessPanelProps {
   readonly onClose: () => void;
 }
 
-/** Who can read a channel, and what makes that others. */
+/** Shows who can read a channel, with actions to change that. */
 export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps) {
   const { formatMessage } = useAppIntl();
   const { community, control, members } = useCommunityPage();
@@ -151,7 +151,7 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
     busy: running === failure,
     disabled: isBusy && running !== failure,
   });
-  /** The first line of the text is the question. */
+  /** The first paragraph of the text is the title. */
   const agree = (text: string, rest: Omit<Question, 'title' | 'description'>) => {
     const [title = '', description = ''] = text.split('\n\n');
     return ask({ ...rest, title, description });
@@ -266,7 +266,7 @@ function Readers({ channel }: Pick<ChannelAccessPanelProps, 'channel'>) {
   );
 }
 
-/** Whoever holds the role can read the channel. */
+/** Creates a role that gives access to the channel. */
 function NewRole({ channel: { idHex: channelIdHex }, onClose }: ChannelAccessPanelProps) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();

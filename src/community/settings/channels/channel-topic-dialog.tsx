@@ -23,13 +23,13 @@ const MESSAGES = messageDescriptorMap({
 
 export interface ChannelTopicDialogProps {
   readonly channelName: string;
-  /** Empty for none. When somebody else changes it, so does what nobody has typed over. */
+  /** Empty for none. The field follows changes until the user types. */
   readonly initial: string;
   readonly onClose: () => void;
   readonly onSubmit: (topic: string) => void;
 }
 
-/** Open as long as it is rendered. */
+/** Open while rendered. */
 export function ChannelTopicDialog({ channelName, initial, onClose, onSubmit }: ChannelTopicDialogProps) {
   const { formatMessage } = useAppIntl();
   const [typed, setTyped] = useState<string>();

@@ -39,7 +39,7 @@ const CATEGORIES = messageDescriptorMap({
   actions: { id: 'communitySettingsView.category.actions', defaultMessage: 'Actions for {name}' },
 });
 
-/** All channels of a community, and for those who manage them all that can be done with them. */
+/** All channels of a community, with the actions for members who can manage them. */
 export function ChannelsSettingsTab() {
   const { formatMessage } = useAppIntl();
   const { can, control, isDissolved } = useCommunityPage();
@@ -152,7 +152,7 @@ function NewChannel({ onClose }: { readonly onClose: () => void }) {
   );
 }
 
-/** With ranked roles a category exists without channels too. */
+/** With ranked roles, categories can exist without channels. */
 function RankedCategoriesSection({ canManage }: { readonly canManage: boolean }) {
   const { formatMessage } = useAppIntl();
   const { control } = useCommunityPage();

@@ -2,22 +2,22 @@ import { useState, type ReactNode } from 'react';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 
 export interface LineFormProps {
-  /** For readers. */
+  /** For screen readers. */
   readonly label: string;
   readonly placeholder?: string;
-  /** When it changes, so does what nobody has typed over. */
+  /** The field follows changes of this value until the user types. */
   readonly initial?: string;
   readonly maxLength?: number;
   readonly isBusy: boolean;
-  /** What submits it. */
+  /** Renders the submit button. */
   readonly button: (text: string) => ReactNode;
   readonly onSubmit: (text: string) => void;
   readonly onCancel: () => void;
-  /** The person went on to something else. */
+  /** Called when the focus leaves the form. */
   readonly onLeave?: (text: string) => void;
 }
 
-/** Asks for one name where the person has just asked to give it. */
+/** An inline form for a single name. */
 export function LineForm(props: LineFormProps) {
   const { button, initial = '', isBusy, label, maxLength, onCancel, onLeave, onSubmit, placeholder } = props;
   const [typed, setTyped] = useState<string>();
@@ -47,7 +47,7 @@ export function LineForm(props: LineFormProps) {
           event.preventDefault();
           onCancel();
         }}
-        // The button beside it submits by itself.
+        // The button next to the field submits the form itself.
         onBlur={({ currentTarget, relatedTarget }) =>
           !isBusy && !currentTarget.form?.contains(relatedTarget) && onLeave?.(text)
         }

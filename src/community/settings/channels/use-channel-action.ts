@@ -3,11 +3,11 @@ import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 
-/** Runs one thing after another, and tells when it fails. Each is known by the text for its failure. */
+/** Runs actions and reports failures. Each action is identified by its error message. */
 export function useChannelAction() {
   const { formatMessage } = useAppIntl();
   const [running, setRunning] = useState<MessageDescriptor>();
-  /** Whether it was done. */
+  /** Resolves to whether the action succeeded. */
   const run = async (failure: MessageDescriptor, action: () => Promise<unknown>): Promise<boolean> => {
     setRunning(failure);
     try {

@@ -25,7 +25,7 @@ const MESSAGES = messageDescriptorMap({
   saveFailed: { id: 'hashtagAliases.saveFailed', defaultMessage: 'Could not save synonyms.' },
 });
 
-/** Hashtags that stand for one another. */
+/** Edits hashtags that are synonyms. */
 export function HashtagAliasesEditor() {
   const { formatMessage } = useAppIntl();
   const { can, community } = useCommunityPage();
@@ -34,7 +34,7 @@ export function HashtagAliasesEditor() {
   const [synonym, setSynonym] = useState('');
   const [error, setError] = useState<string>();
   const groups = readHashtagAliases(metadata);
-  /** `change` gets the groups as others have left them. */
+  /** `change` receives the latest groups, which others may have changed. */
   const save = async (change: (groups: HashtagAliases) => HashtagAliases): Promise<boolean> => {
     setError(undefined);
     try {

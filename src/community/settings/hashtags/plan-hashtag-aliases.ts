@@ -1,6 +1,6 @@
 import { type HashtagAliases, normalizeHashtag } from '#src/community/admin/metadata/hashtag-aliases.ts';
 
-/** With one more synonym; nothing when one of the tags is none, or stands for something already. */
+/** Adds a synonym. `undefined` if one of the tags is invalid or already a synonym. */
 export function withSynonym(groups: HashtagAliases, first: string, second: string): HashtagAliases | undefined {
   const [canonical, synonym] = [normalizeHashtag(first), normalizeHashtag(second)];
   if (!canonical || !synonym || canonical === synonym) return undefined;

@@ -6,19 +6,19 @@ import { FUTURE_SKEW_MS } from '#src/community/sync/rows/scheduled-ahead.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { queryChannelEvents, toChannelRows } from '#src/community/sync/store/query-channel-rumors.ts';
 
-/** More at once would hold up the page. */
+/** A larger batch would block the page. */
 const ROWS_AT_ONCE = 250;
 const HIDDEN_MEANWHILE_MS = 100;
 
 interface RowPage {
   readonly rows: readonly ChannelRumor[];
-  /** Everything after this second has come. */
+  /** All rows newer than this timestamp, in seconds, have been returned. */
   readonly readDownTo: number;
 }
 
 /**
- * Everything that this device has of what was sent in a channel, newest first. Looking up what belongs to each message would
- * take several times as long.
+ * Reads everything stored of a channel, newest first. Doesn't look up related events, which would take several times as
+ * long.
  */
 export async function* readStoredRows(
   communityIdHex: CommunityId,
@@ -36,13 +36,13 @@ export async function* readStoredRows(
     const events = oldest === until ? await read({ since: until, until }) : page;
     const fresh = events.filter(({ id }) => !seen.has(id));
     for (const { id } of fresh) seen.add(id);
-    // The page may end within its last second, so the next one begins with all of it.
+    // The page may end in the middle of a second, so the next one starts with all of that second.
     until = oldest === until ? until - 1 : oldest;
     yield { rows: toChannelRows(fresh, channelIdHex), readDownTo: until };
   }
 }
 
-/** Two blocks in a row, together with what the browser does to tidy up, would hold up a frame. Hidden pages draw none. */
+/** Two batches in one frame, plus garbage collection, would delay it. Hidden pages have no frames. */
 const nextFrame = (): Promise<void> =>
   globalThis.document?.visibilityState === 'visible'
     ? new Promise((resolve) => {

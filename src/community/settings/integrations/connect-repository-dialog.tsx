@@ -39,7 +39,7 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'communitySettingsView.repo.connectFailed', defaultMessage: "Couldn't connect repository." },
 });
 
-/** Finds a repository, then the channel that will tell what happens in it. */
+/** Selects a repository and the channel in which its activity will be shown. */
 export function ConnectRepositoryDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage, locale } = useAppIntl();
   const { channels, community } = useCommunityPage();

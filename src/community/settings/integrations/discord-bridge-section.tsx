@@ -19,7 +19,7 @@ const MESSAGES = messageDescriptorMap({
   openPortal: { id: 'importFromDiscord.openPortal', defaultMessage: 'Open bridge portal' },
 });
 
-/** The way to the bridge, where the deployment has one. */
+/** A link to the bridge, if the deployment has one. */
 export function DiscordBridgeSection({ canManage }: { readonly canManage: boolean }) {
   const { formatMessage } = useAppIntl();
   const portal = bridgePortalUrl();

@@ -2,7 +2,7 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DiscordBridgeSection } from './discord-bridge-section.tsx';
 import { RepositoriesSection } from './repositories-section.tsx';
 
-/** What connects the community to other places. */
+/** Connections of the community to external services. */
 export function IntegrationsTab() {
   const { can, isDissolved } = useCommunityPage();
   return (

@@ -41,7 +41,7 @@ interface Connection {
   readonly attachment: GitAttachment;
 }
 
-/** Which repositories are told in which channels. */
+/** The repositories and the channels that show their activity. */
 export function RepositoriesSection() {
   const { formatMessage } = useAppIntl();
   const { can, channels, isDissolved } = useCommunityPage();
@@ -76,7 +76,7 @@ export function RepositoriesSection() {
   );
 }
 
-/** The announcement of a repository, as its relays have it now. */
+/** The latest announcement of a repository from its relays. */
 const announcementKey = ({ address, relayHints }: GitAttachment) =>
   ['git-repository-announcement', address.coordinate, relayHints] as const;
 const STALE_MS = 60_000;

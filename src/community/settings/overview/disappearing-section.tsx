@@ -43,7 +43,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** How long messages of the whole community stay. */
+/** Sets how long messages are kept in the whole community. */
 export function DisappearingSection() {
   const { formatMessage } = useAppIntl();
   const { can, channels, community, control, isDissolved } = useCommunityPage();
@@ -62,7 +62,7 @@ export function DisappearingSection() {
     setSaving(true);
     try {
       await updateMetadata({ message_expiration: next });
-      // The new time holds, also where a channel doesn't hear of it.
+      // The new setting applies even if posting a notice in a channel fails.
       await sendCommunityTimerChange(
         nostr,
         community,

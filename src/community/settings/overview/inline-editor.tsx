@@ -9,18 +9,18 @@ import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 
 export interface InlineEditorProps {
-  /** For readers. */
+  /** For screen readers. */
   readonly label: string;
   readonly initial: string;
   readonly isSaving: boolean;
-  /** Such a text can be empty, too. */
+  /** Also allows an empty text. */
   readonly multiline?: boolean;
   readonly placeholder?: string;
   readonly onSave: (text: string) => void;
   readonly onCancel: () => void;
 }
 
-/** Changes a text where it stands. */
+/** Edits a text in place. */
 export function InlineEditor(props: InlineEditorProps) {
   const { initial, isSaving, label, multiline = false, onCancel, onSave, placeholder } = props;
   const { formatMessage } = useAppIntl();

@@ -9,7 +9,7 @@ test('a new description stands there at once, and the button that opened the tex
   const device = await openSignedInDevice();
   const page = {
     community: device.community,
-    // The page hears of a change only later.
+    // The page receives changes with a delay.
     control: await device.state(),
     can: { manageMetadata: true },
     channels: [],

@@ -61,13 +61,13 @@ const VISIBILITY = messageDescriptorMap({
 
 const imageOf = (value: unknown): EncryptedImageRef | undefined => (isEncryptedImageRef(value) ? value : undefined);
 
-/** A new text stands on the page at once. The community's state has it a moment later, when it takes the place of `over`. */
+/** A saved text is shown immediately, until the community's metadata differs from `over`. */
 interface SavedText {
   readonly over: CommunityMetadata | undefined;
   readonly text: { readonly name?: string; readonly description?: string };
 }
 
-/** What the community looks like from outside. */
+/** The community's name, description and images, and its visibility. */
 export function OverviewTab() {
   const { formatMessage } = useAppIntl();
   const { can, community, control, isDissolved, members, name: storedName, owner } = useCommunityPage();
@@ -88,13 +88,13 @@ export function OverviewTab() {
     try {
       await updateMetadata({ [field]: text });
       setSaved({ over: metadata, text: { [field]: text } });
-      // Somebody may be writing the other one by now.
+      // The user may have started editing the other field.
       setEdited((now) => (now === field ? undefined : now));
     } catch (failure) {
       setError((failure instanceof Error && failure.message) || formatMessage(MESSAGES.saveFailed));
     }
   };
-  /** What was wrong with the last text says nothing about the next. */
+  /** Clears the error of the previous text. */
   const edit = (field: typeof edited) => {
     setError(undefined);
     setEdited(field);
@@ -280,7 +280,7 @@ function OwnerRow({ pubkey }: { readonly pubkey: Pubkey }) {
   );
 }
 
-/** Whether anybody outside can come in. */
+/** Shows whether people can join from outside. */
 function Visibility() {
   const { formatMessage } = useAppIntl();
   const { control, openPane } = useCommunityPage();

@@ -26,14 +26,14 @@ export type CommunityImage = 'icon' | 'banner';
 const SHAPES = { icon: { aspect: 1, maxEdge: 512 }, banner: { aspect: 3, maxEdge: 1500 } } as const;
 
 export interface CommunityImages {
-  /** Lets the person choose a file. */
+  /** Opens the file picker. */
   readonly pick: (field: CommunityImage) => void;
   readonly isUploading: (field: CommunityImage) => boolean;
-  /** What choosing and cropping needs on the page. */
+  /** Dialogs and inputs that the caller has to render. */
   readonly dialog: ReactNode;
 }
 
-/** Icon and banner. Media servers keep them without being able to see them. */
+/** Changes the community's icon and banner. The images are encrypted for the media servers. */
 export function useCommunityImages(onError: (text: string | undefined) => void): CommunityImages {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
@@ -65,7 +65,7 @@ export function useCommunityImages(onError: (text: string | undefined) => void):
   };
   const onChosen = (event: ChangeEvent<HTMLInputElement>) => {
     const [file] = event.currentTarget.files ?? [];
-    // The same file can be chosen again.
+    // Allows choosing the same file again.
     event.currentTarget.value = '';
     if (file) setCrop({ field: field.current, url: URL.createObjectURL(file) });
   };

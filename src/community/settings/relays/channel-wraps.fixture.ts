@@ -1,4 +1,4 @@
-// For tests: what somebody has written in a channel, as relays have it, and less patience with them.
+// For tests: wraps of messages in a channel, and shorter time-outs.
 import { vi } from 'vitest';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
@@ -15,7 +15,7 @@ export function wrapText({ current }: CommunityChannel, content: string, at: num
   return signWithSecretKey(wrap, sk!, pk);
 }
 
-/** One message for each of these seconds. */
+/** One message per given second. */
 export const wrapMessages = (
   channel: CommunityChannel,
   { pubkey: sender, signer }: SignedInUser,
@@ -29,7 +29,7 @@ export const wrapMessages = (
     }),
   );
 
-/** Nobody waits for a dead relay here as long as people do. */
+/** Shortens the time-outs for dead relays. */
 export function shortenWaits(): void {
   const [later, timeout] = [setTimeout, AbortSignal.timeout.bind(AbortSignal)];
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(((action: () => void, ms = 0, ...given: []) =>

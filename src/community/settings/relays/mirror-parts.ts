@@ -1,4 +1,4 @@
-// What of a community lies on its relays, in parts that fit into a device's memory one after another.
+// Splits a community's data on relays into parts that fit into memory.
 import { chunksOf } from '#src/core/chunks-of.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { groupBy } from '#src/core/group-by.ts';
@@ -37,19 +37,19 @@ import type { LoginKey } from './read-relay-to-end.ts';
 export interface MirrorPart {
   readonly filter: NostrFilter;
   readonly keys: readonly LoginKey[];
-  /** What of it anybody can read. The rest is junk, which need not move. */
+  /** Decrypts the events that are readable. All others are junk and needn't be moved. */
   readonly open: (events: readonly NostrEvent[]) => Promise<readonly OpenedRumorRow[]>;
-  /** The community can move without them when no relay takes them. */
+  /** Whether the community can move even if no relay accepts this part. */
   readonly isSpare: boolean;
 }
 
-/** Many relays take no message of more than 64 KiB, and few like long ones. */
+/** Many relays reject messages larger than 64 KiB, so filters shouldn't be too long. */
 const ADDRESSES_A_REQUEST = 200;
-/** Of one channel's key, the latest ones. Whoever manages a channel can number its keys out of all reason. */
+/** Only considers the latest rotations of a channel's key, because its managers could choose absurdly high epochs. */
 const MAX_ROTATIONS = 1_024;
 const DAY_SECS = 86_400;
 
-/** Everything that this account can read. What the community itself is made of comes first. */
+/** Everything that this account can read. The community's control entries come first. */
 export async function* mirrorParts(community: Community, state: ControlState): AsyncGenerator<MirrorPart, void> {
   const channels = [...state.channels.values()];
   const deliveries = await mapInSlices(channels, ({ channelIdHex }) => accessStreamOf(community, channelIdHex));
@@ -66,7 +66,7 @@ export async function* mirrorParts(community: Community, state: ControlState): A
   }
 }
 
-/** One message that no other relay takes could hold a community back for ever. So it can be deleted. */
+/** Leaves out deleted messages. Otherwise, one message that no other relay accepts could prevent the move forever. */
 async function withoutDeleted(
   community: Community,
   control: ControlState,
@@ -77,7 +77,7 @@ async function withoutDeleted(
   return rows.filter(({ rumorId }) => !deleted.some((ids) => ids.has(rumorId)));
 }
 
-/** The streams of entries and keys, under all roots that this account has. */
+/** The streams of entries and keys under all roots that this account has. */
 async function mirrorAddresses(community: Community): Promise<StreamKey[]> {
   const { heldRoots, id, privateChannels } = community;
   const places = privateChannels.flatMap((channel) => rekeyPlaces(heldRoots, channel));
@@ -90,7 +90,7 @@ async function mirrorAddresses(community: Community): Promise<StreamKey[]> {
   return [...new Map(keys.toReversed().map((key) => [key.pk, key])).values()].toReversed();
 }
 
-/** A channel's key is handed out under the roots that were in force while it was. */
+/** A channel's key is sent under the roots that were in force at the time. */
 function rekeyPlaces(heldRoots: readonly HeldRoot[], { epoch: present, id: channelId, priors }: ChannelKey) {
   const endOf = (spans: readonly { readonly epoch: Epoch; readonly retiredAt?: number }[], epoch: Epoch) =>
     spans.find((span) => span.epoch === epoch)?.retiredAt;
@@ -120,7 +120,7 @@ const planeParts = (streams: readonly StreamKey[], more: Partial<MirrorPart> = {
     ...more,
   }));
 
-/** The streams of one channel, of all its epochs. */
+/** The streams of all epochs of a channel. */
 export async function channelParts(channel: CommunityChannel): Promise<MirrorPart[]> {
   const keys = await mapInSlices(channel.streams, ({ group }) => group);
   const distinct = [...new Map(keys.map((key) => [key.pk, key])).values()];
@@ -133,8 +133,8 @@ export async function channelParts(channel: CommunityChannel): Promise<MirrorPar
 }
 
 /**
- * The application form, with the owner's word on it, and what people have sealed for the staff. Anybody can write there, so no
- * relay has to take it.
+ * The application form, the owner's signpost to it, and messages encrypted for staff. Optional, because anyone can
+ * write there.
  */
 function mailParts(community: Community): MirrorPart[] {
   const { idHex, owner } = community;

@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   button: { id: 'communitySettingsView.history.button', defaultMessage: 'Verify & export history' },
 });
 
-/** What carries the community: its relays, and what they hold. */
+/** The community's relays, its voice servers and its history. */
 export function NetworkTab() {
   return (
     <div className="grid grid-cols-1 gap-8">

@@ -1,5 +1,5 @@
-// Relays send the newest events that fit a request and say nothing of what they left out. Whoever needs all that there is
-// goes on until a relay has nothing older, however slowly and however little at a time it answers.
+// Reads a relay completely. Relays return the newest events up to their own limit without saying whether there are
+// more, so this continues until nothing older is returned, even if the relay is slow and sends few at a time.
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -19,20 +19,20 @@ const FIRST_PAUSE_MS = 500;
 export type LoginKey = Pick<StreamKey, 'pk' | 'sk'>;
 
 interface WholeReading {
-  /** Without limit and times. */
+  /** Without limit and time range. */
   readonly filter: NostrFilter;
-  /** Relays may show these events only to those who have logged in with them. They have to be lent or registered. */
+  /** The stream keys with which relays may require a login. The caller must lend or register them first. */
   readonly keys: readonly LoginKey[];
   readonly sinceSecs?: number | undefined;
   readonly signal: AbortSignal;
-  /** Gets only genuine events. Some come twice. */
+  /** Receives only events with a valid signature, some of them twice. */
   readonly onPage: (events: readonly NostrEvent[]) => unknown;
 }
 
-/** Relays that have shown what they hold without a login, so what they don't show isn't there. */
+/** Relays that have returned restricted events without a login, so events they don't return don't exist. */
 const openRelays = new Set<RelayUrl>();
 
-/** Whether the relay has given all that it has. What it gave before it stopped has been handed on. */
+/** Resolves to whether the relay returned everything. If not, what it did return has been passed on. */
 export async function readRelayToEnd(
   pool: Pick<RelayPool, 'relay'>,
   url: RelayUrl,
@@ -54,7 +54,7 @@ export async function readRelayToEnd(
       const times = { ...(sinceSecs !== undefined && { since: sinceSecs }), ...(until !== undefined && { until }) };
       const rest = { ...filter, ...times, limit: PAGE_EVENTS };
       await readInPages((request) => ask(pool, url, reading, request), { filter: rest, maxPages: Infinity, onPage });
-      // It may give less at one time than at another, so only an empty answer is the last.
+      // Page sizes can vary, so only an empty page is the last one.
       if (until !== undefined && until !== before) until--;
     } while (until !== before);
   };
@@ -82,7 +82,7 @@ async function ask(
   do {
     if (!(await waitForStreamAuth(url, () => keys))) throw new Error(`${url} awaits a login`);
     events = await collectUntilEose(pool.relay(url), [request], { signal, silentMs: SILENT_MS });
-    // A relay may ask for logins only now, and has kept back what belongs to them.
+    // The relay may have requested logins only now, after withholding the events that need them.
   } while (!streamAuthSettled(url, addresses));
   return events;
 }
@@ -94,7 +94,10 @@ async function handOn(url: RelayUrl, { keys, onPage }: WholeReading, page: reado
   if (genuine.length > 0) await onPage(genuine);
 }
 
-/** A relay that refuses a stream's login may say that the stream is empty. Many refuse them and show everything. */
+/**
+ * A relay that refuses a stream's login may claim that the stream is empty. But many refuse logins and still return
+ * everything.
+ */
 const hidesSomething = (url: RelayUrl, { keys }: WholeReading): boolean =>
   !openRelays.has(url) && keys.some(({ pk }) => isKeptFrom(url, keys, pk));
 

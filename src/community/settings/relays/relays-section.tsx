@@ -58,10 +58,10 @@ const MESSAGES = messageDescriptorMap({
 });
 const MAX_RELAYS = 5;
 
-/** A move can take long, and goes on while its pane is closed. */
+/** A move can take long and continues while the pane is closed. */
 const moveKey = (communityId: string) => ['tavrine', 'move', communityId] as const;
 
-/** Where a community lives, and the way to move it. */
+/** The community's relays, with a form to move it to others. */
 export function RelaysSection() {
   const { formatMessage } = useAppIntl();
   const { can, community, communityId, control, isDissolved } = useCommunityPage();
@@ -137,7 +137,7 @@ export function RelaysSection() {
             ref={editButton}
             label={formatMessage(MESSAGES.edit)}
             onClick={({ currentTarget }) => {
-              // The button goes.
+              // The button disappears, so the section takes the focus.
               currentTarget.closest('section')?.focus({ preventScroll: true });
               setEdited(shown);
             }}
@@ -174,7 +174,7 @@ export function RelaysSection() {
   );
 }
 
-/** Only their members have the keys to read them. */
+/** Private channels that this account can't read. */
 function countHiddenChannels(community: Community | undefined, control: ControlState | undefined): number {
   const held = new Set(community?.privateChannels.map(({ id }) => bytesToHex(id)));
   const channels = [...(control?.channels.values() ?? [])];

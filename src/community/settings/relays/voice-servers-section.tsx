@@ -57,7 +57,7 @@ const OUTCOMES = messageDescriptorMap({
 });
 const SAMPLE = 'https://voice.example.org';
 
-/** Where the calls of a community take place. */
+/** The servers for the community's calls. */
 export function VoiceServersSection() {
   const { formatMessage } = useAppIntl();
   const { can, control, isDissolved } = useCommunityPage();
@@ -75,7 +75,7 @@ export function VoiceServersSection() {
             ref={editButton}
             label={formatMessage(MESSAGES.edit)}
             onClick={({ currentTarget }) => {
-              // The button goes.
+              // The button disappears, so the section takes the focus.
               currentTarget.closest('section')?.focus({ preventScroll: true });
               setEditing(true);
             }}

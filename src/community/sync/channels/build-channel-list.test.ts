@@ -60,7 +60,7 @@ const category = (digit: string, name: string, position?: string, deleted = fals
 ];
 const namesOf = (channels: readonly CommunityChannel[]): string[] => channels.map(({ name }) => name);
 const streamsOf = ({ streams }: CommunityChannel) => streams.map(({ epoch, retiredAt }) => [epoch, retiredAt]);
-/** Folded as a channel that only the holders of its key can read. */
+/** The folded state of a channel that only holders of its key can read. */
 function sealed(digit: string, key: ChannelKey, publicUntil?: number): FoldedChannel {
   const metadata = { name: 'council', private: true, view: 'forum' };
   const text = sealPrivateChannelMetadata(metadata, key.key, key.id, key.epoch, undefined, { publicUntil });
@@ -84,7 +84,7 @@ test('a public channel is read with every root, and written and called in with t
   const key = keyOf('1', { priors: [{ epoch: 2n, key: root, retiredAt: 9 }] });
   const state = stateOf([folded('1', 'general')]);
   const [channel] = buildCommunityChannelList({ ...community, privateChannels: [key] }, state);
-  // It was private once, so its own keys come last.
+  // The channel was private before, so its own keys come last.
   expect(streamsOf(channel!)).toEqual([
     [1n, undefined],
     [0n, 500],
@@ -93,7 +93,7 @@ test('a public channel is read with every root, and written and called in with t
   ]);
   expect(channel!.current.group.pk).toBe(deriveChannelStreamKey(root, idOf('1'), 1).pk);
   expect(channel!.voice.room.pk).toBe(deriveVoiceSignerKey(root, idOf('1'), 1).pk);
-  // Nobody writes any more under the keys that were replaced long ago.
+  // Nobody writes with keys that were replaced long ago.
   expect(secretStreamKeys(channel!)).toHaveLength(2);
 });
 

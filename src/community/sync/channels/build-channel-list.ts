@@ -1,5 +1,5 @@
-// A community's channels with the keys of every epoch in which they can be read: from the keys that this account holds,
-// and from what the community's control entries say. Nobody else needs to know how the two belong together.
+// Builds a community's channels with the keys of every epoch in which they can be read. Combines the keys that this
+// account holds with the community's control entries, so that other code doesn't have to.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
@@ -30,7 +30,10 @@ import { writerSpans } from '#src/community/protocol/writers/writer-log.ts';
 import { compareChannelsByPosition, compareChannelsByRank } from './channel-order.ts';
 import { channelViewOf, legacyCategoryName, legacyChannelPosition } from './legacy-placement.ts';
 
-/** In display order. Private channels are there only with their key, and without a control state only they are. */
+/**
+ * In display order. Private channels are only included if the account has their key. Without a control state, only
+ * those are known.
+ */
 export function buildCommunityChannelList(community: Community, controlState?: ControlState): CommunityChannel[] {
   const keys = new Map(community.privateChannels.map((channel) => [channelIdOf(channel), channel]));
   const folded = [...(controlState?.channels.values() ?? [])];
@@ -43,13 +46,13 @@ export function buildCommunityChannelList(community: Community, controlState?: C
   return [...channels, ...unknown].map(withVisibleName).toSorted(compare);
 }
 
-/** Staff of other programs can name a channel so that nobody sees it. */
+/** Other apps allow names without visible characters. */
 function withVisibleName(channel: CommunityChannel): CommunityChannel {
   const name = channel.name && (visibleName(channel.name) || channel.idHex.slice(0, 8));
   return name === channel.name ? channel : { ...channel, name };
 }
 
-/** Only the deleted ones, with the keys to find what they have left behind. */
+/** The deleted channels, with their keys, so that remaining data can be found. */
 export function deletedCommunityChannels(community: Community, controlState?: ControlState): CommunityChannel[] {
   const deleted = [...(controlState?.channels ?? [])].filter(([, channel]) => channel.deleted);
   if (!controlState || deleted.length === 0) return [];
@@ -57,7 +60,7 @@ export function deletedCommunityChannels(community: Community, controlState?: Co
   return buildCommunityChannelList(community, { ...controlState, channels }).filter(({ idHex }) => channels.has(idHex));
 }
 
-/** Those that the viewer may see. The same list comes back when that is all of them. */
+/** The channels that the user may see. Returns the same array if that's all of them. */
 export function filterViewableChannels(
   channels: readonly CommunityChannel[],
   controlState: ControlState | undefined,
@@ -71,7 +74,7 @@ export function filterViewableChannels(
   return viewable.length === channels.length ? channels : viewable;
 }
 
-/** A channel of which no control entry has come yet: a public one, unless the account holds a key for it. */
+/** A channel whose control entry hasn't arrived yet. Assumed to be public unless the account has a key for it. */
 export function channelFromKeys(community: Community, idHex: ChannelId): CommunityChannel {
   const key = community.privateChannels.find((channel) => channelIdOf(channel) === idHex);
   if (key) return buildUnknownChannel(key);
@@ -80,7 +83,7 @@ export function channelFromKeys(community: Community, idHex: ChannelId): Communi
   return channelOver({ id, idHex, name: '', isPrivate: false }, streams, community.root, community.rootEpoch)!;
 }
 
-/** For where a channel is only mentioned: it may be deleted, or its key may be missing. */
+/** The name of a channel that is mentioned somewhere. Works for deleted channels and those without a key. */
 export function channelDisplayName(
   community: Community | undefined,
   controlState: ControlState | undefined,
@@ -92,7 +95,7 @@ export function channelDisplayName(
   return sealedName || folded?.name || key?.name || channelIdHex.slice(0, 8);
 }
 
-/** The streams on which certified writers write now. */
+/** The streams to which certified writers currently write. */
 export const currentWriterStreams = ({ current, streams }: CommunityChannel): ChannelStream[] =>
   streams.filter(({ epoch, writer }) => writer && writer.to === undefined && epoch === current.epoch);
 
@@ -147,14 +150,14 @@ function buildPrivateChannel(
   return channelOver(placed, streams, key.key, key.epoch);
 }
 
-/** A channel whose control entry has not arrived. */
+/** A private channel whose control entry hasn't arrived. */
 function buildUnknownChannel(key: ChannelKey): CommunityChannel {
   const idHex = channelIdOf(key);
   const fields = { id: key.id, idHex, name: key.name || idHex.slice(0, 8), isPrivate: true };
   return channelOver(fields, keyStreams(key), key.key, key.epoch)!;
 }
 
-/** Few channels are ever called in, so the keys of their calls wait until someone asks. */
+/** Call keys are derived on demand, because most channels never have calls. */
 function channelOver(
   fields: Omit<CommunityChannel, 'current' | 'streams' | 'voice'>,
   streams: readonly ChannelStream[],
@@ -207,7 +210,9 @@ interface StreamSecret {
   readonly retiredAt?: number;
 }
 
-/** A community has hundreds of channels, each with a key for every root, and few of them are ever read. */
+/**
+ * Stream keys are derived on demand: a community has hundreds of channels with a key per root, and most are never read.
+ */
 function streamOf(id: Uint8Array, { epoch, key, retiredAt = Infinity }: StreamSecret): ChannelStream {
   let group: StreamKey | undefined;
   return {
@@ -219,15 +224,15 @@ function streamOf(id: Uint8Array, { epoch, key, retiredAt = Infinity }: StreamSe
   };
 }
 
-/** Those of a public channel. One that was closed at that second was public until then. */
+/** The streams of a public channel. `closedSecs`: when it became private, if it did. */
 const rootStreamsOf = ({ heldRoots }: Community, id: Uint8Array, closedSecs = Infinity): ChannelStream[] =>
   heldRoots.map((root) => streamOf(id, { ...root, retiredAt: Math.min(root.retiredAt ?? Infinity, closedSecs) }));
 
-/** The channel's own keys, the current one first. */
+/** The streams for the channel's own keys, the current one first. */
 const keyStreams = ({ epoch, id, key, priors }: ChannelKey): ChannelStream[] =>
   [{ epoch, key }, ...priors].map((secret) => streamOf(id, secret));
 
-/** Certified writers sign with their own key, and encrypt for those who can read the channel. */
+/** Certified writers sign with their own key, and encrypt for everyone who can read the channel. */
 function writerStreams(log: WriterLog | undefined, base: readonly ChannelStream[]): ChannelStream[] {
   if (!log) return [];
   return writerSpans(log).flatMap(({ certifier, epoch: writerEpoch, from, pk, to }) =>

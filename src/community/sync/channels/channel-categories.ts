@@ -2,7 +2,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { ChannelCategory, CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
 export interface ChannelGroup<Channel> {
-  /** The category's id, or for a name without a record its `categoryKey`. */
+  /** The category's id, or the `categoryKey` of a name without a record. */
   readonly key: string;
   readonly name: string;
   readonly channels: readonly Channel[];
@@ -10,10 +10,10 @@ export interface ChannelGroup<Channel> {
 
 const MIN_FOLDABLE = 3;
 
-/** Two spellings of one name are one category. */
+/** Treats different spellings of a name as the same category. */
 export const categoryKey = (name: string): string => name.trim().toLowerCase();
 
-/** Categories come in the order in which their first channels do. */
+/** Categories are sorted by the order of their first channels. */
 export function groupChannelsByCategory<Channel extends Pick<CommunityChannel, 'categoryId'>>(
   channels: readonly Channel[],
   categoryNameOf: (channel: Channel) => string | undefined,
@@ -34,7 +34,7 @@ export function groupChannelsByCategory<Channel extends Pick<CommunityChannel, '
   return { uncategorized, categories: [...categories.values()] };
 }
 
-/** As lists show them: those above all categories, then category by category. */
+/** The order in channel lists: first the channels without a category, then each category. */
 export function inListOrder(channels: readonly CommunityChannel[]): CommunityChannel[] {
   const { categories, uncategorized } = groupChannelsByCategory(channels, ({ category }) => category);
   return [...uncategorized, ...categories.flatMap((group) => group.channels)];
@@ -52,7 +52,7 @@ export function distinctCategoryNames<Item>(
   return [...names.values()];
 }
 
-/** The groups in the order of the community's categories; those without a record follow. */
+/** Sorts the groups like the community's categories. Those without a record come last. */
 export function orderChannelCategories<Channel>(
   groups: readonly ChannelGroup<Channel>[],
   categories: readonly Pick<ChannelCategory, 'idHex' | 'name'>[],
@@ -68,7 +68,7 @@ export function orderChannelCategories<Channel>(
   return [...ordered, ...byKey.values()];
 }
 
-/** The channels that can be folded away together: a few at least, and never all that there are. */
+/** The channels that can be collapsed together. Empty for less than a few, or if it would be all channels. */
 export function foldableChannelIds(
   channels: readonly CommunityChannel[],
   predicate: (channel: CommunityChannel) => boolean,

@@ -4,7 +4,7 @@ import type { ChannelCategory, CommunityChannel, ControlState } from '#src/commu
 type Comparator = (a: CommunityChannel, b: CommunityChannel) => number;
 type PositionedChannel = Pick<CommunityChannel, 'name' | 'position'>;
 
-/** For ranked communities: by category, then by the channel's place in it. */
+/** For communities with ranked roles: by category, then by position in it. */
 export function compareChannelsByRank({ categories }: Pick<ControlState, 'categories'>): Comparator {
   const categoryOf = ({ categoryId }: CommunityChannel) => categoryId && categories?.get(categoryId);
   return (a, b) =>
@@ -13,26 +13,26 @@ export function compareChannelsByRank({ categories }: Pick<ControlState, 'catego
       : compareUncategorized(categoryOf(a) || undefined, categoryOf(b) || undefined);
 }
 
-/** For communities without ranked roles; screens group the channels afterwards. */
+/** For communities without ranked roles. Callers group the channels by category afterwards. */
 export const compareChannelsByPosition = (a: PositionedChannel, b: PositionedChannel): number =>
   (a.position ?? Number.MAX_SAFE_INTEGER) - (b.position ?? Number.MAX_SAFE_INTEGER) || a.name.localeCompare(b.name);
 
-/** Channels without a category stand above all categories. */
+/** Channels without a category come first. */
 const compareUncategorized = (a: ChannelCategory | undefined, b: ChannelCategory | undefined): number =>
   a && b ? compareCategories(a, b) : Number(a !== undefined) - Number(b !== undefined);
 
-/** From the top down. */
+/** In display order. */
 export const sortedCategories = ({ categories }: Pick<ControlState, 'categories'>): readonly ChannelCategory[] =>
   [...(categories?.values() ?? [])].filter(({ deleted }) => !deleted).sort(compareCategories);
 
 const compareCategories = (a: ChannelCategory, b: ChannelCategory): number =>
   compareKeys(a.position, b.position) || compareNames(a.name, b.name) || compareTexts(a.idHex, b.idHex);
 
-/** What has no key comes last. */
+/** Items without a key come last. */
 const compareKeys = (a: string | undefined, b: string | undefined): number =>
   a === undefined || b === undefined ? Number(a === undefined) - Number(b === undefined) : compareTexts(a, b);
 
-/** By characters, not by their halves, so that all members see one order whatever their language. */
+/** Compares code points rather than UTF-16 units or by locale, so that all members see the same order. */
 function compareNames(a: string, b: string): number {
   const [first, second] = [a, b].map((name) => Array.from(name, (character) => character.codePointAt(0) ?? 0));
   const index = first!.findIndex((character, position) => character !== second![position]);

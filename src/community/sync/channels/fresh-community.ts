@@ -6,7 +6,7 @@ import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys
 import type { Community } from '#src/community/protocol/types.ts';
 import { communityRelays } from '../list/join-material.ts';
 
-/** The keys of a community that doesn't exist yet, and the id of its first channel. Nothing is published. */
+/** Generates the keys of a new community and the id of its first channel. Publishes nothing. */
 export function freshCommunity(
   name: string,
   ownerPubkey: Pubkey,

@@ -1,5 +1,4 @@
-// Communities without ranked roles keep a channel's place in its own metadata, among the members that no other program
-// needs to know.
+// Communities without ranked roles store a channel's position and category in custom fields of its metadata.
 import { isRecord } from '#src/core/shapes.ts';
 import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
 
@@ -27,7 +26,7 @@ export function withLegacyCategory(metadata: ChannelMetadata, name = ''): Channe
   return withCustom(metadata, LEGACY_CATEGORY_KEY, name.trim() ? { name: name.trim() } : undefined);
 }
 
-/** The new places that moving one channel gives: its own and those of the channels that make room. */
+/** The new positions after moving one channel. Only contains channels whose position changes. */
 export function reorderPositions(
   channels: readonly Pick<CommunityChannel, 'idHex' | 'position'>[],
   from: number,
@@ -39,7 +38,7 @@ export function reorderPositions(
   return order.flatMap(({ idHex, position }, index) => (position === index ? [] : { idHex, position: index }));
 }
 
-/** Older editions only tell whether it is a voice channel. */
+/** Older editions only state whether it is a voice channel. */
 export function channelViewOf({ view, voice }: ChannelMetadata): ChannelView {
   if (view === 'forum' || view === 'voice') return view;
   return view === undefined && voice === true ? 'voice' : 'chat';

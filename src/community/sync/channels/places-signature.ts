@@ -1,5 +1,7 @@
 import type { Community } from '#src/community/protocol/types.ts';
 
-/** Changes with every key and relay of a community, since each is a new place to find its channels at. */
+/**
+ * Changes whenever the community gets a new key or relay, because its channels can then be found at additional places.
+ */
 export const placesSignature = ({ idHex, privateChannels, relays, rootEpoch }: Community): string =>
   [idHex, rootEpoch, ...privateChannels.map(({ epoch }) => epoch), ...relays].join(':');

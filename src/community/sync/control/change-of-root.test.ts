@@ -32,7 +32,7 @@ test('a ban that had lost before the keys were changed counts for nobody afterwa
     const wrap = await wrapControlEdition(rumor, controlWriteKey(community), new SecretKeySigner(sk));
     for (const relay of relays) relay.add(wrap);
   };
-  // Of two first lists the one with the smaller id wins, and with it all that follows.
+  // Of two competing first lists, the one with the smaller id wins, and so do its successors.
   const won = listOf(members.owner, banned, {});
   let lost = won;
   for (let createdAtSecs = 1; lost.id <= won.id; createdAtSecs++) lost = listOf(members.mod, spared, { createdAtSecs });

@@ -12,8 +12,8 @@ const ANSWER_AGE_MS = 60_000;
 const answers = new Map<string, { readonly atMs: number; readonly dissolvedMs: number | undefined }>();
 
 /**
- * When the owner has dissolved the community, in milliseconds; nothing when no relay says so in time. `isGuest`: nobody has
- * agreed to log in on these relays, and those that show a stream only after that say nothing.
+ * When the owner dissolved the community, in milliseconds; `undefined` if no relay confirms it in time. `isGuest`:
+ * don't log in to the relays, because the user hasn't agreed to that. Relays that require it return nothing.
  */
 export async function checkDissolved(
   pool: Pick<RelayPool, 'relay'>,

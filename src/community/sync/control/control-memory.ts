@@ -1,5 +1,5 @@
-// What one fold of a community leaves for the next: the newest edition of each entity, and hints for entities whose
-// editions have gone missing since.
+// What each fold of a community keeps for the next one: the newest edition of each entity, and hints for entities whose
+// editions go missing.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CONTROL_HINTS_PREFIX } from '#src/core/names/kv-prefixes.ts';
@@ -14,15 +14,15 @@ interface CommunityFloors {
   readonly floors: Map<Hex64, EditionFloor>;
 }
 
-/** Each root begins anew: what counts then is what came along. */
+/** Each root starts with new floors, because only editions carried over to it count. */
 const floorsOf = new Map<CommunityId, CommunityFloors>();
 const hintTexts = new KvPrefixMap<string>({ prefix: CONTROL_HINTS_PREFIX });
 
-/** Another one for each account that comes. */
+/** Changes with each login, to detect results for a previous account. */
 let visit = Symbol('visit');
 export const controlMemoryVisit = (): symbol => visit;
 
-/** Resolves when `controlHintsOf` knows what the device has kept. */
+/** Resolves when the stored hints have been loaded. `controlHintsOf` needs that. */
 export function controlHintsReady(): Promise<void> {
   registerExitReset('control state', resetControlCaches);
   return hintTexts.ready();
@@ -34,15 +34,15 @@ export function controlFloorsFor(community: Pick<Community, 'idHex' | 'root' | '
   const known = floorsOf.get(idHex);
   if (known?.rootName === rootName) return known.floors;
   const floors = new Map<Hex64, EditionFloor>();
-  // A screen may still show the community as it was before.
+  // A screen may still request the floors of the previous root.
   if (!known || known.rootEpoch <= rootEpoch) floorsOf.set(idHex, { rootName, rootEpoch, floors });
   return floors;
 }
 
-/** As a fold has written them. */
+/** In serialised form. */
 export const controlHintsOf = (idHex: CommunityId): string | undefined => hintTexts.get(idHex);
 
-/** Changes `floors`, which are those of the community. */
+/** Modifies `floors`, which must be the community's. */
 export function rememberFold(
   idHex: CommunityId,
   floors: Map<Hex64, EditionFloor>,

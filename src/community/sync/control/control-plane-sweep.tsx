@@ -11,12 +11,12 @@ import { useCommunityEntries } from '../list/use-communities.ts';
 import { sweepControlPlanes } from './sweep-control-planes.ts';
 import { watchAddedStreamKeys } from './watch-added-stream-keys.ts';
 
-/** Reads the control entries and guestbooks of all communities again. */
+/** Rereads the control entries and guestbooks of all communities. */
 const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
 
 const INTERVAL_MS = 300_000;
 
-/** Keeps the state of all joined communities current, whatever is on the screen. */
+/** Keeps the state of all joined communities up to date, regardless of the open page. */
 export function ControlPlaneSweep(): null {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -44,6 +44,6 @@ export function ControlPlaneSweep(): null {
   return null;
 }
 
-/** With a new root there is more to read. */
+/** A new root means that there is more to read. */
 const rootsSignature = (community: Community): string =>
   `2:${community.idHex}:${rootNameOf(community)}:${community.heldRoots.map(({ epoch }) => epoch).join('-')}`;

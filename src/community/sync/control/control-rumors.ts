@@ -1,4 +1,4 @@
-// The opened control entries of a community in the query cache: from the device's store, and from what relays bring.
+// The opened control entries of a community in the query cache, from both the device's store and relays.
 import type { QueryClient } from '@tanstack/react-query';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -11,17 +11,17 @@ import { controlHintsReady } from './control-memory.ts';
 import { mergeByRumorId } from './planes/merge-by-rumor-id.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
 
-/** The opened control rumors of a community; with its roots, since each new one brings others. */
+/** Query key of a community's opened control rumors. Includes the roots, because each new one adds entries. */
 export const controlQueryKey = (communityId: string | null, rootEpochs?: string) =>
   rootEpochs === undefined
     ? (['tavrine', 'control', communityId] as const)
     : (['tavrine', 'control', communityId, rootEpochs] as const);
 
-/** Which control rumors stand at the community's present control address; without one, at any. */
+/** Query key of the control rumors at the community's current control address, or at any address if omitted. */
 export const controlSnapshotKey = (communityId: string | null, address?: string) =>
   ['tavrine', 'control-snapshot', communityId, ...(address === undefined ? [] : [address])] as const;
 
-/** The live subscription has brought what is newer than such a reading of the relays. */
+/** After a relay read this recent, newer entries arrive through the live subscription. */
 export const RECENT_READ_MS = 30_000;
 
 type Rumors = readonly PlainRumor[];
@@ -36,7 +36,7 @@ const seeds = new WeakMap<QueryClient, Map<string, Seed>>();
 export const controlRumorsKey = (community: Community | undefined) =>
   controlQueryKey(community?.idHex ?? null, community?.heldRoots.map(({ epoch }) => epoch).join() ?? '');
 
-/** The same list comes back when there is nothing new, so that nothing is folded again. */
+/** Returns the same array if nothing is new, so that nothing is folded again. */
 export function joinControlRumors(known: Rumors | undefined, added: Rumors): Rumors {
   if (!known) return added;
   const ids = new Set(known.map(({ rumorId }) => rumorId));
@@ -48,7 +48,7 @@ export function addControlRumors(queryClient: QueryClient, community: Community,
   queryClient.setQueryData<Rumors>(controlRumorsKey(community), (known) => joinControlRumors(known, added));
 }
 
-/** Fills the query from the store, and again whenever the store has more. All screens of a community share this. */
+/** Fills the query from the store and updates it when the store changes. Shared by all screens of a community. */
 export function seedControlQuery(queryClient: QueryClient, community: Community): Release {
   let ofClient = seeds.get(queryClient);
   if (!ofClient) seeds.set(queryClient, (ofClient = new Map()));
@@ -75,10 +75,10 @@ function startSeed(queryClient: QueryClient, community: Community): Release {
     syncLog('control', `${idHex.slice(0, 8)} store seed${label}: ${stored.length} opened edition(s)`);
     if (!isOver) addControlRumors(queryClient, community, stored);
   };
-  const loadQuietly = (label: string) => void load(label).catch(() => {}); // The relays have them too.
+  const loadQuietly = (label: string) => void load(label).catch(() => {}); // The entries also come from relays.
   watchStoredPlanes(idHex);
   loadQuietly('');
-  // Nobody has listened since the last screen was closed.
+  // The store may have changed since the last screen was closed.
   void queryClient.invalidateQueries({ queryKey: controlSnapshotKey(idHex) });
   const unsubscribe = subscribeWireScopes((scopes) => {
     if (scopes.has(communityControlScope(idHex))) loadQuietly(' (bus re-seed)');

@@ -1,5 +1,5 @@
-// Values that take long to compute from what the store holds, such as a community's state. The last one is shown while
-// the next is computed in a quiet moment, and it is kept for the next start of the program.
+// Values that take long to compute from the store, such as a community's state. The previous value is shown until the
+// next one has been computed while the page is idle. Values are stored for the next start.
 import { whenIdle } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -11,7 +11,7 @@ const SAVE_DELAY_MS = 2_000;
 
 interface DeferredFold {
   value?: unknown;
-  /** Set while a computation waits for its moment; the latest one counts. */
+  /** Set while a computation is waiting. Only the latest one runs. */
   compute?: () => Promise<unknown>;
   cancel?: Release;
   isRunning?: boolean;
@@ -19,7 +19,7 @@ interface DeferredFold {
   saved?: unknown;
 }
 
-/** By the name under which the value is kept. */
+/** By the key under which the value is stored. */
 const folds = new Map<string, DeferredFold>();
 const changes = new Listeners();
 
@@ -27,7 +27,7 @@ export const subscribeDeferredFolds = (listener: () => void): Release => changes
 
 export const deferredFoldOf = (key: string): unknown => folds.get(key)?.value;
 
-/** Shows what the device has kept, unless something newer is there first. */
+/** Shows the stored value, unless a newer one is already available. */
 export async function loadDeferredFold(key: string, isValid: (value: unknown) => boolean): Promise<void> {
   const fold = foldOf(key);
   if (fold.value !== undefined) return;
@@ -37,7 +37,10 @@ export async function loadDeferredFold(key: string, isValid: (value: unknown) =>
   show(fold, stored);
 }
 
-/** At once when there is nothing to show, else when the page is idle, but soon. A result of undefined changes nothing. */
+/**
+ * Computes the value immediately if there is none yet, otherwise when the page is idle, after a short delay at most. A
+ * result of `undefined` keeps the current value.
+ */
 export function computeDeferredFold(key: string, compute: () => Promise<unknown>): void {
   const fold = foldOf(key);
   const isWaiting = fold.compute !== undefined;
@@ -47,7 +50,7 @@ export function computeDeferredFold(key: string, compute: () => Promise<unknown>
   else fold.cancel = whenIdle(() => void run(key, fold), MAX_DELAY_MS);
 }
 
-/** Keeps the value now; the screen that showed it is going away. */
+/** Stores the value immediately, because the screen that shows it is being closed. */
 export function saveDeferredFold(key: string): void {
   const fold = folds.get(key);
   if (fold?.saveTimer === undefined) return;
@@ -80,7 +83,7 @@ async function run(key: string, fold: DeferredFold): Promise<void> {
     const { compute } = fold;
     fold.compute = undefined;
     const value = await compute().catch((error: unknown) => console.error('Failed to fold:', error));
-    // The account has been left meanwhile.
+    // The user has logged out in the meantime.
     if (folds.get(key) !== fold) return;
     if (value === undefined || value === fold.value) continue;
     fold.saveTimer ??= setTimeout(() => saveDeferredFold(key), SAVE_DELAY_MS);

@@ -21,7 +21,7 @@ const community = withNewRoot(founded, { epoch: 1n, key: randomKey32(), refounde
 const addresses = heldGuestbookStreamKeys(community).map(({ pk }) => pk);
 const NOW = 5_000_000;
 
-/** The same every time. */
+/** A fixed seed, so that every run is the same. */
 let seed = 7;
 const pick = <Item>(items: readonly Item[]): Item => {
   seed = (seed * 48_271) % 2_147_483_647;
@@ -46,7 +46,7 @@ test('what follows from the state before is what all entries together say', () =
   let rumors: readonly PlainRumor[] = [];
   let state: ControlState = controlStateWith({ ownerHex: owner });
   for (let at = 0; at < 300; at++) {
-    // Now and then all comes from the store once more.
+    // Now and then everything is read from the store again.
     if (at % 50 === 0) rumors = [];
     if (at % 7 === 0) state = { ...state, banned: new Set(at % 2 === 0 ? [] : [pick(members)]) };
     else if (at % 3 === 0) state = { ...state };

@@ -1,5 +1,5 @@
-// The owner can dissolve a community, and that is for good. The marker that says so stands at an address which everyone
-// finds who has ever known the community.
+// An owner can dissolve a community permanently. The marker for that is published at an address that everyone who has
+// ever known the community can derive.
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { dissolvedAtName } from '#src/core/names/kv-prefixes.ts';
@@ -9,7 +9,7 @@ import { CONTROL_EDITION_KIND, EDITION, PLAIN_SEAL_KIND } from '#src/community/p
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 
-/** In milliseconds; null when the device has been asked and knows of none. */
+/** In milliseconds. `null` if the device has no record of it. */
 const known = new Map<CommunityId, number | null>();
 
 /** When the community was dissolved, in milliseconds, as far as this device knows. */
@@ -21,7 +21,7 @@ export async function readDissolvedAt(idHex: CommunityId): Promise<number | unde
   return known.get(idHex) ?? undefined;
 }
 
-/** The same without asking the store. */
+/** Like `readDissolvedAt`, but only checks memory. */
 export const knownDissolvedAt = (idHex: CommunityId): number | undefined => known.get(idHex) ?? undefined;
 
 export async function writeDissolvedAt(idHex: CommunityId, ms: number): Promise<void> {
@@ -41,7 +41,7 @@ export const isDissolveMarker = (
   tagValue(tags, 'vsk') === EDITION.dissolved &&
   tagValue(tags, 'eid') === communityId;
 
-/** The marker among the control entries that this device holds. */
+/** The marker among the stored control entries. */
 export async function storedDissolveMarker({
   idHex,
   owner,

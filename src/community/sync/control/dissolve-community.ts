@@ -13,13 +13,13 @@ import type { StreamRumor } from '#src/community/protocol/types.ts';
 import { writeDissolvedAt } from './dissolution.ts';
 import { dissolvedQueryKey } from './use-community-dissolved.ts';
 
-/** Tells all screens of this device too. */
+/** Also updates all screens on this device. */
 export async function markCommunityDissolved(queryClient: QueryClient, idHex: CommunityId, ms: number): Promise<void> {
   queryClient.setQueryData(dissolvedQueryKey(idHex), ms);
   await writeDissolvedAt(idHex, ms);
 }
 
-/** Nothing in it tells when exactly: it is dated in whole seconds. */
+/** Dated in whole seconds, without an "ms" tag. */
 const buildDissolveMarker = (owner: Pubkey, communityId: CommunityId, createdAtSecs = nowSeconds()): StreamRumor =>
   buildStreamRumor({
     kind: CONTROL_EDITION_KIND,
@@ -32,7 +32,7 @@ const buildDissolveMarker = (owner: Pubkey, communityId: CommunityId, createdAtS
     createdAtSecs,
   });
 
-/** The marker on its way; the caller publishes it. */
+/** Builds the wrapped marker. The caller publishes it. */
 export async function sendDissolveMarker(
   communityId: CommunityId,
   owner: Pubkey,

@@ -1,4 +1,4 @@
-// Looks for the marker of a dissolved community on relays.
+// Searches relays for the marker of a dissolved community.
 import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -21,9 +21,9 @@ const TIMEOUT_MS = 8_000;
 
 type Waiting = Map<string, Promise<NostrEvent[]>>;
 
-/** By pool and relay: addresses that are about to be asked for together. */
+/** By pool and relay: the addresses that will be requested together. */
 const waiting = new WeakMap<Pool, Map<string, { readonly addresses: string[]; readonly answers: Promise<Waiting> }>>();
-/** The newest wraps at an address. Several addresses asked for at once share a request. */
+/** The newest wraps at an address. Concurrent requests for several addresses are combined. */
 async function probeDissolvedAddress(pool: Pool, relay: string, address: string): Promise<NostrEvent[]> {
   let ofPool = waiting.get(pool);
   if (!ofPool) waiting.set(pool, (ofPool = new Map()));
@@ -49,7 +49,7 @@ function askInChunks(pool: Pool, relay: string, addresses: readonly string[]): W
     const chunk = addresses.slice(start, start + MAX_ADDRESSES);
     const filters = chunk.map((address) => ({ kinds: [STREAM_WRAP_KIND], authors: [address], limit: FIRST_WRAPS }));
     const answer = ask(pool, relay, filters);
-    answer.catch(() => {}); // Each of those who wait hears of it.
+    answer.catch(() => {}); // Each caller handles the error.
     for (const address of chunk) asked.set(address, answer);
   }
   return asked;
@@ -59,8 +59,8 @@ const ask = async (pool: Pool, relay: string, filters: readonly NostrFilter[]): 
   pool.relay(relay).queryStrict(filters, { timeoutMs: TIMEOUT_MS });
 
 /**
- * The owner's marker on one relay. Anyone who knows the community can write at its address, so the search goes on behind
- * what others have left there. Fails when the relay doesn't answer.
+ * Finds the owner's marker on one relay. Anyone who knows the community can write to its address, so this also searches
+ * behind others' events. Rejects if the relay doesn't answer.
  */
 export async function findDissolveMarker(
   pool: Pool,

@@ -1,5 +1,5 @@
-// A community's state from the control entries that this device holds. Screens read it through `useControlState`; here it
-// is folded for all others.
+// Folds a community's state from the stored control entries, for code outside of components. Components use
+// `useControlState`.
 import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -22,14 +22,14 @@ import { forgetControlFloors } from './planes/plane-floors.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
 
-/** `snapshotIds`: the rumors at the present control address, for a community that has got a new root. */
+/** `snapshotIds`: the rumors at the current control address, if the community has changed its root. */
 const foldControlRumors = (
   community: Community,
   rumors: readonly PlainRumor[],
   snapshotIds?: ReadonlySet<EventId>,
 ): Promise<ControlState> => fold(community, rumors, snapshotIds, () => {});
 
-/** The same, and the next fold builds on it. */
+/** Also stores the result as the basis for the next fold. */
 export const foldAndRemember = (
   community: Community,
   rumors: readonly PlainRumor[],
@@ -45,7 +45,7 @@ export const foldAndRemember = (
     syncLog('fold', `${community.idHex.slice(0, 8)}: ${opened}; ${name} ${counts}`);
   });
 
-/** One after another, since each may build on the one before. */
+/** Folds run one after another, because each may depend on the previous one. */
 function fold(
   community: Community,
   rumors: readonly PlainRumor[],
@@ -65,21 +65,21 @@ function fold(
       heldChannels,
       nowMs: nowMs(),
     });
-    // Nothing more is kept for an account that has been left meanwhile.
+    // Don't store results after the account has logged out.
     if (visit === controlMemoryVisit()) remember(result);
     return result.state;
   });
 }
 
-/** The newest state that this device can know. Whoever changes a community folds this way first. */
+/** The latest state that this device can compute. Call this before every change of a community. */
 export async function foldControlFromStore(community: Community): Promise<ControlState> {
   const { rumors, snapshotIds } = await loadStoredControl(community);
   return foldControlRumors(community, rumors, snapshotIds);
 }
 
 /**
- * The same; nothing while the entries are missing that the founder of the present root has brought along. `late`: entries
- * that count as if they stood there as well.
+ * Like `foldControlFromStore`, but resolves to `undefined` while entries carried over to the current root are missing.
+ * `late`: additional entries that are treated as if they had been carried over.
  */
 export async function foldKnownControl(
   community: Community,
@@ -91,7 +91,7 @@ export async function foldKnownControl(
   return foldControlRumors(community, rumors, present);
 }
 
-/** The last state that a screen has shown; nothing when there is none, or an older build has written it differently. */
+/** The state last shown on a screen; `undefined` if there is none or its format is outdated. */
 export async function loadFoldedControlState(idHex: CommunityId): Promise<ControlState | undefined> {
   const value = await readFoldedCached<unknown>(foldStateKey(idHex));
   return isFoldedControlState(value) ? value : undefined;
@@ -101,7 +101,7 @@ export function isFoldedControlState(value: unknown): value is ControlState {
   if (typeof value !== 'object' || value === null) return false;
   const { channels, heads, pinLists, signals } = value as Partial<ControlState>;
   if (![channels, heads, pinLists, signals].every((part) => part instanceof Map)) return false;
-  // Older builds counted versions with numbers.
+  // Older builds stored versions as numbers.
   if ([...(heads?.values() ?? [])].some(({ version }) => typeof version !== 'bigint')) return false;
   return [...(channels?.values() ?? [])].every(({ metadata }) => typeof metadata === 'object' && metadata !== null);
 }

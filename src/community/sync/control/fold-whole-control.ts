@@ -6,13 +6,13 @@ import { foldAndRemember, loadStoredControl } from './fold-control.ts';
 import { quorumOf } from './planes/plane-status.ts';
 import { readWholeControlPlane, SILENT_MS } from './planes/read-whole-control-plane.ts';
 
-/** A relay that says nothing would keep somebody in office for most of a minute. */
+/** Limits how long a silent relay can delay the removal of a member's rights. */
 const GRACE_MS = 3_000;
 
 /**
- * Reads all that the relays hold. Nothing when too few have answered to be sure. `served` are the hashes of all editions
- * that were found, and of those that the heads follow. `isPatient`: every relay gets all the time it needs, for what can't be
- * taken back and nobody waits for. `enough`: how many relays must have answered, most of them when it is left out.
+ * Reads everything the relays have. Resolves to `undefined` if too few answered. `served`: the hashes of all editions
+ * found and of those that the heads follow. `isPatient`: gives every relay the full time, for irreversible actions in
+ * the background. `enough`: the number of relays that must answer, by default a majority.
  */
 export async function foldControlPlaneExhaustive(
   pool: Pick<RelayPool, 'relay'>,
@@ -30,6 +30,6 @@ export async function foldControlPlaneExhaustive(
     const followed = [...folded.headEditions.values()].flatMap(({ prevHash }) => prevHash ?? []);
     return { folded, served: new Set([...found, ...followed].map(bytesToHex)) };
   } catch {
-    return undefined; // Nobody may act on what could not be read.
+    return undefined; // Don't allow actions based on incomplete data.
   }
 }

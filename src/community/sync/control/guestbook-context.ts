@@ -8,7 +8,7 @@ import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 
-/** Which entries of a guestbook count in this community. Nobody is kicked out of one that is dissolved. */
+/** The options for folding a community's guestbook. Kicks don't count in a dissolved community. */
 export function guestbookCoalesceOptions(
   community: Community,
   state: ControlState | undefined,

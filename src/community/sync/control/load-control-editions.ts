@@ -6,7 +6,10 @@ import { loadPlaneRumors } from '../store/plane-rumors.ts';
 
 const DECODED_AT_ONCE = 25;
 
-/** Every entry of the community that this device has, also those that lost. A large community has thousands. */
+/**
+ * All stored editions of a community, including superseded ones. Decoded in slices, because large communities have
+ * thousands.
+ */
 export async function loadControlEditions(idHex: CommunityId): Promise<ControlEdition[]> {
   const rumors = await loadPlaneRumors(idHex, 'control');
   const editions: ControlEdition[] = [];

@@ -9,18 +9,18 @@ import { foldNicknames, type NicknameContext } from '#src/community/protocol/gue
 import { foldTimeouts, isTimeoutActive, type TimeoutContext } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 
-/** What channel rules and name lists need of the guestbook, in a form that can be handed to a worker. */
+/** The parts of the guestbook needed for channel rules and names, in a form that can be sent to a worker. */
 export interface GuestbookExtras {
-  /** The time-outs that still run. */
+  /** Active time-outs. */
   readonly timeouts: readonly { readonly pk: Pubkey; readonly fromSecs: number; readonly until: number }[];
   readonly nicknames: Readonly<Record<Pubkey, string>>;
 }
 
-/** The guestbook as the device keeps it. */
+/** Access to the stored guestbook. */
 export interface StoredGuestbook {
   /** Changes whenever the store does. */
   readonly revision: number;
-  /** All rumors, each with the address it was read from. */
+  /** Loads all rumors, each with the address from which it was read. */
   readonly loadRumors: () => Promise<readonly PlainRumor[]>;
 }
 
@@ -34,7 +34,7 @@ interface KnownExtras {
 
 const known = new Map<CommunityId, KnownExtras>();
 
-/** Kept until something that they depend on has changed. A guestbook that can't be read has none. */
+/** Cached until any of the inputs change. Empty if the guestbook can't be read. */
 export async function loadGuestbookExtras(
   community: Community,
   state: ControlState,
@@ -53,7 +53,7 @@ export async function loadGuestbookExtras(
     known.set(idHex, { ...folded, revision, roots, state });
     return folded.extras;
   } catch {
-    // Without them a channel still shows, only unmoderated; the next call tries again.
+    // Without them, channels are shown unmoderated. The next call tries again.
     return { timeouts: [], nicknames: {} };
   }
 }
@@ -90,7 +90,7 @@ function foldGuestbookExtras(
 
 const byMember = ([a]: readonly [Pubkey, unknown], [b]: readonly [Pubkey, unknown]): number => (a < b ? -1 : 1);
 
-/** Whose time-outs and nicknames count in this community. */
+/** Determines whose time-outs and nicknames count in this community. */
 export function guestbookRights(
   state: ControlState,
   communityId: Uint8Array,

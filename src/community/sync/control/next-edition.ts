@@ -5,7 +5,7 @@ import { grantCitation } from '#src/community/protocol/authority.ts';
 import type { ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import type { EditionFields } from '#src/community/protocol/editions/build-control-edition.ts';
 
-/** What the edition that follows an entity's head says of itself, and by which grant the actor may write it. */
+/** The fields of the edition that follows an entity's head, including the citation of the actor's grant. */
 export function nextEditionFields(
   state: Pick<ControlState, 'heads' | 'ownerHex'>,
   communityId: Uint8Array,

@@ -1,4 +1,4 @@
-// For tests: the device of somebody who has just founded a community on two relays.
+// For tests: the device of a user who has just created a community on two relays.
 import { WebSocket } from 'ws';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';

@@ -84,7 +84,7 @@ test('a dissolved community takes no changes, also where junk and a login stand 
   const target = { communityId: idHex, owner: owner.pubkey, relays: urls };
   const marker = await sendDissolveMarker(idHex, owner.pubkey, signer);
   const streamKey = deriveDissolvedStreamKey(parseHex32(idHex));
-  // Its wrap can be of the next second.
+  // The wrap may be dated a second later than the marker.
   const { ms } = openStreamRumor(marker, streamKey);
   const junk = Array.from({ length: 40 }, (_, index) => {
     const wrap = {

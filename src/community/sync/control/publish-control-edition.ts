@@ -1,4 +1,4 @@
-// The one way in which control entries leave this device.
+// All control entries are published through this file.
 import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
@@ -52,7 +52,7 @@ const LOGIN_WAIT_MS = 1_500;
 
 const rosterChanges = new ListenersByKey<CommunityId>();
 
-/** Signs an edition and brings it to the community's relays, or to `relays`. Fails with a text for the person. */
+/** Signs an edition and publishes it to the community's relays, or to `relays`. Rejects with a message for the user. */
 export async function publishControlEdition(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
@@ -70,12 +70,12 @@ export async function publishControlEdition(
   const isFollowedUp = isOfRoster && areDutiesOwed(stateBefore, community, rumor.pubkey);
   const noting = isFollowedUp ? new SettleJournal(idHex).owe(stateBefore) : undefined;
   const wrap = await signInTime(rumor, streamKey, signer);
-  // The page can be closed as soon as a relay has it.
+  // The page may be closed as soon as a relay has it.
   await noting?.catch(() => {});
 
   let reasons = await publish(pool, relays, wrap);
   if (reasons?.some((reason) => /restricted|auth/i.test(reason))) {
-    // The stream's key may still be logging in.
+    // The login with the stream's key may still be in progress.
     await sleep(LOGIN_WAIT_MS);
     reasons = await publish(pool, relays, wrap);
   }
@@ -88,7 +88,7 @@ export async function publishControlEdition(
   if (isOfRoster) rosterChanges.notify(idHex);
 }
 
-/** Hears of each change of roles, grants, bans or permissions that this page has published. */
+/** Notifies about each change of roles, grants, bans or permissions that this page has published. */
 export const onRosterEditionPublished = rosterChanges.subscribe.bind(rosterChanges);
 
 const isKnownDissolved = async (community: Community): Promise<boolean> =>
@@ -115,7 +115,7 @@ async function signInTime(
   }
 }
 
-/** Nothing when a relay has accepted the wrap; else what they said. */
+/** Resolves to `undefined` if any relay accepted the wrap, otherwise to the relays' reasons. */
 async function publish(
   pool: Pick<RelayPool, 'relay'>,
   relays: readonly string[],
@@ -126,7 +126,7 @@ async function publish(
   if (results.some(({ status }) => status === 'fulfilled')) return undefined;
   return results.flatMap((result) => {
     const reason: unknown = result.status === 'rejected' ? result.reason : undefined;
-    // A relay that never answered has given no reason.
+    // A time-out isn't a reason.
     return reason instanceof Error && reason.name !== 'TimeoutError' ? reason.message : [];
   });
 }

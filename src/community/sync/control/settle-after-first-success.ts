@@ -1,6 +1,9 @@
 import { sleep } from '#src/core/clock.ts';
 
-/** What has settled when all have, or a moment after the first one has succeeded. */
+/**
+ * Waits until all promises have settled, or until `graceMs` after the first success. Resolves to those that have
+ * settled.
+ */
 export async function settleAfterFirstSuccess<Value>(
   promises: readonly Promise<Value>[],
   graceMs = 1_000,

@@ -1,4 +1,4 @@
-// For tests: a screen of a signed-in member, with the program's own database, relays and query cache around it.
+// For tests: a signed-in member's screen, with the app's own database, relays and query cache.
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { type ReactNode, StrictMode } from 'react';
@@ -14,13 +14,13 @@ import type { FixtureMember } from '../channel.fixture.ts';
 
 const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
 
-/** Before the first screen is shown. */
+/** Call before the first screen is shown. */
 export const signIn = ({ pubkey, sk }: FixtureMember): void =>
   localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'a', type: 'nsec', pubkey, data: { nsec: nsecEncode(sk) } }]));
 
 const SETTINGS = settingsOf();
 
-/** The release closes it. */
+/** Returns a function that closes the screen. */
 export function showScreen(screen: ReactNode, queryClient = new QueryClient()): Release {
   const root = createRoot(document.createElement('div'));
   root.render(
@@ -37,7 +37,7 @@ export function showScreen(screen: ReactNode, queryClient = new QueryClient()): 
   return () => root.unmount();
 }
 
-/** Presses the button with this text as soon as it is there, also in a dialog. */
+/** Presses the button with this text as soon as it appears, also in a dialog. */
 export const pressButton = (text: string): Promise<void> =>
   vi.waitFor(() => {
     const button = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === text);

@@ -5,7 +5,7 @@ import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { storeRevision } from '../store/store-revision.ts';
 import { loadGuestbookExtras } from './load-guestbook-extras.ts';
 
-/** The time-outs and nicknames of a community, by the guestbook that this device has. */
+/** The time-outs and nicknames of a community, from the stored guestbook. */
 export const storedGuestbookExtras = (community: Community, state: ControlState) =>
   loadGuestbookExtras(
     community,

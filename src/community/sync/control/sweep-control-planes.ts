@@ -1,5 +1,5 @@
-// Reads the control entries and the guestbooks of all joined communities: what the live subscription has missed, and what
-// is written in communities that are off it.
+// Reads the control entries and guestbooks of all joined communities. Finds what the live subscription has missed, and
+// covers communities without one.
 import type { QueryClient } from '@tanstack/react-query';
 import { steadyMs } from '#src/core/clock.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -12,18 +12,18 @@ import { planeSweepRelays } from './planes/plane-floors.ts';
 import { controlPlaneScope, guestbookPlaneScope, type PlaneScope } from './planes/plane-scope.ts';
 import { readPlaneScopes } from './planes/read-plane-scopes.ts';
 
-/** Beside those that have to be read whole. */
+/** Number of relays to read in addition to those that need a complete read. */
 const KNOWN_RELAYS = 2;
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-/** The communities in which something new was found. */
+/** The communities for which anything new was found. */
 export interface SweepResult {
   readonly control: ReadonlySet<CommunityId>;
   readonly guestbook: ReadonlySet<CommunityId>;
 }
 
-/** The community that somebody looks at comes first, and is read from all of its relays. It never fails. */
+/** The open community comes first and is read from all of its relays. Never rejects. */
 export async function sweepControlPlanes(
   pool: Pool,
   queryClient: QueryClient,

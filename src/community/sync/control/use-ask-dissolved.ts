@@ -14,7 +14,7 @@ import { findDissolveMarker } from './find-dissolve-marker.ts';
 
 const ASK_MS = 300_000;
 
-/** Asks the relays now and then whether the community has been dissolved, and tells all screens. */
+/** Regularly queries relays for whether the community has been dissolved, and updates all screens. */
 export function useAskDissolved(community: Community | undefined): void {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -25,7 +25,7 @@ export function useAskDissolved(community: Community | undefined): void {
       const marker = await askRelays(nostr, community);
       if (marker) await markCommunityDissolved(queryClient, community.idHex, marker.ms);
     };
-    const askQuietly = () => void ask().catch(() => {}); // The next time may tell.
+    const askQuietly = () => void ask().catch(() => {}); // The next check may succeed.
     askQuietly();
     return every(ASK_MS, askQuietly);
   }, [nostr, queryClient, community]);
@@ -38,7 +38,7 @@ async function askRelays(pool: Pick<RelayPool, 'relay'>, community: Community): 
     findDissolveMarker(patientPool(pool), relay, idHex, owner).catch(() => undefined),
   );
   const marker = (await Promise.all(probes)).find((found) => found !== undefined);
-  // Nothing else from that address belongs among the control entries: anyone could have written it.
+  // Only the marker is stored, because anyone can write to this address.
   if (marker) await ingestPlaneRumors(idHex, [marker], 'control', { refounded: rootEpoch > 0n });
   return marker;
 }

@@ -16,7 +16,10 @@ export function useCommunityChannels(community: Community | undefined, enabled =
   return community ? listChannels(community, state, viewer, version) : NONE;
 }
 
-/** Read access to past epochs is looked up in memory, so its version is an argument: the list is kept until one changes. */
+/**
+ * Read access to earlier epochs is looked up in memory. The unused version argument makes the compiler create a new
+ * list when that changes.
+ */
 const listChannels = (
   community: Community,
   state: ControlState | undefined,

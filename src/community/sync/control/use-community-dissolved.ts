@@ -3,13 +3,13 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { knownDissolvedAt, readDissolvedAt, storedDissolveMarker, writeDissolvedAt } from './dissolution.ts';
 
-/** When a community was dissolved, in milliseconds, or null. */
+/** When a community was dissolved, in milliseconds, or `null`. */
 export const dissolvedQueryKey = (communityId: string | null) => ['tavrine', 'dissolved', communityId] as const;
 
 export const DISSOLUTION_STALE_MS = 30_000;
 const REFETCH_MS = 300_000;
 
-/** When the community was dissolved, in milliseconds; null while it lives on, as far as this device knows. */
+/** When the community was dissolved, in milliseconds; `null` if it wasn't, as far as this device knows. */
 export function useCommunityDissolved(community: Community | undefined, enabled = true) {
   const isAsked = enabled && community !== undefined;
   return useQuery({

@@ -49,7 +49,7 @@ test('a community shows what its relay has, and opens without one the next time'
   await vi.waitFor(() => expect(shown).toEqual(['general']));
   close();
 
-  // The next visit, in a new page.
+  // The next visit, with a newly loaded page.
   await runExitResets();
   clearFoldCache();
   relay.script({ down: true });
@@ -110,7 +110,7 @@ test('what came under a new root while another page was open is there at the ret
   const renamed = await channel('quay', id, { version: 2, prevHash: decodeControlEdition(opened).selfHash });
   await ingestPlaneRumors(community.idHex, [openStreamRumor(renamed, streamKey)], 'control');
   announceWireScopes([communityControlScope(community.idHex)]);
-  // Nobody listens when it is told.
+  // No screen is open when the announcement arrives.
   await sleep(200);
   const closeAgain = showScreen(<Channels />, queryClient);
   await vi.waitFor(() => expect(shown).toEqual(['quay']));

@@ -25,38 +25,38 @@ import { foldAndRemember, isFoldedControlState } from './fold-control.ts';
 import type { readControlPlane } from './planes/read-planes.ts';
 import { useDeferredFoldedValue } from './use-deferred-folded-value.ts';
 
-/** The first screen shows what the device has. What relays add comes when that stands. */
+/** Loaded later, because the first screen only shows stored data. */
 const loadReading = lazyModule('following', () => import('./planes/read-planes.ts'));
 
 function readFromRelays(...request: Parameters<typeof readControlPlane>): void {
   loadReading()
     .then((reading) => reading.readControlPlane(...request))
-    .catch(() => {}); // The next screen asks again.
+    .catch(() => {}); // The next screen tries again.
 }
 
 interface FoldSource {
   readonly community: Community;
   readonly rumors: readonly PlainRumor[];
-  /** Another list when other rumors stand at the present control address. */
+  /** A different array if the rumors at the current control address have changed. */
   readonly snapshotIds?: readonly EventId[];
 }
 
 export interface ControlStateQuery {
-  /** Absent until there is something to fold, now or on an earlier day. */
+  /** `undefined` until there are entries, or a state stored earlier. */
   readonly data: ControlState | undefined;
   readonly isLoading: boolean;
   readonly isFetching: boolean;
 }
 
 /**
- * What the community amounts to: as it was last known at once, then as its entries say. With `enabled` false no relay is
- * asked on behalf of this screen.
+ * The community's state: first the last stored one, then the one folded from its entries. If `enabled` is `false`, this
+ * doesn't trigger relay requests.
  */
 export function useControlState(community: Community | undefined, enabled = true): ControlStateQuery {
   const { data: rumors, isFetching, isLoading } = useControlRumors(community, enabled);
   const { data: snapshotIds } = useControlSnapshot(community);
   const source = useMemo((): FoldSource | undefined => {
-    // No community is without entries: until one has come there is nothing to say.
+    // Every community has entries, so without any they haven't arrived yet.
     if (!community || !rumors || rumors.length === 0) return undefined;
     if (community.rootEpoch > 0n && !snapshotIds) return undefined;
     return { community, rumors, snapshotIds };
@@ -70,7 +70,7 @@ export function useControlState(community: Community | undefined, enabled = true
   return { data, isLoading: isLoading && data === undefined, isFetching };
 }
 
-/** By the list of rumors: what all screens that show a community have folded together. */
+/** By the array of rumors. Shared by all screens of a community. */
 const folded = new WeakMap<
   readonly PlainRumor[],
   { readonly source: FoldSource; readonly state: Promise<ControlState> }
@@ -82,18 +82,18 @@ function foldSource(source: FoldSource): Promise<ControlState> {
   if (known?.source.community === community && known.source.snapshotIds === snapshotIds) return known.state;
   const state = foldPresent(community, rumors);
   folded.set(rumors, { source, state });
-  // It is tried again for the next screen.
+  // The next screen tries again.
   state.catch(() => folded.delete(rumors));
   return state;
 }
 
-/** Whoever has just written something sees it, also while the screen has not heard yet where it stands. */
+/** Loads the ids again, so that the user's own new entry counts before the component has received its address. */
 async function foldPresent(community: Community, rumors: readonly PlainRumor[]): Promise<ControlState> {
   const address = community.rootEpoch > 0n && currentControlStreamKey(community).pk;
   return foldAndRemember(community, rumors, address ? await controlSnapshotIds(community.idHex, address) : undefined);
 }
 
-/** The opened control entries, each once. */
+/** The opened control entries, without duplicates. */
 export function useControlRumors(community: Community | undefined, enabled = true) {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -124,7 +124,8 @@ export function useControlRumors(community: Community | undefined, enabled = tru
   const isUnknown = query.data?.length === 0;
   useEffect(() => {
     if (!community || !enabled || !isUnknown) return undefined;
-    // Without them there is nothing to draw, and the one relay that shows them may only now be there again.
+    // Without any entries there is nothing to show, and the only relay that returns them may just have been
+    // reconnected.
     return onRelaySocketOpen((url) => {
       if (community.relays.some((relay) => relay === url)) readFromRelays(nostr, community);
     });
@@ -132,7 +133,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
   return query;
 }
 
-/** Which rumors stand at the present control address of a community that has got a new root. */
+/** The ids of the rumors at the current control address, for a community that has changed its root. */
 export function useControlSnapshot(community: Community | undefined) {
   const queryClient = useQueryClient();
   const idHex = community?.idHex;

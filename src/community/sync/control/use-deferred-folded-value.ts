@@ -8,8 +8,8 @@ import {
 } from './deferred-folds.ts';
 
 /**
- * What `fold` makes of the source: at first as the device has kept it under the key, then computed anew whenever the
- * source is another one. All screens share the value.
+ * The result of `fold` for the source. Starts with the value stored under the key, and computes a new one whenever the
+ * source changes. Shared by all components.
  */
 export function useDeferredFoldedValue<Source, Value>(
   key: string | undefined,

@@ -4,7 +4,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { knownDissolvedAt, readDissolvedAt } from './dissolution.ts';
 import { DISSOLUTION_STALE_MS, dissolvedQueryKey } from './use-community-dissolved.ts';
 
-/** When a community was dissolved, for somebody who is no longer inside. Nothing while the device is being asked. */
+/** When a community was dissolved, for former members. `undefined` while the device is being queried. */
 export function useKnownDissolution(communityId: CommunityId): number | null | undefined {
   const { data = null, isPending } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,

@@ -5,7 +5,10 @@ import { onStreamKeysAdded } from '#src/core/relay/stream-auth.ts';
 const DELAY_MS = 2_000;
 const INTERVAL_MS = 60_000;
 
-/** What relays have kept back until they saw the keys can be read now. Keys come in bursts, so this waits a little. */
+/**
+ * Calls `onAdded` after new stream keys were registered, because relays may now return events that they withheld
+ * before. Throttled, because keys are added in bursts.
+ */
 export function watchAddedStreamKeys(onAdded: () => void): Release {
   let lastMs = steadyMs();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -15,7 +18,7 @@ export function watchAddedStreamKeys(onAdded: () => void): Release {
     onAdded();
   };
   const release = onStreamKeysAdded((_, areLent) => {
-    // Whoever has borrowed them reads what they are for.
+    // Code that lends keys reads the events itself.
     if (!areLent) timer ??= setTimeout(run, Math.max(DELAY_MS, lastMs + INTERVAL_MS - steadyMs()));
   });
   return () => {

@@ -8,7 +8,7 @@ import { bumpStoreRevision } from '../store/store-revision.ts';
 const watched = new Set<CommunityId>();
 let release: Release | undefined;
 
-/** From now on this tab reads a community's planes again when another tab has written to them. */
+/** Reloads a community's stored entries in this tab whenever another tab has changed them. */
 export function watchStoredPlanes(idHex: CommunityId): void {
   watched.add(idHex);
   if (release) return;

@@ -13,7 +13,7 @@ const NO_WRITE_KEY = {
   defaultMessage: "This device doesn't have the key that staff need for this. Ask a moderator to send it again.",
 };
 
-/** The key under which the community's next edition goes out; fails for a member who may only read there. */
+/** The key for the community's next edition. Throws for members with read access only. */
 export function controlWriteKey(community: Community): StreamKey & { readonly sk: Uint8Array } {
   const key = currentControlStreamKey(community);
   const { sk } = key;
@@ -21,12 +21,12 @@ export function controlWriteKey(community: Community): StreamKey & { readonly sk
   return { ...key, sk };
 }
 
-/** An edition on its way. Its seal is a plain one, so that it can move on when the community gets a new root. */
+/** Wraps an edition. Uses a plain seal, so that the edition can be carried over to a new root. */
 export async function wrapControlEdition(
   rumor: StreamRumor,
   streamKey: StreamKey,
   signer: Pick<Signer, 'signEvent'>,
 ): Promise<NostrEvent> {
-  // Somebody may have been asked for the signature.
+  // Dated after signing, because the signer may have prompted the user.
   return wrapStreamSeal(await sealStreamRumor(rumor, PLAIN_SEAL_KIND, streamKey, signer), streamKey, nowSeconds());
 }

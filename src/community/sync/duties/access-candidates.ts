@@ -5,7 +5,7 @@ import type { ControlState } from '#src/community/protocol/types.ts';
 export const joinedMembers = (members: GuestbookStates): ReadonlySet<Pubkey> =>
   new Set([...members.values()].filter(({ state }) => state === 'join').map(({ pubkey }) => pubkey));
 
-/** Everybody who may be owed a key: who has joined, and whom a grant or an overwrite names. */
+/** All members who may need a key: those who have joined, and those named in a grant or overwrite. */
 export function accessCandidates({ banned, roster }: ControlState, members: GuestbookStates): Pubkey[] {
   const granted = roster.grants.map(({ member }) => member);
   const named = (roster.overwrites ?? []).flatMap(({ target }) =>
@@ -16,6 +16,6 @@ export function accessCandidates({ banned, roster }: ControlState, members: Gues
     .toSorted();
 }
 
-/** The same for writer keys, which the owner and this account never go without. */
+/** Like `accessCandidates`, for writer keys. Always includes the owner and this account. */
 export const writerCandidates = (control: ControlState, members: GuestbookStates, me: Pubkey): Pubkey[] =>
   [...new Set([...accessCandidates(control, members), control.ownerHex, me])].toSorted();

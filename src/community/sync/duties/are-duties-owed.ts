@@ -3,7 +3,7 @@ import { memberHasPermission } from '#src/community/protocol/roster/member-permi
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 
-/** Whether there are keys here that this account could have to pass on. While the state isn't known, there may be. */
+/** Whether this account may have to pass on keys. `true` until the state is known. */
 export function areDutiesOwed(
   state: ControlState | undefined,
   { privateChannels }: Pick<Community, 'privateChannels'>,
@@ -17,7 +17,7 @@ export function areDutiesOwed(
     [...channels.values()].some(({ deleted, isPrivate }) => isPrivate && !deleted) ||
     (writers?.size ?? 0) > 0 ||
     me === ownerHex ||
-    // Whoever bans writes a ban again that lost against another one.
+    // Members who can ban may have to restore a ban that lost against a concurrent one.
     (!banned.has(me) &&
       [PERMISSIONS.MANAGE_CHANNELS, PERMISSIONS.BAN].some((bits) => memberHasPermission(roster, me, bits)))
   );

@@ -6,7 +6,7 @@ import type { ControlState } from '#src/community/protocol/types.ts';
 const RANK_MS = 2_000;
 const LOWEST_RANK = 10;
 
-/** The owner first, then the others by their rank: mostly one device acts, and the rest find it done. */
+/** Delays by rank, starting with the owner. So usually one device acts, and the others find nothing left to do. */
 export function waitForTurn({ ownerHex, roster }: ControlState, me: Pubkey, signal: AbortSignal): Promise<void> {
   const position = bestRolePosition(roster, me);
   const rank = me === ownerHex ? 0 : Math.min(LOWEST_RANK, (position ?? LOWEST_RANK) + 1);

@@ -27,7 +27,7 @@ test('the key of a private channel follows the permissions, both ways', async ()
   await owner.say(backRoom, 'before bob');
   const room = { scope: backRoom, target: { kind: 'member', id: members.bob.pubkey } } as const;
 
-  // Permissions can name what is nobody's key.
+  // A permission can name a pubkey that belongs to nobody.
   await permit(owner, {
     scope: backRoom,
     target: { kind: 'member', id: 'f'.repeat(64) },
@@ -36,7 +36,8 @@ test('the key of a private channel follows the permissions, both ways', async ()
   });
   await permit(owner, { ...room, allow: VIEW_CHANNEL, deny: 0n });
   await alice.state();
-  // Whoever has the key passes it on, not only those who manage the channel. Until these have sealed it, it could be any key.
+  // Every holder of the key passes it on, not only staff who manage the channel. Until one of those has sealed it, it
+  // could be any key.
   await alice.runDuties();
   await bob.collectKeys();
   expect(await bob.read(backRoom)).toEqual([]);

@@ -1,5 +1,5 @@
-// Whoever knows a community can write at the address where its end stands, and so can also have relays delete it. Newcomers
-// would then join a community that nobody reads any more. So the owner's device looks after the marker.
+// Everyone who knows a community can write to the address of its dissolution marker, and can therefore also have relays
+// delete it. Newcomers would then join a dead community. So the owner's device restores the marker.
 import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
@@ -23,7 +23,7 @@ import { sendToRelays } from '../rekey/send-key-rumor.ts';
 import { lookInOneTab } from '../restore/look-in-one-tab.ts';
 import { noteLoss, noteReturn, type RestoreNote } from '../restore/restore-times.ts';
 
-/** The community is on no list of the account any more. */
+/** A dissolved community. It isn't in the account's list any more. */
 interface Dissolved {
   readonly communityId: CommunityId;
   readonly owner: Pubkey;
@@ -41,13 +41,16 @@ type Pool = Pick<RelayPool, 'relay'>;
 
 const streamKeyOf = (communityId: CommunityId): StreamKey => deriveDissolvedStreamKey(parseHex32(communityId));
 
-/** `marker`: as it was sent. */
+/** `marker`: the published wrap. */
 export function keepDissolveMarker({ idHex, owner, relays }: Community, marker: NostrEvent): void {
   const { seal } = openStreamWrap(marker, streamKeyOf(idHex));
   dissolved.set(idHex, { communityId: idHex, owner, relays, seal });
 }
 
-/** Looks on all relays, and writes again what was missing at an earlier look as well. Resolves to when to look next. */
+/**
+ * Checks all relays and republishes markers that were also missing in an earlier check. Resolves to the time of the
+ * next check.
+ */
 export async function restoreDissolveMarkers(pool: Pool, owner: Pubkey): Promise<number> {
   await dissolved.ready();
   let nextMs = deviceMs() + LOOK_MS;
@@ -69,7 +72,7 @@ export async function restoreDissolveMarkers(pool: Pool, owner: Pubkey): Promise
   return nextMs;
 }
 
-/** Those that have answered without it. */
+/** The relays that answered but don't have the marker. */
 async function relaysWithout(pool: Pool, { communityId, owner, relays }: Dissolved): Promise<RelayUrl[]> {
   const streamKey = streamKeyOf(communityId);
   const giveBackKeys = lendStreamAuthKeys([streamKey], relays);

@@ -1,5 +1,5 @@
-// Who gets, keeps and loses the key of a private channel. Every member's device plans the same, and whoever comes first
-// does it.
+// Plans who gets, keeps and loses the key of a private channel. Every member's device computes the same plan, and the
+// first one carries it out.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
 import { type RekeyRotation, rotatedTo } from '#src/community/protocol/blobs/rekey-rotation.ts';
@@ -12,13 +12,13 @@ import type { AccessDelivery, ControlState, Epoch, Roster } from '#src/community
 
 export interface AccessDutyPlan {
   readonly channelIdHex: ChannelId;
-  /** The key at hand, for which the plan was made. */
+  /** The epoch of the current key, for which the plan was made. */
   readonly epoch: Epoch;
-  /** They get the key, with what was written before. */
+  /** Members who get the key and access to earlier messages. */
   readonly deliver: readonly Pubkey[];
-  /** They may not read the past, so the channel gets a new key for them. */
+  /** Members who may not read earlier messages, so the channel gets a new key for them. */
   readonly fresh: readonly Pubkey[];
-  /** They have the key and must lose it. */
+  /** Members who have the key and must lose it. */
   readonly cut: readonly Pubkey[];
 }
 
@@ -29,12 +29,12 @@ export interface AccessDutyInput {
   readonly epoch: Epoch;
   readonly candidates: readonly Pubkey[];
   readonly deliveries: readonly AccessDelivery[];
-  /** The complete rotations into the epoch, and into the one before it. */
+  /** The complete rotations to this epoch, and those to the previous one. */
   readonly minted: readonly RekeyRotation[];
   readonly prior: readonly RekeyRotation[];
-  /** Whom this device has served already. */
+  /** Members to whom this device has already sent keys. */
   readonly handled: ReadonlySet<Pubkey>;
-  /** The state before the changes that are being followed up. */
+  /** The state before the changes that this run follows up. */
   readonly settledFrom?: ControlState | undefined;
 }
 
@@ -62,7 +62,8 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
   };
   const now = holderAt(minted, epoch);
   const before = holderAt(prior, epoch > 0n ? epoch - 1n : 0n);
-  // Members can have a key from an invite, of which nothing is known here. One that is newer than the change they have not.
+  // Members may have received a key with an invite, which isn't recorded. That's impossible for a key newer than the
+  // change.
   const isRenewed = now.isMinted && epoch > (settledFrom?.channels.get(channelIdHex)?.sealed?.epoch ?? 0n);
   const sawChannel = settledFrom && !isRenewed ? viewersOf(settledFrom, ownerHex, channelIdHex) : () => false;
 
@@ -83,7 +84,8 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
   const heldBefore = settledFrom && keyHolders(settledFrom, channelIdHex);
   const needing = waiting.filter((member) => {
     if (now.wasRotatedTo(member) || now.wasDeliveredTo(member)) return false;
-    // Somebody who had the last key and was left out of this one was left out on purpose, unless let in again since.
+    // A member who had the previous key but not this one was left out deliberately, unless they have been readmitted
+    // since.
     const isLetInAgain = heldBefore?.(member) === false;
     return !now.isMinted || isLetInAgain || !(before.wasRotatedTo(member) || before.wasDeliveredTo(member));
   });
@@ -94,7 +96,7 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
   return deliver.length > 0 || fresh.length > 0 ? { ...plan, deliver, fresh } : undefined;
 }
 
-/** Somebody whom no role and no rule names. */
+/** A member without any roles or rules. */
 const ANYBODY = '0'.repeat(64) as Pubkey;
 const named = new WeakMap<Roster, ReadonlySet<string>>();
 
@@ -110,7 +112,10 @@ function namedIn(roster: Roster): ReadonlySet<string> {
   return members;
 }
 
-/** Who sees the channel. All whom nothing names are alike, and in a large community these are thousands. */
+/**
+ * Determines who can see the channel. All members without their own roles or rules are treated alike, because there can
+ * be thousands.
+ */
 function viewersOf({ roster }: ControlState, ownerHex: Pubkey, channelId: ChannelId): (member: Pubkey) => boolean {
   const views = (member: Pubkey) =>
     holdsAll(channelPermissions(roster, ownerHex, member, channelId, true), PERMISSIONS.VIEW_CHANNEL);
@@ -125,7 +130,7 @@ function keyHolders(control: ControlState, channelId: ChannelId): (member: Pubke
   return (member) => member === ownerHex || (!banned.has(member) && views(member));
 }
 
-/** Who gets the channel's next key when these are cut off: the owner always. */
+/** The members who get the channel's next key when others are locked out. Always includes the owner. */
 export const keepList = (
   control: ControlState,
   channelId: ChannelId,

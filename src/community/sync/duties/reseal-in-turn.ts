@@ -9,7 +9,10 @@ import { planReseals, resealChannels } from '../rekey/reseal-channels.ts';
 import { waitForTurn } from './backstop-delay.ts';
 import type { DutyContext } from './types.ts';
 
-/** Private channels whose details are still sealed under an older key: whoever changed the key may have gone since. */
+/**
+ * Re-encrypts the metadata of private channels that still uses an older key, because the member who changed the key may
+ * not have done so.
+ */
 export async function resealInTurn({ access, freshen, now, signal }: DutyContext): Promise<boolean> {
   const [view, me] = [now(), access.user.pubkey];
   if (!view) return false;
@@ -33,8 +36,8 @@ export async function resealInTurn({ access, freshen, now, signal }: DutyContext
 }
 
 /**
- * A key that came with an invite can be a false one, and nothing here would tell. Whoever has the right one seals the details
- * again in turn, and so the two would go on for ever.
+ * A key from an invite may be wrong, which can't be detected here. Members with the right key would then encrypt the
+ * metadata again, and both would repeat this forever.
  */
 function isUnproven({ epoch, id, priors }: ChannelKey, { channels }: ControlState): boolean {
   const isSealedNow = channels.get(bytesToHex(id) as ChannelId)?.sealed?.epoch === epoch;

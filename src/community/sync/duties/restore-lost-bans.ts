@@ -10,7 +10,7 @@ import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { nextEditionFields } from '../control/next-edition.ts';
 import type { DutyContext } from './types.ts';
 
-/** Bans of this account that lost against another list of the same version are written once more. */
+/** Publishes bans by this account again if they lost against a concurrent ban list. */
 export async function restoreLostBans({ access: { pool, user }, now }: DutyContext): Promise<boolean> {
   const community = now()?.community;
   if (!community) return false;

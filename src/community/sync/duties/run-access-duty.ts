@@ -1,4 +1,4 @@
-// Keeps the key of each private channel with exactly the members whom the channel lets in.
+// Makes sure that exactly the members who may see a private channel have its key.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -27,10 +27,13 @@ import type { DutyContext, DutyView } from './types.ts';
 
 const HISTORY_BLOBS = 60;
 
-/** Members who have been handed a key from here, by community, channel and epoch. Their devices may take a while. */
+/**
+ * Members to whom this device has sent keys, by community, channel and epoch. Their devices may take a while to receive
+ * them.
+ */
 const handled = new Map<string, Set<Pubkey>>();
 
-/** False when it could not begin, or was stopped. */
+/** Resolves to `false` if it couldn't start or was aborted. */
 export async function runAccessDuty(context: DutyContext): Promise<boolean> {
   const { access, now, settledFrom, signal } = context;
   const view = now();
@@ -48,7 +51,7 @@ export async function runAccessDuty(context: DutyContext): Promise<boolean> {
       const plan = await planChannel(context, view, channel, candidates);
       if (plan) await carryOut(context, view, channel, candidates, plan);
     } catch (error) {
-      // The other channels have members to let in, and to cut off, as well.
+      // The other channels still have to be processed.
       failures.push(error);
     }
   }
@@ -64,7 +67,7 @@ async function planChannel(
 ): Promise<AccessDutyPlan | undefined> {
   const channelIdHex = bytesToHex(channel.id) as ChannelId;
   const { epoch } = channel;
-  // Only after a change of roles does somebody wait for it.
+  // The user only waits for this after changing roles.
   const pool = settledFrom ? access.pool : patientPool(access.pool);
   const [deliveries, minted, prior] = await Promise.all([
     readChannelAccessDeliveries(pool, community, [channelIdHex], signal),
@@ -72,7 +75,8 @@ async function planChannel(
     readChannelRotations(pool, community, channel.id, epoch - 1n, signal),
   ]);
   const accessDeliveries = accessDeliveriesOf(deliveries);
-  // The plan asks it of everybody at once, which would hold up the page in a large community.
+  // Computed in advance in slices, because the plan needs the result for every member, which would block the page in a
+  // large community.
   for (const isRecipient of [deliveredTo(accessDeliveries), rotatedTo([...minted, ...prior])]) {
     await mapInSlices(candidates, isRecipient);
   }
@@ -130,7 +134,7 @@ interface PastView {
   readonly view: HistoryView;
 }
 
-/** Read access to what was written under earlier keys, as far as this account has it. */
+/** Read access to earlier epochs, as far as this account has it. */
 function pastViews({ idHex }: Community, { epoch, id, priors }: ChannelKey): PastView[] {
   const own = priors
     .filter((prior) => prior.epoch < epoch)
@@ -177,7 +181,7 @@ async function deliverKey(
   }
 }
 
-/** The whole announcements of a channel's key of this epoch, under whichever root they were made. */
+/** The complete rotations to this epoch of a channel's key, under any root. */
 async function readChannelRotations(
   pool: KeyAccess['pool'],
   community: Community,
@@ -188,7 +192,8 @@ async function readChannelRotations(
   if (epoch <= 0n) return [];
   const wanted = [{ scopeIdHex: bytesToHex(channelId), newEpoch: epoch }];
   const completeOf = (chunks: readonly RekeyChunk[]) => groupRekeyChunks(chunks).filter(({ complete }) => complete);
-  // They are long, and never change. Should there be a rival, whoever holds the channel hears of it anyway.
+  // Stored ones are sufficient, because rotations are long and never change. Members of the channel learn about a
+  // competing one anyway.
   const known = completeOf(await storedRekeyChunks(community, wanted));
   if (known.length > 0) return known;
   const keys = community.heldRoots.map(({ key }) => deriveRekeyPseudonymKey(key, channelId, epoch));

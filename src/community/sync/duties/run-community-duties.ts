@@ -1,4 +1,4 @@
-// One run of all duties of a community.
+// Runs all duties of a community once.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -16,7 +16,7 @@ import type { SettleJournal } from './settle-journal.ts';
 import type { DutyContext, DutySetup, DutyView } from './types.ts';
 import { runWriterDuty } from './writers/run-writer-duty.ts';
 
-/** True when a change was made meanwhile that has to be followed up. */
+/** Resolves to `true` if another run is needed because of new changes. */
 export async function runCommunityDuties(
   setup: DutySetup,
   journal: SettleJournal,
@@ -31,7 +31,7 @@ export async function runCommunityDuties(
   return (await journal.end(isComplete && !signal.aborted)) && !signal.aborted;
 }
 
-/** True when nothing is left to do. */
+/** Resolves to `true` if nothing is left to do. */
 async function runInOrder(context: DutyContext, idHex: CommunityId): Promise<boolean> {
   const attempt = async (label: string, duty: (context: DutyContext) => Promise<boolean>): Promise<boolean> => {
     try {
@@ -49,7 +49,7 @@ async function runInOrder(context: DutyContext, idHex: CommunityId): Promise<boo
   return isAccessDone && areWritersDone;
 }
 
-/** Nothing when there are no duties here, or not all could be read. */
+/** Resolves to `undefined` if there are no duties here or not everything could be read. */
 async function openContext(
   { access, idHex, loadGuestbook, onGuestbookWalked }: DutySetup,
   run: Pick<DutyContext, 'settle' | 'settledFrom' | 'signal'>,
@@ -68,7 +68,8 @@ async function openContext(
       isShort = true;
     };
     try {
-      // Only after a change of roles does somebody wait. Another device may have done it a moment ago.
+      // The user only waits for this after changing roles. Without that, always read again, because another device may
+      // have just acted.
       const maxAgeMs = run.settledFrom ? undefined : 0;
       const onWalked = () => onGuestbookWalked(community);
       await Promise.all([

@@ -1,5 +1,6 @@
-// Whoever changes roles or bans somebody has to see to it that the keys follow. The page can be closed before that, so the
-// device remembers what was there before the change. All tabs share this: whichever follows the changes up takes them off.
+// When a member changes roles or bans someone, the keys have to follow. The page may be closed before that, so the
+// device stores the state from before the change. The journal is shared by all tabs; whichever completes the changes
+// removes them.
 import { randomId } from '#src/accounts/signers/random-id.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { settleJournalName, settleMarksPrefix } from '#src/core/names/kv-prefixes.ts';
@@ -9,7 +10,7 @@ import type { ControlState } from '#src/community/protocol/types.ts';
 import { isFoldedControlState } from '../control/fold-control.ts';
 
 export interface SettleRun {
-  /** A change of this device is still to be followed up. */
+  /** Whether this device has changes that still have to be followed up. */
   readonly settle: boolean;
   /** The state before the oldest of these changes. */
   readonly from?: ControlState;
@@ -18,7 +19,7 @@ export interface SettleRun {
 export class SettleJournal {
   readonly #name: string;
   readonly #marksPrefix: string;
-  /** The changes that the present run is about. */
+  /** The changes that the current run follows up. */
   #marks: readonly string[] = [];
 
   constructor(communityId: CommunityId) {
@@ -26,10 +27,10 @@ export class SettleJournal {
     this.#marksPrefix = settleMarksPrefix(communityId);
   }
 
-  /** `before`: the state that the change replaces. */
+  /** `before`: the state before the change. */
   async owe(before?: ControlState): Promise<void> {
     const marking = getLocalDb().kv.set(this.#marksPrefix + randomId(), true);
-    // The oldest state tells the most.
+    // Keep the oldest state, which covers all later changes.
     if (before && (await readFolded(this.#name)) === undefined) await writeFolded(this.#name, before);
     await marking;
   }
@@ -41,7 +42,7 @@ export class SettleJournal {
     return { settle: isOwed, ...(isFoldedControlState(stored) && { from: stored }) };
   }
 
-  /** True when something was owed meanwhile: there has to be another run. */
+  /** Resolves to `true` if changes were added in the meantime, so that another run is needed. */
   async end(isComplete: boolean): Promise<boolean> {
     const { kv } = getLocalDb();
     if (isComplete) await Promise.all(this.#marks.map((mark) => kv.delete(mark)));

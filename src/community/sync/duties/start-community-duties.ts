@@ -1,5 +1,5 @@
-// Keeps the keys of a community flowing without anybody pressing a button. Many devices run the same duties; each asks the
-// relays before it acts, so that the first one does it and the others find nothing left.
+// Runs the duties of a community automatically. Many devices have the same duties, and each queries relays before
+// acting, so that the first one acts and the others find nothing left to do.
 import { every } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -14,11 +14,11 @@ import { SettleJournal } from './settle-journal.ts';
 import type { DutySetup } from './types.ts';
 
 const FIRST_MS = 3_000;
-/** Devices that hear of the same change don't all act on it at once. */
+/** Random delay, so that devices that receive the same change don't all act at the same time. */
 const SPREAD_MS = 12_000;
 const INTERVAL_MS = 600_000;
 
-/** Communities whose duties run at this moment, in whichever part of the page. */
+/** Communities whose duties are currently running in this page. */
 const running = new Set<CommunityId>();
 
 export function startCommunityDuties(setup: DutySetup): Release {
@@ -75,6 +75,9 @@ export function startCommunityDuties(setup: DutySetup): Release {
   };
 }
 
-/** Changes with everything that says who may hold which key. Empty without ranked roles, where there are no duties. */
+/**
+ * Changes with everything that determines who may have which key. Empty without ranked roles, where there are no
+ * duties.
+ */
 const dutyRosterSignature = ({ banned, liveInviteLinks, rankedRoster, roster }: ControlState): string =>
   rankedRoster ? encodeFolded([roster, [...banned].toSorted(), [...liveInviteLinks].toSorted()]) : '';

@@ -5,11 +5,11 @@ import type { ChannelRekeyRequest, KeyAccess } from '../rekey/types.ts';
 export interface DutyGuestbook {
   readonly members: GuestbookStates;
   readonly history: GuestbookHistory;
-  /** Every relay that answered was read to the end: who is missing has not joined. */
+  /** Whether every relay that answered was read completely, so that missing members haven't joined. */
   readonly isWalked: boolean;
 }
 
-/** A community as this device knows it. */
+/** The data of a community on this device. */
 export interface DutyView {
   readonly community: Community;
   readonly control: ControlState;
@@ -19,25 +19,28 @@ export interface DutyView {
 /** What one run of the duties works with. */
 export interface DutyContext {
   readonly access: KeyAccess;
-  /** The newest view; nothing once the community has been left. */
+  /** The latest data; `undefined` if the community has been left. */
   readonly now: () => DutyView | undefined;
-  /** Asks the relays for the entries, and for the guestbook too. False when they could not be read to the end. */
+  /**
+   * Requests the entries, and optionally the guestbook, from relays. Resolves to `false` if they couldn't be read
+   * completely.
+   */
   readonly freshen: (withGuestbook?: boolean) => Promise<boolean>;
-  /** Folds again what the device has by now. */
+  /** Folds the stored data again. */
   readonly refresh: () => Promise<void>;
   readonly rekeyChannel?: (request: ChannelRekeyRequest) => Promise<unknown>;
-  /** This device has changed something that is still to be followed up. */
+  /** Whether this device has changes that still have to be followed up. */
   readonly settle: boolean;
-  /** What was there before. */
+  /** The state before those changes. */
   readonly settledFrom?: ControlState;
   readonly signal: AbortSignal;
 }
 
-/** What only higher folders know. */
+/** What higher folders have to provide. */
 export interface DutySetup {
   readonly access: KeyAccess;
   readonly idHex: Community['idHex'];
   readonly loadGuestbook: (community: Community, control: ControlState) => Promise<DutyGuestbook>;
-  /** Hears when all relays have given the whole guestbook. */
+  /** Called when all relays have returned the complete guestbook. */
   readonly onGuestbookWalked: (community: Community) => void;
 }

@@ -1,13 +1,14 @@
-// The channels that the background sync may read. Whoever shows a channel puts it here, before the sync itself is loaded.
+// Registers the channels that the background sync may read. In a separate file, because channels are shown before the
+// sync is loaded.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { ChannelSyncContext } from './types.ts';
 
 type Contexts = Map<ChannelId, ChannelSyncContext>;
 
-/** Of channels on the screen. */
+/** Visible channels. */
 export const liveContexts: Contexts = new Map();
-/** Of channels whose history is walked in the background. */
+/** Channels whose history is fetched in the background. */
 export const historyContexts: Contexts = new Map();
 
 export const setChannelSyncContext = (channelIdHex: ChannelId, context: ChannelSyncContext): Release =>

@@ -1,4 +1,4 @@
-// The topics under which the background sync keeps channels current.
+// The topics with which the background sync keeps channels up to date.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -46,7 +46,7 @@ export function startChannelSync(): Release {
     handler: ({ topic, signal }) => readNext(topic, takeAwaitedTurn(), signal),
   });
   registerSyncTopic(OLDER_HISTORY_TOPIC, {
-    // Each step wakes the page, and has its memory cleaned up: few large ones cost less than many small ones.
+    // Each step wakes the page and causes garbage, so a few large ones are cheaper than many small ones.
     minIntervalMs: 120_000,
     staleAfterMs: 10_800_000,
     unmeteredOnly: true,
@@ -60,7 +60,7 @@ export function startChannelSync(): Release {
 
 async function readNext(topic: string, channelIdHex: ChannelId | undefined, signal: AbortSignal): Promise<void> {
   if (!channelIdHex) return;
-  // Also when this one can't be reached.
+  // Schedules the next one first, in case this channel can't be reached.
   forceSyncTopic(topic);
   await readHistory(historyContextOf(channelIdHex), signal, OLDER_ROUND);
 }

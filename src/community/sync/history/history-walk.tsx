@@ -31,7 +31,7 @@ interface WalkedChannel {
 const STALE_MS = 60_000;
 const NONE: readonly WalkedChannel[] = [];
 
-/** Has the older history of all channels fetched at leisure, so that it is there when somebody scrolls back. */
+/** Fetches the older history of all channels in the background, so that it is available when the user scrolls back. */
 export function HistoryWalk(): null {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -73,18 +73,18 @@ async function listWalkedChannels(communities: readonly Community[]): Promise<Wa
   return channels;
 }
 
-/** Names the keys without deriving those that nobody writes under any more. */
+/** Identifies the keys without deriving those that are no longer used for writing. */
 const keysSignature = ({ current, streams }: CommunityChannel): string =>
   `${current.group.pk}|${streams.map(({ epoch, retiredAt = '', writer }) => `${epoch}:${retiredAt}:${writer?.epoch ?? ''}`).join()}`;
 
 interface Walked {
   readonly signature: string;
   readonly releaseContext: Release;
-  /** Absent while only what somebody waits for is read. */
+  /** `undefined` while only histories that a screen needs are read. */
   readonly releaseTopic: Release | undefined;
 }
 
-/** Wants the history of each channel once, and renews only what it is fetched with. */
+/** Registers the history of each channel once, and updates only the context with which it is fetched. */
 class ChannelWalk {
   readonly #walked = new Map<ChannelId, Walked>();
 

@@ -4,7 +4,7 @@ import { followedChannels } from '../wire/start-community-wire.ts';
 import { noteGap } from './note-gap.ts';
 import { noteScopeHole } from './scope-cursor-store.ts';
 
-/** What the live subscription has left out is read channel by channel. */
+/** Messages that the live subscription left out are read channel by channel. */
 export async function keepWireHole({ filter, relay, untilSecs }: WireHole): Promise<void> {
   const authors = new Set(filter.authors);
   const channelIds = followedChannels().flatMap(({ channel }) =>

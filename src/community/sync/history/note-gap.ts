@@ -8,7 +8,7 @@ import { liveContexts } from './channel-contexts.ts';
 import { noteScopeHole } from './scope-cursor-store.ts';
 import { resumeHistory } from './unfinished-histories.ts';
 
-/** Messages up to this second may be missing: they are fetched at once. */
+/** Call this when messages up to this second may be missing. Fetches them immediately. */
 export async function noteGap(channelIds: readonly ChannelId[], untilSecs: number): Promise<void> {
   await Promise.all(
     channelIds.map(async (channelId) => {
@@ -20,8 +20,8 @@ export async function noteGap(channelIds: readonly ChannelId[], untilSecs: numbe
 }
 
 /**
- * Relays send the newest events first and stop at limits of their own. When a long answer doesn't reach down to what is
- * known, these channels are read by themselves; without any, those on the screen.
+ * Relays return the newest events first, up to their own limits. If a long answer doesn't reach the known messages,
+ * these channels are read individually; by default the visible ones.
  */
 export async function noteStoredWraps(
   wraps: readonly NostrEvent[],

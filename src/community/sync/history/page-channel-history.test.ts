@@ -38,7 +38,7 @@ test('a slow relay is left behind, and has its turn when the others are done', a
   slow.clear();
   slow.add(general.wrap(await general.seal('only here'), { at: NOW - 500 }));
   expect(await read({ maxPages: 2 })).toMatchObject({ count: 100, coveredDownTo: NOW - 99, reachedBottom: false });
-  // The other one gives three pages.
+  // The other relay returns three pages.
   const more = (page: number) => {
     if (page === 3) answer();
     return true;

@@ -3,17 +3,17 @@ import { scopeCursorName } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { mergeScopeCursor, newScopeCursor, type ScopeCursor, type ScopeCursorPatch, withHole } from './scope-cursor.ts';
 
-/** The last change of each scope that is underway. */
+/** The last pending change of each scope. */
 const turns = new Map<string, Promise<unknown>>();
 
-/** `scope` is a channel's id, or whatever else has a history of its own. */
+/** `scope`: a channel's id, or the name of anything else with its own history. */
 export const loadScopeCursor = (scope: string): Promise<ScopeCursor | undefined> =>
   readFolded<ScopeCursor>(scopeCursorName(scope));
 
 export const updateScopeCursor = (scope: string, patch: ScopeCursorPatch): Promise<ScopeCursor> =>
   change(scope, (stored) => mergeScopeCursor(stored, patch));
 
-/** Begins anew. */
+/** Starts over. */
 export const resetScopeCursor = (
   scope: string,
   streams: string,
@@ -24,7 +24,7 @@ export async function clearScopeExhausted(scope: string): Promise<void> {
   await change(scope, (stored) => (stored?.exhausted ? { ...stored, exhausted: false } : stored));
 }
 
-/** Keeps that something up to this second has not been read. */
+/** Records that messages up to this second may be missing. */
 export async function noteScopeHole(scope: string, untilSecs: number): Promise<void> {
   await change(scope, (stored) => stored && withHole(stored, untilSecs, nowSeconds()));
 }

@@ -1,18 +1,18 @@
-// How far a history on relays has been read. Several readers may move one cursor, so each step is merged into what is
-// there: what was covered stays covered, and nothing counts as covered that was not read.
+// Tracks how far a history on relays has been read. Several readers may move the same cursor, so each step is merged:
+// covered ranges stay covered, and unread ones never count as covered.
 
-/** Times are those of wraps, in unix seconds. */
+/** All times are timestamps of wraps, in unix seconds. */
 export interface ScopeCursor {
-  /** Which streams it was read from. Other streams need a new cursor. */
+  /** The streams that were read. Other streams need a new cursor. */
   readonly streams: string;
-  /** Everything from here down to `oldest` is covered; 0 when nothing is. */
+  /** Everything from here down to `oldest` is covered. 0 if nothing is. */
   readonly newest: number;
   readonly oldest: number;
-  /** There is nothing below `oldest`. */
+  /** Whether there is nothing older than `oldest`. */
   readonly exhausted: boolean;
-  /** Covered as well, from `top` down to `until`; between `until` and `newest` something is missing. */
+  /** A second covered range, from `top` down to `until`. Messages between `until` and `newest` are missing. */
   readonly bridge?: { readonly top: number; readonly until: number };
-  /** The device has nothing yet, or has lost its copy: wraps that were seen before have to be opened again. */
+  /** Whether the device has no messages or lost them, so that known wraps have to be opened again. */
   readonly reopen?: boolean;
 }
 
@@ -23,17 +23,17 @@ export interface ScopeCursorPatch extends Partial<Omit<ScopeCursor, 'bridge'>> {
 
 export const newScopeCursor = (streams: string): ScopeCursor => ({ streams, newest: 0, oldest: 0, exhausted: false });
 
-/** Clocks differ: so much before the newest second is read again. */
+/** Because clocks differ, this much before `newest` is read again. */
 export const OVERLAP_SECS = 600;
 
-/** Whether it is from a clock that ran ahead. What has come since would be taken for read. */
+/** Whether the cursor comes from a clock that was ahead. Newer messages would count as read. */
 export const isAhead = ({ newest }: ScopeCursor, nowSecs: number): boolean => newest > nowSecs + OVERLAP_SECS;
 
-/** Whether nothing is missing from `sinceSecs` on. Where nobody has written yet, nothing is. */
+/** Whether nothing is missing after `sinceSecs`. Also `true` if there are no messages yet. */
 export const isWholeSince = ({ bridge, exhausted, newest, oldest, reopen }: ScopeCursor, sinceSecs: number): boolean =>
   !bridge && (newest > 0 ? exhausted || (oldest > 0 && oldest <= sinceSecs) : !reopen);
 
-/** The live subscription has left out what came before `untilSecs`, and nothing since then. */
+/** Marks a gap: the live subscription has left out messages before `untilSecs`, but none since. */
 export function withHole(cursor: ScopeCursor, untilSecs: number, nowSecs: number): ScopeCursor {
   const { bridge, newest } = cursor;
   if (newest === 0 || untilSecs <= Math.max(newest, bridge?.top ?? 0)) return cursor;
@@ -41,14 +41,14 @@ export function withHole(cursor: ScopeCursor, untilSecs: number, nowSecs: number
   return { ...cursor, bridge: { top: Math.max(until, nowSecs - OVERLAP_SECS), until } };
 }
 
-/** The cursor after a reader's step. A step through other streams than the cursor's changes nothing. */
+/** Merges a reader's step into the cursor. Steps for other streams are ignored. */
 export function mergeScopeCursor(stored: ScopeCursor = newScopeCursor(''), patch: ScopeCursorPatch): ScopeCursor {
   const { streams = stored.streams, exhausted = stored.exhausted, reopen = stored.reopen } = patch;
   if (stored.streams && stored.streams !== streams) return stored;
   const newest = Math.max(stored.newest, patch.newest ?? 0);
   const oldest = stored.oldest && patch.oldest ? Math.min(stored.oldest, patch.oldest) : stored.oldest || patch.oldest;
   const bridge = patch.bridge === undefined ? stored.bridge : patch.bridge;
-  // A bottom without a top covers nothing: what has come since would be taken for read.
+  // A lower end without an upper one covers nothing, because newer messages would count as read.
   if (newest === 0) return { ...newScopeCursor(streams), ...(reopen && { reopen }) };
   return {
     streams,
@@ -60,7 +60,7 @@ export function mergeScopeCursor(stored: ScopeCursor = newScopeCursor(''), patch
   };
 }
 
-/** What several relays cover together. */
+/** The range that several relays cover together. */
 export function joinScopeCursors(cursors: readonly ScopeCursor[]): ScopeCursorPatch {
   const spans = cursors
     .filter(({ newest }) => newest > 0)

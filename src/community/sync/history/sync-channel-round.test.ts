@@ -37,7 +37,7 @@ let pool: RoutedRelayPool;
 
 const general = new ChannelFixture();
 const { community: founded } = freshCommunity('Harbour', general.member.pubkey, []);
-/** Signing takes longer than everything else, so the tests share their messages. */
+/** Signing is the slowest step, so the tests share these messages. */
 let messages: readonly NostrEvent[];
 beforeAll(async () => {
   messages = await Promise.all(Array.from({ length: 420 }, (_, index) => general.seal(`message ${index}`)));
@@ -58,7 +58,7 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-/** `at` tells when each was sent, in seconds, the newest first. */
+/** `at` returns when each message was sent, in seconds, newest first. */
 const sent = (from: number, to: number, at: (index: number) => number): NostrEvent[] =>
   messages.slice(from, to).map((message, index) => general.wrap(message, { at: at(index) }));
 
@@ -71,7 +71,7 @@ const contextOf = (epochs: readonly bigint[]) => ({
 const sync = (options = BACKGROUND, epochs = [0n], signal = new AbortController().signal) =>
   syncChannelRound(contextOf(epochs), signal, options);
 
-/** As the background sync does it: round after round while there is more. */
+/** Like the background sync: one round after another while there is more. */
 async function syncToTheEnd(epochs?: bigint[]): Promise<void> {
   for (let round = 0; round < 30; round++) {
     const { more, progressed } = await sync(BACKGROUND, epochs);
@@ -122,7 +122,7 @@ test('a round that was cut short and a long absence leave no gap', async () => {
   leaving.abort();
   await round;
 
-  // More than one round can bridge; and before the gap is closed, more arrives above it.
+  // The gap is wider than one round can bridge, and more messages arrive above it before it is closed.
   relays[0].add(...sent(130, 350, (index) => NOW - 50_000 - index * 60));
   await sync({ bridgePages: 1, olderPages: 1, inBackground: true });
   relays[0].add(...sent(350, 420, (index) => NOW - index * 60));
@@ -134,7 +134,7 @@ test('a device that has lost its messages reads them again', async () => {
   relays[0].add(...sent(0, 120, (index) => NOW - index * 60));
   await syncToTheEnd();
   await communityStore(general.communityIdHex).remove([{}]);
-  clearChannelSyncContexts(); // as a new page
+  clearChannelSyncContexts(); // like a newly loaded page
   await syncToTheEnd();
   expect(await storedCount()).toBe(120);
 });
@@ -185,7 +185,7 @@ test('an empty channel is no failure, silent relays are and say nothing of it', 
 });
 
 describe('the background sync', () => {
-  /** After a round the channel rests, the longer the slower the machine was. */
+  /** After each round the channel pauses, for longer on slower machines. */
   const PATIENT = { timeout: 90_000 };
   const releases: Release[] = [];
   afterEach(() => {
@@ -196,7 +196,7 @@ describe('the background sync', () => {
       startSync(),
       startChannelSync(),
       setChannelHistoryContext(general.idHex, contextOf([0n])),
-      // The channel was read for the test before, and would count as fresh.
+      // The previous test has read the channel, so it would count as fresh.
       ...topics.map((topic) => wantSyncTopic(topic, 'prefetch', { force: true })),
     );
     markBootSettled();

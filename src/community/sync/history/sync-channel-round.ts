@@ -1,5 +1,5 @@
-// Channels are brought up to date in rounds. Each relay is read by itself, with a cursor of its own, so that one that is
-// slow, down or incomplete stands in for no other, and is read from where it was left once it answers again.
+// Updates channels in rounds. Each relay is read separately with its own cursor, so that a slow, unreachable or
+// incomplete one doesn't affect others, and continues where it stopped.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
@@ -24,13 +24,13 @@ const MESSAGE_COUNT = messageDescriptor({
 });
 
 export interface ChannelRound {
-  /** The relays have more. */
+  /** Whether the relays have more. */
   readonly more: boolean;
   readonly progressed: boolean;
-  /** Messages are missing between others that are here. */
+  /** Whether messages are missing between existing ones. */
   readonly hasGap: boolean;
   readonly failed: boolean;
-  /** Going on would mostly bring wraps that can't be opened. */
+  /** Whether continuing would mostly find wraps that can't be decrypted. */
   readonly mostlyUnopened: boolean;
 }
 
@@ -45,7 +45,7 @@ const VISIBLE_RING_MS = 1_500;
 const BACKGROUND_RING_MS = 5_000;
 const ALL_CHANNELS_RING_MS = 60_000;
 
-/** Channels of which this page knows whether the device has something. */
+/** Channels for which this page has checked whether the device has any messages. */
 const checkedChannels = new Set<ChannelId>();
 const changedChannels = new Set<ChannelId>();
 const allChannels = throttled(ALL_CHANNELS_RING_MS, () => {
@@ -57,7 +57,7 @@ export function resetChannelRounds(): void {
   for (const memory of [unopenedChannels, checkedChannels, changedChannels]) memory.clear();
 }
 
-/** Fails when no relay answered. */
+/** Rejects if no relay answered. */
 export async function syncChannelRound(
   context: ChannelSyncContext,
   signal: AbortSignal,
@@ -78,7 +78,7 @@ export async function syncChannelRound(
   try {
     const streams = channelStreamsSignature(channel);
     const { hadGap, isNew, reopen } = await openChannelCursor(context, streams);
-    // Screens say where messages are missing while these are being fetched.
+    // Lets screens show where messages are missing while they are being fetched.
     const noteGap = async () => {
       await updateScopeCursor(channel.idHex, { ...joinScopeCursors(walks.map(({ cursor }) => cursor)), streams });
       announceWireScopes([channelCursorScope(channel.idHex)]);
@@ -104,7 +104,7 @@ export async function syncChannelRound(
         const { relay } = walk;
         if (!olderOnly || walk.hasGap) await walk.readNewest();
         if (isUncovered && walk.cursor.newest > 0) {
-          // Whoever scrolls up now goes on from here. The others may cover something else.
+          // If the user scrolls up now, reading continues from here. Other relays may cover something else.
           isUncovered = false;
           await updateScopeCursor(channel.idHex, { ...joinScopeCursors([walk.cursor]), streams });
         }
@@ -114,7 +114,7 @@ export async function syncChannelRound(
     if (signal.aborted) return INTERRUPTED;
 
     const answered = walks.filter(({ isLost }) => !isLost);
-    // A relay that has nothing at all says nothing about where the history ends.
+    // An empty relay doesn't tell where the history ends.
     const readToBottom = answered.filter(({ relay, cursor }) => olderFrom.includes(relay) && cursor.newest > 0);
     const exhausted = readToBottom.length > 0 && readToBottom.every(({ cursor }) => cursor.exhausted);
     const covered = joinScopeCursors(walks.map(({ cursor }) => cursor));
@@ -124,7 +124,7 @@ export async function syncChannelRound(
     }
     if (intake.opened > 0) unopenedChannels.delete(channel.idHex);
     else if (intake.unopened > 0) unopenedChannels.add(channel.idHex);
-    // Whoever has just arrived must not wait for the unread marks.
+    // On the first round, notifies immediately, so that new members don't wait for unread marks.
     announceWireScopes([channelCursorScope(channel.idHex), ...(isNew ? [scope] : [])]);
     if (answered.length === 0 && intake.opened === 0) throw new Error('channel backfill reached no relay');
     return {
@@ -140,7 +140,7 @@ export async function syncChannelRound(
   }
 }
 
-/** Screens that show the channel hear of it soon, lists of all channels now and then. */
+/** Notifies screens that show the channel soon, and lists of all channels less often. */
 function backgroundThrottle(channelIdHex: ChannelId): Throttle {
   return throttled(BACKGROUND_RING_MS, () => {
     announceWireScopes([channelHistoryScope(channelIdHex)]);
@@ -149,7 +149,7 @@ function backgroundThrottle(channelIdHex: ChannelId): Throttle {
   });
 }
 
-/** Gives the channel a cursor for these streams. `reopen` when the device has nothing of the channel, or has lost it. */
+/** Prepares the channel's cursor for these streams. `reopen`: whether the device has no messages of the channel. */
 async function openChannelCursor(
   { community, channel }: ChannelSyncContext,
   streams: string,
@@ -160,7 +160,7 @@ async function openChannelCursor(
   const isEmpty = !isKnown && (await queryChannelPage(community.idHex, channel.idHex, { limit: 1 })).length === 0;
   const reopen = !cursor || isEmpty;
   const isNew = reopen || cursor.streams !== streams || isAhead(cursor, nowSeconds());
-  // Until a relay has answered, nobody takes the channel for an empty one.
+  // Keeps the channel from counting as empty until a relay has answered.
   if (isNew) await resetScopeCursor(channel.idHex, streams, { reopen: true });
   return { isNew, reopen, hadGap: !isNew && cursor.bridge !== undefined };
 }

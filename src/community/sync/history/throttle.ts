@@ -1,15 +1,15 @@
 import { steadyMs } from '#src/core/clock.ts';
 
 export interface Throttle {
-  /** Asks for the action, which then runs as soon as it may. */
+  /** Requests the action, which runs as soon as the interval allows. */
   ring(): void;
-  /** The same, and if it may run now, it does so before this returns. */
+  /** Like `ring`, but runs the action synchronously if the interval allows. */
   ringAtOnce(): void;
-  /** Runs it at once if it was asked for. */
+  /** Runs the action immediately if it was requested. */
   flush(): void;
 }
 
-/** Runs an action at most every so many milliseconds. */
+/** Runs an action at most once per interval. */
 export function throttled(intervalMs: number, action: () => void): Throttle {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastMs = -Infinity;

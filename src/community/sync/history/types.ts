@@ -4,7 +4,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 export type HistoryPool = Pick<RelayPool, 'relay'>;
 export type HistoryChannel = Pick<CommunityChannel, 'streams'>;
 
-/** What a channel is synced with. */
+/** What is needed to sync a channel. */
 export interface ChannelSyncContext {
   readonly nostr: HistoryPool;
   readonly community: Community;
@@ -12,12 +12,12 @@ export interface ChannelSyncContext {
 }
 
 export interface ChannelRoundOptions {
-  /** For what has come since the last round. */
+  /** Limit for messages newer than the last round. */
   readonly bridgePages: number;
-  /** For history below what was read before. */
+  /** Limit for history older than what has been read. */
   readonly olderPages: number;
-  /** Nobody is looking at the channel. */
+  /** Whether the channel isn't visible. */
   readonly inBackground: boolean;
-  /** What has come since is left to the live subscription and other rounds. */
+  /** Skip newer messages, which the live subscription and other rounds handle. */
   readonly olderOnly?: boolean;
 }

@@ -1,5 +1,5 @@
-// Channels whose older messages are not all on the device yet. They are fetched a step at a time, one channel after the
-// other: a page on which nothing happens is to be idle.
+// Channels whose history isn't complete on this device yet. They are fetched step by step, one channel after another,
+// so that an idle page stays idle.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { AWAITED_HISTORY_TOPIC, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
@@ -8,11 +8,11 @@ import { liveContexts } from './channel-contexts.ts';
 import { isWholeSince } from './scope-cursor.ts';
 import { loadScopeCursor } from './scope-cursor-store.ts';
 
-/** The one whose turn is next comes first. */
+/** In order, the next one first. */
 const unfinished = new Set<ChannelId>();
-/** Those in which messages are missing between others, so that nobody knows what is unread. */
+/** Channels with missing messages between existing ones, so that unread marks may be wrong. */
 const broken = new Set<ChannelId>();
-/** Those that somebody waits for, a list for each of them. */
+/** The channels that screens are waiting for, one list per screen. */
 const awaited = new Set<readonly ChannelId[]>();
 
 export function forgetHistories(): void {
@@ -20,10 +20,13 @@ export function forgetHistories(): void {
   broken.clear();
 }
 
-/** The next channel, which then goes to the end of the row. */
+/** Returns the next channel and moves it to the end of the queue. */
 export const takeTurn = (): ChannelId | undefined => moveBack([...unfinished][0]);
 
-/** The same among those that can't wait. A gap on the screen has every other turn: its relays may be out of reach. */
+/**
+ * Like `takeTurn`, but only for awaited channels. Visible channels with a gap get every other turn at most, because
+ * their relays may be unreachable.
+ */
 export function takeAwaitedTurn(): ChannelId | undefined {
   const urgent = [...unfinished].filter(isAwaited);
   const onScreen = urgent.slice(0, -1).find((id) => broken.has(id) && liveContexts.has(id));
@@ -50,13 +53,13 @@ export function noteHistory(
   hurry();
 }
 
-/** Goes on where the last page was closed. */
+/** Continues where the last page stopped. */
 export async function resumeHistory(channelId: ChannelId): Promise<void> {
   const cursor = await loadScopeCursor(channelId);
   if (!cursor || !isWholeSince(cursor, 0)) noteHistory(channelId, { goesOn: true, isBroken: Boolean(cursor?.bridge) });
 }
 
-/** Until the release, these get one step after the other, without the long pauses. */
+/** Reads these channels without long pauses until released. */
 export function awaitHistories(channelIds: readonly ChannelId[]): Release {
   awaited.add(channelIds);
   hurry();

@@ -5,7 +5,9 @@ import type { StreamKey } from '#src/community/protocol/types.ts';
 const MAX_WAIT_MS = 8_000;
 const POLL_MS = 50;
 
-/** Waits until a relay has answered the logins of these streams, for as long as a reader can. False when it has not. */
+/**
+ * Waits until a relay has answered the logins with these stream keys, up to a limit. Resolves to `false` if it hasn't.
+ */
 export async function waitForStreamAuth(
   relay: string,
   getStreamKeys: () => readonly Pick<StreamKey, 'pk'>[],

@@ -1,4 +1,4 @@
-// Where the wraps of a channel go that a round has read: opened, stored, announced.
+// Decrypts, stores and announces the wraps that a round has read.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
 import { lateRowsOfMembers } from '../opening/late-rows.ts';
@@ -14,21 +14,21 @@ interface IntakeSetup {
   readonly community: Community;
   readonly channel: Pick<CommunityChannel, 'idHex' | 'streams'>;
   readonly signal: AbortSignal;
-  /** Nobody is looking: what was opened need not stay in memory. */
+  /** Whether the channel isn't visible, so that decrypted messages needn't stay in memory. */
   readonly inBackground: boolean;
   readonly onOpened?: (count: number) => void;
 }
 
 export interface IntakeOptions {
-  /** Opens also what was seen before this page was loaded. */
+  /** Also open wraps that were seen before this page was loaded. */
   readonly reopen?: boolean;
-  /** Announces the messages; without it that happens at once. */
+  /** Throttles the announcement of new messages. Without it, they are announced immediately. */
   readonly throttle?: Throttle;
-  /** Whether the answer is wanted. It costs a look into the store. */
+  /** Whether the result is needed. Counting takes a query of the store. */
   readonly countNew?: boolean;
 }
 
-/** Opened and stored since the page was loaded. */
+/** Wraps opened and stored by this page. */
 const openedHere = new WrittenIdSet();
 
 export const forgetOpenedWraps = (): void => openedHere.clear();
@@ -38,16 +38,16 @@ export class WrapIntake {
   #turn: Promise<unknown> = Promise.resolve();
   opened = 0;
   unopened = 0;
-  /** From then on nothing counts as read: what was not stored has to come again. */
+  /** If `true`, nothing counts as read any more, because unsaved messages have to be requested again. */
   storeFailed = false;
 
   constructor(setup: IntakeSetup) {
     this.#setup = setup;
   }
 
-  /** Resolves to how many messages were new to the device. */
+  /** Resolves to the number of messages that were new to the device. */
   take(wraps: readonly NostrEvent[], options: IntakeOptions = {}): Promise<number> {
-    // Relays send the same wraps side by side. One page after the other, each is opened once.
+    // Relays send the same wraps concurrently. Processing pages sequentially opens each wrap only once.
     const turn = this.#turn.then(() => this.#take(wraps, options));
     this.#turn = turn.catch(() => {});
     return turn;

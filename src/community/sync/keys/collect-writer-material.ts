@@ -1,4 +1,4 @@
-// Taking up the writer keys and certificates that others have handed to this account.
+// Receives writer keys and certificates that others have sent to this account.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { base64ToBytes } from '#src/core/base64.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -20,7 +20,7 @@ import {
 } from './writer-keys.ts';
 import { certifierOf, currentWriterSpan } from '#src/community/protocol/writers/writer-log.ts';
 
-/** What this account still lacks for the running writer epoch of a channel. */
+/** What this account is missing for the current writer epoch of a channel. */
 export interface MissingWriterMaterial {
   readonly epoch: number;
   readonly pk: Pubkey;
@@ -49,7 +49,10 @@ export function missingWriterMaterial(
   return key || cert || certifier ? { epoch, pk, key, cert, certifier } : undefined;
 }
 
-/** Whether the deliveries held something that was missing. `store` seals what it keeps; `decrypt` may ask a person. */
+/**
+ * Resolves to whether the deliveries contained anything missing. `store` must encrypt its values; `decrypt` may prompt
+ * the user.
+ */
 export async function collectWriterMaterial(
   store: KvStore,
   deliveries: readonly AccessDelivery[],
@@ -66,7 +69,7 @@ export async function collectWriterMaterial(
   const channelId = parseHex32(channelIdHex);
   const certifierPk = certifierOf(log, epoch);
 
-  /** The first secret for this account that passes the test. One that fails it is not decrypted again for a while. */
+  /** The first secret for this account that passes the test. Rejected ones aren't decrypted again for a while. */
   async function findSecret(
     scopeId: Uint8Array,
     writer: Pubkey,
@@ -82,7 +85,7 @@ export async function collectWriterMaterial(
           const secret = unwrapEpochKey(base64ToBytes(await decrypt(deliverer, wrapped)), scopeId, epoch);
           if (isWanted(secret)) return secret;
         } catch {
-          // broken, or the signer refused; another delivery may hold the same secret
+          // damaged, or the signer refused; another delivery may contain the same secret
         }
         suppressRetry(label, deliverer, wrapped);
       }

@@ -1,4 +1,4 @@
-// Carries the derived stream keys from one visit to the next, so that a start doesn't derive hundreds of them again.
+// Stores derived stream keys for the next visit, so that hundreds of them needn't be derived again.
 import { steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
@@ -12,7 +12,7 @@ import {
 } from '#src/community/protocol/keys/stream-key-memo.ts';
 
 const SAVE_DELAY_MS = 3_000;
-/** All are written each time, and whoever reads old messages needs new ones again and again. */
+/** Writes all keys each time, and reading old messages constantly needs new ones. */
 const SAVE_INTERVAL_MS = 30_000;
 const KEPT_KEYS = 4_096;
 
@@ -21,19 +21,19 @@ type SecretStore = Pick<KvStore, 'get' | 'set'>;
 let stopSaving: Release | undefined;
 
 /**
- * Saves new keys from now on and takes over those of the last visit. The keys are secrets: `store` seals what it keeps.
- * `page` tells when the page is about to go.
+ * Restores the keys of the last visit and saves new ones from now on. `store` must encrypt its values. `page` is the
+ * target of the "pagehide" event.
  */
 export async function restoreGroupKeyMemo(store: SecretStore, page: EventTarget): Promise<void> {
   stopSaving?.();
   const stop = saveOnChange(store, page);
   stopSaving = stop;
   registerExitReset('stream keys', stopGroupKeyMemo);
-  const entries = await store.get(STREAM_KEYS_KEY).catch(() => undefined); // without them, keys are derived anew
+  const entries = await store.get(STREAM_KEYS_KEY).catch(() => undefined); // without them, keys are derived again
   if (Array.isArray(entries) && stopSaving === stop) restoreStreamKeys(entries);
 }
 
-/** For the end of an account's stay: saves nothing any more, also what was waiting, and forgets all keys. */
+/** Call this on logout. Stops saving, cancels pending writes, and clears all keys. */
 export function stopGroupKeyMemo(): void {
   stopSaving?.();
   stopSaving = undefined;

@@ -1,4 +1,4 @@
-// Members who joined late, or missed an epoch, get read access to it from those who have it.
+// Members who joined late or missed an epoch receive read access to it from others.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -57,20 +57,20 @@ export function parseHistoryDelivery(opened: PlainRumor, channelIdHex: ChannelId
 }
 
 export interface HistoryReader {
-  /** Seals what it keeps. */
+  /** Must encrypt its values. */
   readonly store: KvStore;
   readonly communityIdHex: CommunityId;
   readonly channelIdHex: ChannelId;
   readonly me: Pubkey;
   readonly currentEpoch: Epoch;
   readonly heldEpochs: Iterable<Epoch>;
-  /** Who may hand out this channel's past. */
+  /** Whether this member may grant access to the channel's history. */
   trusted(pubkey: Pubkey): boolean;
-  /** The account's own decryption; it may ask a person. */
+  /** The account's own decryption, which may prompt the user. */
   decrypt(sender: Pubkey, ciphertext: string): Promise<string>;
 }
 
-/** Takes up the epochs that this account could not read before. Returns how many there were. */
+/** Saves access to epochs that this account couldn't read before. Resolves to their number. */
 export async function ingestHistoryDeliveries(
   deliveries: readonly HistoryDelivery[],
   reader: HistoryReader,
@@ -93,7 +93,7 @@ export async function ingestHistoryDeliveries(
       known.add(epoch);
       count++;
     } catch {
-      suppressRetry(label, deliverer, wrapped); // broken, or the signer refused; others may deliver the same epoch
+      suppressRetry(label, deliverer, wrapped); // damaged, or the signer refused; others may deliver the same epoch
     }
   }
   return count;

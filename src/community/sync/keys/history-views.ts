@@ -1,5 +1,5 @@
-// Read access to past epochs of channels, as others have handed it to this account. It is read from memory while
-// channel lists are put together, and kept on the device.
+// Read access to earlier epochs of channels that others have granted to this account. Held in memory for building
+// channel lists, and stored on the device.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { type ChannelId, type CommunityId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -11,19 +11,19 @@ import { parseEpoch } from '#src/community/protocol/keys/key-info.ts';
 import type { Epoch, StreamKey } from '#src/community/protocol/types.ts';
 import type { HistoryView } from '#src/community/protocol/blobs/key-blobs.ts';
 
-/** By "<community>:<channel>:<epoch>". */
+/** Keys have the form "<community>:<channel>:<epoch>". */
 const views = new Map<string, HistoryView>();
 const listeners = new Listeners();
 let version = 0;
 let loading: Promise<void> | undefined;
 
-/** Completes when `historyViewsOf` knows what the device keeps. The views are secrets: `store` seals what it keeps. */
+/** Resolves when the stored views have been loaded. `historyViewsOf` needs that. `store` must encrypt its values. */
 export function loadHistoryViews(store: KvStore): Promise<void> {
   registerExitReset('history views', forgetAll);
   if (loading) return loading;
   const load = store.list({ prefix: HISTORY_VIEWS_PREFIX }).then(
     (entries) => {
-      if (loading !== load) return; // the account has left meanwhile
+      if (loading !== load) return; // the user has logged out in the meantime
       for (const { key, value } of entries) {
         const name = key.slice(HISTORY_VIEWS_PREFIX.length);
         if (!views.has(name) && isHistoryView(value)) views.set(name, value);
@@ -47,7 +47,7 @@ export async function storeHistoryView(
   const name = `${communityIdHex}:${channelIdHex}:${epoch}`;
   views.set(name, view);
   announce();
-  await store.set(HISTORY_VIEWS_PREFIX + name, view).catch(() => undefined); // its delivery can be read again
+  await store.set(HISTORY_VIEWS_PREFIX + name, view).catch(() => undefined); // it can be received again
 }
 
 /** Newest epoch first. */
@@ -74,7 +74,7 @@ export async function forgetHistoryViews(store: KvStore, communityIdHex: Communi
 
 export const subscribeHistoryViews = (listener: () => void): Release => listeners.subscribe(listener);
 
-/** Another number after every change. */
+/** Changes with every update. */
 export const historyViewsVersion = (): number => version;
 
 export const historyViewStreamKey = (view: HistoryView): StreamKey => ({

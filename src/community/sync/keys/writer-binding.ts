@@ -1,4 +1,4 @@
-// Which key signs a message in a restricted channel, and what the message says about its writer.
+// Determines the key that signs a message in a restricted channel, and the tags about its writer.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { wasKickedSince } from '#src/community/protocol/guestbook/guestbook-history.ts';
@@ -21,17 +21,17 @@ import {
 } from '#src/community/protocol/writers/writer-log.ts';
 import { writerTags } from '#src/community/protocol/writers/writer-tags.ts';
 
-/** What a member needs to write in the running epoch of a channel. */
+/** What a member needs for writing in a channel's current writer epoch. */
 export interface WriterKey {
   readonly epoch: number;
   readonly secret: Uint8Array;
   readonly sk: Uint8Array;
   readonly pk: Pubkey;
-  /** Only epochs with a certifier ask for one. */
+  /** Only needed if the epoch has a certifier. */
   readonly cert?: string;
 }
 
-/** Nothing when the member may not write there, or lacks the key or its certificate. */
+/** `undefined` if the member may not write there, or lacks the key or its certificate. */
 export function resolveWriterKey(
   state: ControlState,
   communityId: Uint8Array,
@@ -51,7 +51,7 @@ export function resolveWriterKey(
   return { epoch, secret, sk: deriveChannelWriterKey(secret, parseHex32(channelIdHex), epoch).sk, pk, cert };
 }
 
-/** Whether to offer a composer. While something is not known yet, the answer is yes. */
+/** Whether to show the composer. `true` until everything is known. */
 export function canSendInChannel(
   state: ControlState | undefined,
   communityId: Uint8Array | undefined,
@@ -77,7 +77,7 @@ export interface WriterBinding {
   readonly tags: string[][];
 }
 
-/** The key for one message of this kind, and the tags that go with it. Nothing means that the send is refused. */
+/** The key and the tags for a message of this kind. `undefined` if it must not be sent. */
 export function resolveWriterBinding(
   group: StreamKey,
   kind: number,
@@ -94,7 +94,7 @@ export function resolveWriterBinding(
   );
 }
 
-/** Signed by the writers, and readable for all who hold the channel's own key. */
+/** Signed with the writer key, and readable by everyone who has the channel's key. */
 export const writerSigningGroup = (
   { sk, pk }: Required<Pick<StreamKey, 'sk' | 'pk'>>,
   { convKey }: StreamKey,

@@ -40,7 +40,7 @@ function logWith(spells: WriterLog['entries'] = []): WriterLog {
   return { channel, entries: [{ at: 100, spell, extra: {} }, ...spells], retired: [], extra: {} };
 }
 
-/** Alice may write, the boss manages channels, everyone else reads. */
+/** Alice may write, the boss manages channels, and everyone else only reads. */
 const stateWith = (log: WriterLog): ControlState =>
   controlStateWith({
     ownerHex: owner,

@@ -1,5 +1,5 @@
-// The secrets and certificates with which this account writes in restricted channels, and lets others write. They are
-// read from memory and kept on the device; every `store` here seals what it keeps.
+// The secrets and certificates with which this account writes in restricted channels and admits other writers. Held in
+// memory and stored on the device. Every `store` in this file must encrypt its values.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { type ChannelId, type CommunityId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -15,19 +15,19 @@ import type { StreamKey, WriterLog } from '#src/community/protocol/types.ts';
 import { isValidWriterCertificate } from '#src/community/protocol/writers/writer-certificate.ts';
 import { certifierOf, currentWriterSpan, writerSpans } from '#src/community/protocol/writers/writer-log.ts';
 
-/** What the account holds for one writer epoch of a channel. Secrets are 64 hex characters. */
+/** What the account has for one writer epoch of a channel. Secrets are 64 hex characters. */
 interface WriterKeyEntry {
-  /** The writer secret as it was received. */
+  /** The received writer secret. */
   readonly secret?: string;
   readonly cert?: string;
-  /** The secrets of an epoch that this account has begun. */
+  /** The secrets of an epoch started by this account. */
   readonly minted?: string;
   readonly mintedCertifier?: string;
-  /** The certifier's secret as it was received. */
+  /** The received secret of the certifier. */
   readonly certifier?: string;
 }
 
-/** By "<community>:<channel>:<epoch>". */
+/** Keys have the form "<community>:<channel>:<epoch>". */
 const entries = new Map<string, WriterKeyEntry>();
 /** By "<community>:<channel>", in milliseconds. */
 const postableSince = new Map<string, number>();
@@ -37,7 +37,7 @@ let loading: Promise<void> | undefined;
 const nameOf = (communityIdHex: CommunityId, channelIdHex: ChannelId, epoch: number): string =>
   `${communityIdHex}:${channelIdHex}:${epoch}`;
 
-/** Completes when the lookups below know what the device keeps. */
+/** Resolves when the stored entries have been loaded. The lookups below need that. */
 export function loadWriterKeys(store: KvStore): Promise<void> {
   resetAtExit();
   if (loading) return loading;
@@ -46,7 +46,7 @@ export function loadWriterKeys(store: KvStore): Promise<void> {
     store.list({ prefix: POSTABLE_SINCE_PREFIX }),
   ]).then(
     ([keyEntries, marks]) => {
-      if (loading !== load) return; // the account has left meanwhile
+      if (loading !== load) return; // the user has logged out in the meantime
       for (const { key, value } of keyEntries) {
         const name = key.slice(WRITER_KEYS_PREFIX.length);
         entries.set(name, { ...parseEntry(value), ...entries.get(name) });
@@ -65,7 +65,7 @@ export function loadWriterKeys(store: KvStore): Promise<void> {
 
 export const subscribeWriterKeys = (listener: () => void): Release => changes.subscribe(listener);
 
-/** For a community that has been removed from the device. */
+/** Call this when a community has been removed from the device. */
 export async function forgetWriterKeys(store: KvStore, communityIdHex: CommunityId): Promise<void> {
   await loadWriterKeys(store);
   const forget = (map: Map<string, unknown>, prefix: string) => {
@@ -78,7 +78,7 @@ export async function forgetWriterKeys(store: KvStore, communityIdHex: Community
   await Promise.allSettled(deletions);
 }
 
-/** The secret behind a writer address, whether it was received or begun here. */
+/** The secret for a writer's public key, whether received or generated here. */
 export function writerSecretFor(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -92,7 +92,7 @@ export function writerSecretFor(
     .find((candidate) => deriveChannelWriterKey(candidate, parseHex32(channelIdHex), epoch).pk === pk);
 }
 
-/** The writer key of the epoch that runs. */
+/** The writer key of the current epoch. */
 export function heldWriterKey(
   communityIdHex: CommunityId,
   log: WriterLog,
@@ -102,7 +102,7 @@ export function heldWriterKey(
   return secret && { epoch: span.epoch, secret, pk: span.pk };
 }
 
-/** The writer key of any epoch: a message that is sent again stays in the one it was written in. */
+/** The writer key of any epoch. A message that is sent again keeps its original epoch. */
 export function writerStreamKeyAt(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -131,7 +131,7 @@ export function isSecretOf(secret: Uint8Array, pk: Pubkey | undefined): boolean 
   return isSecretKey(secret) && bytesToHex(schnorr.getPublicKey(secret)) === pk;
 }
 
-/** This account's certificate for the epoch, if it holds a good one. */
+/** This account's certificate for the epoch, if it has a valid one. */
 export function storedWriterCertificate(
   communityId: Uint8Array,
   log: WriterLog,
@@ -142,7 +142,7 @@ export function storedWriterCertificate(
   return cert !== undefined && isValidWriterCertificate(communityId, log, epoch, member, cert) ? cert : undefined;
 }
 
-/** Keeps what was received. What the device fails to keep can be received again. */
+/** Saves received secrets. If storing fails, they can be received again. */
 export async function storeWriterMaterial(
   store: KvStore,
   communityIdHex: CommunityId,
@@ -161,11 +161,11 @@ export async function storeWriterMaterial(
   try {
     await keep(store, name, await readEntry(store, name));
   } catch {
-    // in memory it serves until the page goes
+    // still available in memory until the page closes
   }
 }
 
-/** This account's own way into an epoch that it has begun itself. */
+/** Saves the account's own secret and certificate for an epoch that it has started. */
 export const storeOwnWriterSecret = (
   store: KvStore,
   communityIdHex: CommunityId,
@@ -176,8 +176,8 @@ export const storeOwnWriterSecret = (
 ): Promise<void> => storeWriterMaterial(store, communityIdHex, channelIdHex, epoch, { secret, cert });
 
 /**
- * The secrets with which this account begins a writer epoch: the same for every try, or one half of the writers would
- * hold another key than the other half. Fails when the device doesn't keep them; nothing must go out then.
+ * The secrets with which this account starts a writer epoch. The same for every attempt, because writers would
+ * otherwise end up with different keys. Rejects if they couldn't be stored; nothing must be sent then.
  */
 export async function mintedWriterSecrets(
   store: KvStore,
@@ -195,14 +195,14 @@ export async function mintedWriterSecrets(
   if (!stored?.minted || !stored.mintedCertifier) await keep(store, name, stored);
   const { minted, mintedCertifier } = (await readEntry(store, name)) ?? {};
   if (!minted || !mintedCertifier) throw new Error('this device did not keep the new writer key');
-  // Another tab may have been faster; what the device holds is what counts.
+  // Another tab may have been faster, so use what is stored.
   hold(name, { minted, mintedCertifier });
   return { secret: hexToBytes(minted), certifier: hexToBytes(mintedCertifier) };
 }
 
 const randomSecret = (): string => bytesToHex(schnorr.utils.randomSecretKey());
 
-/** Since when the member has been waiting for the channel's writer key; far in the future for one who isn't. */
+/** Since when the member has been waiting for the channel's writer key; far in the future if they aren't. */
 export function notePostableSince(
   store: KvStore,
   communityIdHex: CommunityId,
@@ -220,7 +220,7 @@ export function notePostableSince(
   if (known !== undefined) return known;
   resetAtExit();
   postableSince.set(name, nowMs);
-  store.set(key, nowMs).catch(() => undefined); // a later start of the wait does no harm
+  store.set(key, nowMs).catch(() => undefined); // if this fails, the wait only seems to start later
   return nowMs;
 }
 
@@ -230,7 +230,7 @@ function hold(name: string, added: WriterKeyEntry): void {
   announce();
 }
 
-/** Writes what is held over what is stored, so that neither loses a member that only the other has. */
+/** Merges the entry in memory with the stored one, because each may have fields that the other lacks. */
 const keep = (store: KvStore, name: string, stored: WriterKeyEntry | undefined): Promise<void> =>
   store.set(WRITER_KEYS_PREFIX + name, { ...stored, ...entries.get(name) });
 

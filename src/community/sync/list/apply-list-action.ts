@@ -5,7 +5,7 @@ import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityList
 import { mergeCuts, ownKeyOf, sortedById, withKeysOf, withoutCutChannels, withPriors } from './unite-keys.ts';
 import { retiredKeysOf } from './retired-keys.ts';
 
-/** Actions on a community that the list doesn't have change nothing, except to add or to remove it. */
+/** Actions on communities that aren't in the list do nothing, except for adding and removing. */
 export function applyCommunityListAction(
   list: CommunityList,
   action: CommunityListAction,
@@ -32,7 +32,7 @@ export function applyCommunityListAction(
   const isHeld = holdsCommunity(list, communityId);
   const entries = list.entries.map((entry) => {
     if (entry.community_id !== communityId) return entry;
-    // Who has left on another device stays away, though this one still follows the community's keys.
+    // If the community was left on another device, updating its keys here must not restore it.
     return changeEntry(entry, action, isHeld || isCommunityExcluded(entry) ? atMs : 0);
   });
   return { ...list, entries };
@@ -78,7 +78,7 @@ function changeEntry(
   }
 }
 
-/** New keys replace those of the same epoch or an older one, which join the older keys of their channel. */
+/** New keys replace those of the same or an older epoch. Replaced keys are kept as the channel's older keys. */
 function upsertChannelKeys(
   existing: readonly ChannelKeyEntry[],
   incoming: readonly ChannelKeyEntry[],

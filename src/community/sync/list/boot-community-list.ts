@@ -2,7 +2,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { readDeviceCopy } from './device-copy.ts';
 import { getListData, type ListAccess, setListData } from './list-access.ts';
 
-/** Shows what the device knows, while the relays are still being asked. */
+/** Shows the stored list while relays are being queried. */
 export async function bootCommunityList(access: ListAccess): Promise<void> {
   if (getListData(access)) return;
   const copy = await readDeviceCopy(access.user.pubkey).catch(() => undefined);

@@ -3,15 +3,15 @@ import type { CommunityList, CommunityListEntry, JoinMaterial } from './types.ts
 import { sortedById, withKeysOf } from './unite-keys.ts';
 
 /**
- * Whatever differs from the list that the relays hold gets a revision above theirs, so that it wins on every other
- * device. Entries that stay as they are keep their identity.
+ * Gives everything that differs from the relays' list a higher revision, so that it wins on all other devices.
+ * Unchanged entries keep their identity.
  */
 export function bumpRevisions(relayList: CommunityList, list: CommunityList): CommunityList {
   const published = new Map(relayList.entries.map(({ community_id, current }) => [community_id, current]));
   return { ...list, entries: list.entries.map((entry) => bumpEntry(entry, published.get(entry.community_id))) };
 }
 
-/** Says whether two materials are the same but for their revision. */
+/** Equal for two materials that only differ in their revision. */
 function materialFingerprint(material: JoinMaterial): string {
   const { rev: _, ...content } = material;
   return canonicalJson({ ...content, channels: sortedById(material.channels) });
@@ -23,7 +23,7 @@ function bumpEntry(entry: CommunityListEntry, published: JoinMaterial | undefine
     published?.root_epoch === current.root_epoch
       ? withKeysOf(withFieldsOf(current, published), published, cuts)
       : { ...current, channels: sortedById(current.channels) };
-  // Never lower: another device may have seen the higher one on a relay that does not answer now.
+  // Never decreases: another device may have seen a higher one on a relay that isn't answering now.
   const rev = Math.max(ownRev, published ? nextRevision(published, united) : 0);
   const next = unlessSame(current, rev ? { ...united, rev } : united);
   const nextSeed = seed?.root_epoch === next.root_epoch ? unlessSame(seed, next) : seed;
@@ -31,7 +31,7 @@ function bumpEntry(entry: CommunityListEntry, published: JoinMaterial | undefine
   return { ...entry, current: next, ...(nextSeed && { seed: nextSeed }) };
 }
 
-/** What the published material says beside, as long as it is about the same root. */
+/** Adds the fields of the published material if it is for the same root. */
 const withFieldsOf = (current: JoinMaterial, published: JoinMaterial): JoinMaterial =>
   published.community_root === current.community_root ? { ...published, ...current } : current;
 

@@ -48,7 +48,7 @@ let relays: [TestRelay, TestRelay];
 let device: ListAccess;
 const pools: RoutedRelayPool[] = [];
 
-/** The program on a device that has this in its database. */
+/** Starts the app on a device whose database holds these entries. */
 async function openDevice(stored: readonly KvEntry[] = []): Promise<ListAccess> {
   const { kv } = getLocalDb();
   await runExitResets();
@@ -80,7 +80,7 @@ const sync = async () => {
 const idsIn = (list: CommunityList | undefined) =>
   liveCommunityEntries(list ?? EMPTY_LIST).map(({ community_id }) => community_id);
 const sortedIds = (...entries: CommunityListEntry[]) => entries.map(({ community_id }) => community_id).toSorted();
-/** The fragments that a relay has been sent, by their index. */
+/** The indexes of the list fragments that this relay has received. */
 const sentTo = (relay: TestRelay) =>
   relay.received.flatMap(([type, event]) =>
     type === 'EVENT' ? [(event as { tags: string[][] }).tags.find(([name]) => name === 'd')?.[1]] : [],
@@ -97,7 +97,7 @@ const eventsOf = (list: CommunityList) =>
 
 const timeout = AbortSignal.timeout.bind(AbortSignal);
 beforeEach(async () => {
-  // Nobody waits eight seconds here.
+  // Shortens the timeouts of eight seconds.
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
   relays = [await startTestRelay(), await startTestRelay()];
   await openDevice();
@@ -154,7 +154,7 @@ test('two devices that each join something end up with everything, and the scree
   await openDevice();
   const data = await sync();
   expect(idsIn(data.list)).toEqual(sortedIds(first, second, third));
-  // All agree, so nobody sends anything more.
+  // All relays agree, so nothing more is sent.
   expect(data.repairPending).toBe(false);
 });
 
@@ -171,7 +171,7 @@ describe('a list in which nothing has happened', () => {
   test('is not opened again, also while a relay is down', async () => {
     const decrypt = vi.spyOn(user.signer.nip44, 'decrypt');
     expect(await readSettledList(device)).toMatchObject({ list: { entries: [entry] }, repairPending: false });
-    // At the next visit.
+    // The next visit.
     await openDevice(await storedNow());
     await bootCommunityList(device);
     relays[1].script({ closeRequests: 'busy' });
@@ -261,7 +261,7 @@ test('a relay gets the fragment that it lacks, once, and the others get nothing'
   relays[1].add(events[0]!);
   expect(await sync()).toMatchObject({ repairPending: true });
   expect(relays.map(sentTo)).toEqual([[], ['1']]);
-  // It says that it has taken it and forgets it again: that must not go on for ever.
+  // The relay accepts the fragment and loses it again. Repairs must not go on for ever.
   relays[1].clear();
   expect(await sync()).toMatchObject({ repairPending: true });
   expect(relays.map(sentTo)).toEqual([[], ['1']]);
@@ -307,7 +307,7 @@ test('the list of earlier builds is taken over once, without what is broken in i
   const content = await user.signer.nip44.encrypt(pubkey, JSON.stringify({ entries: [entry, { community_id: 'x' }] }));
   const template = { kind: RETIRED_COMMUNITY_LIST_KIND, tags: [], content, created_at: 1 };
   relays[0].add(signWithSecretKey(template, sk, pubkey));
-  // One of the relays of earlier builds doesn't answer, so the next sync has to look again.
+  // One of the relays that earlier builds used doesn't answer, so the next sync has to ask again.
   relays[1].script({ closeRequests: 'busy' });
   await sync();
   relays[1].script();

@@ -9,17 +9,18 @@ import { fragmentsDiffer, knownCopiesOf, publishCommunityListFragments } from '.
 import type { CommunityListFragment } from './types.ts';
 
 export interface CommunityListCopy {
-  /** The list as it travels, an event for each of them; none for an account without a list. */
+  /** The list as published, one event per fragment. Empty if the account has no list. */
   readonly fragments: readonly CommunityListFragment[];
-  /** The targets that did not have the list as it is. */
+  /** The targets that didn't have the current list. */
   readonly lacking: readonly RelayUrl[];
-  /** One of them did. */
+  /** Whether any target had it. */
   readonly isHeld: boolean;
 }
 
 /**
- * Gives each of the targets the account's list as device and relays know it together. One that does not answer gets
- * nothing: it may hold something that nobody else has. Refuses with a text for the person when the list can't be read.
+ * Copies the account's list, merged from the device and its relays, to each of the targets. Targets that don't answer
+ * are skipped, because they may have data that is missing elsewhere. Rejects with a message for the user if the list
+ * can't be read.
  */
 export async function copyCommunityList(access: ListAccess, targets: readonly RelayUrl[]): Promise<CommunityListCopy> {
   const { localEvents, pool, relays, user } = access;

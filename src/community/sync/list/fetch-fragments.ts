@@ -12,14 +12,18 @@ import type { CommunityListFragment } from './types.ts';
 const INDEX_BATCH = 64;
 
 export interface FetchedFragments extends FragmentRead {
-  /** What each relay holds. One whose fragments don't open is left out, and nothing may be written there. */
+  /**
+   * The fragments on each relay. Relays whose fragments can't be decrypted are left out, and must not be written to.
+   */
   readonly readFragsByRelay: ReadonlyMap<RelayUrl, ReadonlyMap<number, CommunityListFragment>>;
   readonly answered: readonly RelayUrl[];
   readonly failed: readonly RelayUrl[];
   readonly eventIds: EventIdsByRelay;
 }
 
-/** Reads the account's list from the given relays, the community's and the device's own copies of its events. */
+/**
+ * Reads the account's list from the given relays, the default community relays and the events stored on this device.
+ */
 export async function fetchCommunityListFragments(
   pool: ListPool,
   user: SignedInUser,
@@ -64,7 +68,7 @@ interface Reads {
   readonly byRelay: readonly (readonly [RelayUrl, FragmentRead])[];
 }
 
-/** All at once, so that they share the opening of a fragment also when it fails. */
+/** Concurrently, so that they share the decryption of a fragment even if it fails. */
 async function readAll(answers: RelayAnswers, localEvents: readonly Rumor[], user: SignedInUser): Promise<Reads> {
   const [all, onRelays, ...byRelay] = await Promise.all([
     readFragmentSet([...answers.events, ...localEvents], user),
@@ -74,7 +78,9 @@ async function readAll(answers: RelayAnswers, localEvents: readonly Rumor[], use
   return { all, onRelays, byRelay: answers.answered.map((url, index) => [url, byRelay[index]!]) };
 }
 
-/** Relays cut long answers short. What one of them seems to lack is asked for by name before it counts as missing. */
+/**
+ * Relays truncate long answers. Fragments that seem to be missing are requested by index before they count as missing.
+ */
 function missingIndexes({ all, byRelay, onRelays }: Reads): number[] {
   if (!all.set || all.set.declaredOverflow) return [];
   const copies = byRelay.flatMap(([, { set }]) => (set ? [set.readFrags] : []));
@@ -83,7 +89,7 @@ function missingIndexes({ all, byRelay, onRelays }: Reads): number[] {
   return Array.from({ length: all.set.declared }, (_, index) => index).filter(isMissing);
 }
 
-/** A relay counts as answering only if it has answered everything. */
+/** A relay only counts as answered if it has answered all requests. */
 function joinAnswers(before: RelayAnswers, more: RelayAnswers): RelayAnswers {
   const answered = before.answered.filter((url) => more.eventsByRelay.has(url));
   const eventsByRelay = new Map(

@@ -9,20 +9,20 @@ import { readDeviceCopy } from './device-copy.ts';
 import { keepNewerTombstones, mergeCommunityLists } from './merge-community-lists.ts';
 import type { CommunityListQueryData } from './types.ts';
 
-/** What other tabs do to the account's list shows here too: communities joined and left, and new keys. */
+/** Applies changes by other tabs to the account's list: joined and left communities, and new keys. */
 export function FollowDeviceCopy(): null {
   const pubkey = useCurrentUser().user?.pubkey;
   const queryClient = useQueryClient();
   useEffect(() => {
     if (!pubkey) return undefined;
-    const takeOver = () => void takeOverDeviceCopy(queryClient, pubkey).catch(() => {}); // The next sync does.
+    const takeOver = () => void takeOverDeviceCopy(queryClient, pubkey).catch(() => {}); // The next sync does it.
     takeOver();
     return getLocalDb().kv.watch(communityListCacheKey(pubkey), takeOver);
   }, [queryClient, pubkey]);
   return null;
 }
 
-/** Fails when there is a copy that can't be opened now. */
+/** Rejects if there is a copy that can't be decrypted at the moment. */
 export async function takeOverDeviceCopy(queryClient: QueryClient, pubkey: Pubkey): Promise<void> {
   const copy = await readDeviceCopy(pubkey);
   if (!copy) return;

@@ -1,4 +1,4 @@
-// Opens the fragments that were found and puts the list together again.
+// Decrypts the list's fragments and combines them.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -13,29 +13,31 @@ import type { CommunityList, CommunityListFragment } from './types.ts';
 
 const MAX_EDITIONS = 32;
 
-/** What the newest editions of all fragments amount to. Maps go by the index of the fragment. */
+/** The newest editions of all fragments, combined. Maps are keyed by fragment index. */
 export interface FragmentSet {
-  /** Everything that any readable edition says. */
+  /** Merged from all readable editions. */
   readonly list: CommunityList;
   readonly createdAt: ReadonlyMap<number, number>;
   readonly readFrags: ReadonlyMap<number, CommunityListFragment>;
   readonly winningEvents: ReadonlyMap<number, Rumor>;
   readonly newestEvent: Rumor;
-  /** How many fragments the list has, as its newest one says. */
+  /** The number of fragments according to the newest one. */
   readonly declared: number;
-  /** It says so many that they can't be read. */
+  /** Whether that number exceeds the limit. */
   readonly declaredOverflow: boolean;
-  /** Whether all of them are here. Without that nobody may write the list. */
+  /** Whether all fragments are available. Otherwise, the list must not be written. */
   readonly complete: boolean;
 }
 
 export interface FragmentRead {
   readonly set?: FragmentSet;
-  /** A fragment is there and does not open: the list says more than is known. */
+  /** Whether any fragment can't be decrypted, so that the list contains more than is known. */
   readonly unreadable: boolean;
 }
 
-/** By event id. Every fragment comes from several relays, and a signer may ask a person for each one. */
+/**
+ * By event id. Every fragment is received from several relays, and a signer may prompt the user for each decryption.
+ */
 const opened = new BoundedMap<string, Promise<CommunityListFragment>>(1_024);
 
 const clearFragmentDecryptCache = (): void => opened.clear();
@@ -90,11 +92,11 @@ export async function readFragmentSet(events: Iterable<Rumor>, user: SignedInUse
   return { set, unreadable };
 }
 
-/** How many of the fragments that the set should have are in it. */
+/** How many of the expected fragments are available. */
 export const heldFragmentCount = ({ declared, readFrags }: FragmentSet): number =>
   [...readFrags.keys()].filter((index) => index < declared).length;
 
-/** The events of each index, newest first. */
+/** The events by fragment index, newest first. */
 function editionsByIndex(events: Iterable<Rumor>, user: SignedInUser): Map<number, Rumor[]> {
   const editions = new Map<number, Rumor[]>();
   for (const event of new Map(Array.from(events, (each) => [each.id, each])).values()) {
@@ -123,7 +125,7 @@ function openFragment(event: Rumor, { pubkey, signer }: SignedInUser): Promise<C
   opened.set(event.id, opening);
   opening.catch((error: unknown) => {
     console.error('Failed to decrypt Tavrine community list fragment:', error);
-    // What a signer refuses once it may allow the next time.
+    // A signer that refused may accept the next time.
     if (opened.get(event.id) === opening) opened.delete(event.id);
   });
   return opening;

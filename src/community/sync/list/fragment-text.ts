@@ -1,5 +1,5 @@
-// The text of a fragment. Devices compare it with what a relay holds, so all of them write the same list the same way:
-// known members in a fixed order, then all others by name.
+// Serialises fragments deterministically, because devices compare the text with what relays have: known fields in a
+// fixed order, then all others sorted by name.
 import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
 import { compactHex32 } from './compact-hex.ts';
 import type {
@@ -10,7 +10,7 @@ import type {
   JoinMaterial,
 } from './types.ts';
 
-/** Records never change, and a list is written again for each comparison. */
+/** Entries are immutable, and the list is serialised for each comparison. */
 const entryTexts = new WeakMap<CommunityListEntry, string>();
 
 export function serializeFragment({ entries, frags, tombstones, ...extra }: CommunityListFragment): string {
@@ -43,7 +43,7 @@ export function serializeEntry(entry: CommunityListEntry): string {
 export const serializeTombstone = ({ community_id, removed_at, ...extra }: CommunityTombstone): string =>
   objectText({ community_id: keyText(community_id), removed_at: JSON.stringify(removed_at) }, extra);
 
-/** The entry that the material stands in names the community. */
+/** Without the community id, which is in the surrounding entry. */
 function serializeJoinMaterial(material: JoinMaterial): string {
   const { community_id: _, channels, control_pk, control_root, name, relays, rev = 0, ...rest } = material;
   const { community_root, owner, owner_salt, root_epoch, ...extra } = rest;
@@ -77,7 +77,10 @@ const serializeChannel = ({ epoch, id, key, name, ...extra }: ChannelKeyEntry): 
     extra,
   );
 
-/** Names and relays change without a new key; they alone are no reason to write the first material out. */
+/**
+ * Names and relays can change without a new key. Adopts them, so that the first material isn't written only because of
+ * such a difference.
+ */
 function withDescriptionsOf(seed: JoinMaterial, { channels, name, relays }: JoinMaterial): JoinMaterial {
   const names = new Map(channels.map((channel) => [channel.id, channel.name]));
   return {
@@ -91,7 +94,7 @@ function withDescriptionsOf(seed: JoinMaterial, { channels, name, relays }: Join
 const keyText = (text: string): string => JSON.stringify(compactHex32(text));
 const listText = (texts: readonly string[]): string => `[${texts.join(',')}]`;
 
-/** `known` has its members as JSON already; the missing ones are left out. */
+/** `known`: serialised values. Missing ones are left out. */
 function objectText(known: Readonly<Record<string, string | false | undefined>>, extra: object): string {
   const members = Object.entries(known).flatMap(([name, text]) => (text ? `"${name}":${text}` : []));
   const others = canonicalJson(extra).slice(1, -1);

@@ -144,7 +144,7 @@ test.each<[string, Partial<JoinMaterial>, Partial<JoinMaterial> | undefined]>([
   const read = readBack(list);
   expect(read.entries).toHaveLength(1);
   expect(read.entries[0]?.current).toMatchObject(current);
-  // Other devices must write the same texts, or they would correct each other for ever.
+  // All devices must write identical texts, or they would correct each other for ever.
   expect(textsOf(read)).toEqual(texts);
   expect(textsOf(bumpRevisions(read, mergeCommunityLists(list, read)))).toEqual(texts);
 });

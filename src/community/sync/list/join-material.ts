@@ -1,4 +1,4 @@
-// A community as its keys are stored, and as the protocol works with it.
+// Converts between the stored keys of a community and the protocol's `Community`.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { type ChannelId, parseCommunityId, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -10,12 +10,12 @@ import type { ChannelKeyEntry, CommunityListEntry, HeldRootEntry, JoinMaterial, 
 import { retiredKeysOf } from './retired-keys.ts';
 
 const MAX_RELAYS = 5;
-/** Retired at this second: a key that lost against another of its epoch. Nothing counts that was written under such a root. */
+/** Marks a key that lost against a competing one of the same epoch. Everything written under it is ignored. */
 export const LOST_ROOT_SECS = 1;
 
 export const communityRelays = (relays: readonly string[]) => normalizeRelayList(relays).slice(0, MAX_RELAYS);
 
-/** Nothing when the keys don't belong to the community. One older key that is damaged goes alone. */
+/** `undefined` if the keys don't belong to the community. Damaged older keys are skipped. */
 export function communityFromEntry(
   { current, seed }: CommunityListEntry,
   extraRelays: readonly string[] = [],
@@ -32,7 +32,7 @@ export function communityFromEntry(
   const controlPk = parseKey(current.control_pk);
   const refounder = parseKey(current.refounder);
   const controlRoot = parseBytes(current.control_root);
-  // Also of a root that lost against another: some members had only that one.
+  // Includes those of losing roots, because some members had only that one.
   const formerControlRoots = retiredKeysOf(current.held_roots).flatMap(({ control_root: key = '', epoch }) =>
     parseRetiredKey({ epoch, key }),
   );
@@ -58,7 +58,7 @@ export function communityFromEntry(
   };
 }
 
-/** The root that this account has held at the present epoch, until it lost against the one in force. */
+/** The root that this account had for the current epoch before it lost against the one in force. */
 export function lostRootOf({ current }: CommunityListEntry): Uint8Array | undefined {
   const lost = retiredKeysOf(current.held_roots).find(
     ({ epoch, retired_at }) => epoch === current.root_epoch && retired_at === LOST_ROOT_SECS,
@@ -66,7 +66,7 @@ export function lostRootOf({ current }: CommunityListEntry): Uint8Array | undefi
   return lost && parseBytes(lost.key);
 }
 
-/** The material that `prior` becomes with the community's present keys. */
+/** Updates the material `prior` with the community's current keys. */
 export function joinMaterialFromCommunity(
   community: Community,
   { prior, relays = prior?.relays ?? [] }: { readonly prior?: JoinMaterial; readonly relays?: readonly string[] } = {},
@@ -100,7 +100,7 @@ export const encodePrivateChannelEntries = (privateChannels: readonly ChannelKey
     ...(priors.length > 0 && { priors: priors.map(encodeRetiredKey) }),
   }));
 
-/** The epoch of a channel's next key, above every one that this account has seen. */
+/** The epoch for a channel's next key, higher than any that this account has seen. */
 export function nextChannelEpoch(privateChannels: readonly ChannelKey[], channelIdHex: ChannelId, floor = 0n): Epoch {
   const keys = privateChannels
     .filter(({ id }) => bytesToHex(id) === channelIdHex)

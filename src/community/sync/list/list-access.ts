@@ -11,14 +11,14 @@ import type { CommunityListQueryData } from './types.ts';
 export const COMMUNITY_LIST_FRAGMENT_KIND = 33_302;
 export const MAX_FRAGMENTS = 4_096;
 
-/** Whose list it is, where it is written, and where the screens read it. */
+/** The account whose list it is, the relays that have it, and the query cache for the UI. */
 export interface ListAccess {
   readonly pool: RelayPool;
   readonly user: SignedInUser;
   readonly queryClient: QueryClient;
-  /** Where the account keeps its own state. Without any the list is only read. */
+  /** The relays on which the account stores its own data. If empty, the list is read-only. */
   readonly relays: readonly RelayUrl[];
-  /** Events of the list that the device has stored. */
+  /** Events of the list stored on this device. */
   readonly localEvents?: readonly Rumor[];
 }
 
@@ -28,7 +28,7 @@ export const wholeListFilter = (pubkey: Pubkey): NostrFilter => ({
   limit: MAX_FRAGMENTS,
 });
 
-/** The relays whose answer counts: what the others hold may be old or nothing. */
+/** The relays whose answers are decisive. Others may have an outdated list or none. */
 export const listHomeRelays = ({ relays }: Pick<ListAccess, 'relays'>): readonly RelayUrl[] =>
   relays.length > 0 ? relays : DEFAULT_COMMUNITY_RELAYS;
 
@@ -38,8 +38,8 @@ export const getListData = ({ queryClient, user }: ListAccess): CommunityListQue
 export const setListData = ({ queryClient, user }: ListAccess, data: CommunityListQueryData): void =>
   void queryClient.setQueryData<CommunityListQueryData>(communityListKey(user.pubkey), data);
 
-/** What this device knows of the list: on its screens, else in its own copy. */
+/** The list as known on this device: from the query cache, otherwise from the device's copy. */
 export async function knownListData(access: ListAccess): Promise<CommunityListQueryData | undefined> {
-  // A copy that does not open now can't be shown, and it stays as it is.
+  // A copy that can't be decrypted now can't be shown, and is left unchanged.
   return getListData(access) ?? (await readDeviceCopy(access.user.pubkey).catch(() => undefined));
 }

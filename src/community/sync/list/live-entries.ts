@@ -2,7 +2,7 @@ import type { CommunityList, CommunityListEntry } from './types.ts';
 
 export const EMPTY_LIST: CommunityList = { entries: [], tombstones: [] };
 
-/** Whether the community is joined. Of an entry and a removal of the same moment, the removal counts. */
+/** Whether the community is joined. If an entry and a removal have the same time, the removal counts. */
 export function holdsCommunity({ entries, tombstones }: CommunityList, communityId: string): boolean {
   const entry = entries.find(({ community_id }) => community_id === communityId);
   const tombstone = tombstones.find(({ community_id }) => community_id === communityId);
@@ -14,21 +14,21 @@ export function liveCommunityEntries({ entries, tombstones }: CommunityList): Co
   return entries.filter(({ added_at, community_id }) => (removedAt.get(community_id) ?? -1) < added_at);
 }
 
-/** The communities that were left and not joined again. */
+/** Communities that were left and not joined again. */
 export function removedCommunityIds(list: CommunityList): string[] {
   const live = new Set(liveCommunityEntries(list).map(({ community_id }) => community_id));
   return list.tombstones.flatMap(({ community_id }) => (live.has(community_id) ? [] : community_id));
 }
 
-/** Since when the account is in the community. */
+/** When the account joined the community. */
 export const joinedMsOf = ({ added_at, joined_at }: CommunityListEntry): number =>
   typeof joined_at === 'number' ? joined_at : added_at;
 
-/** Whether the community goes on under a root that this account didn't get. */
+/** Whether the community has a newer root that this account didn't receive. */
 export const isCommunityExcluded = ({ current, excluded_at_epoch }: CommunityListEntry): boolean =>
   typeof excluded_at_epoch === 'number' && excluded_at_epoch > current.root_epoch;
 
-/** Why a join that is tried again has nothing left to do: the community was left since, or is joined already. */
+/** Why retrying a join is unnecessary: the community was left since, or has already been joined. */
 export function replayVerdict(list: CommunityList, entry: CommunityListEntry): 'superseded' | 'held' | undefined {
   const { added_at: addedAt, community_id: id } = entry;
   if (list.tombstones.some(({ community_id, removed_at }) => community_id === id && removed_at >= addedAt)) {

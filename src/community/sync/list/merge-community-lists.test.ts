@@ -28,14 +28,14 @@ const channel = (epoch: number, key: number, more: Partial<ChannelKeyEntry> = {}
 });
 const merged = (a: CommunityListEntry, b: CommunityListEntry) => {
   const [entry] = mergeCommunityLists(listOf(a), listOf(b)).entries;
-  // Whatever else a case is about: it must not matter which list comes first.
+  // In every case, the order of the two lists must not matter.
   expect(mergeCommunityLists(listOf(b), listOf(a)).entries).toEqual([entry]);
   return entry!;
 };
 
-/** Lists as devices may have them: any keys of any epochs, without those that others have. */
+/** Any list that a device may have: with keys of any epochs, and without some that others have. */
 const anyList = () => {
-  // Few values, so that the lists disagree about the same channels and epochs. No key ever serves two epochs.
+  // Few distinct values, so that the lists disagree about the same channels and epochs. No key is used for two epochs.
   const keyOfEpoch = fc
     .record({ epoch: fc.nat({ max: 3 }), fork: fc.nat({ max: 1 }) })
     .map(({ epoch, fork }) => ({ epoch, key: hex(epoch * 2 + fork) }));
@@ -62,7 +62,7 @@ const anyList = () => {
   return fc.record({ entries: fc.array(entry, { maxLength: 1 }), tombstones: fc.array(tombstone, { maxLength: 1 }) });
 };
 
-/** Every key in a list, with the epoch it belongs to. */
+/** Every key in a list, with its epoch. */
 function keysIn({ entries }: CommunityList): Set<string> {
   const materials = entries.flatMap(({ current, seed }) => [current, seed ?? current]);
   return new Set(
@@ -76,7 +76,7 @@ function keysIn({ entries }: CommunityList): Set<string> {
   );
 }
 
-/** All that the program makes of a list. */
+/** Everything that the app derives from a list. */
 const meaningOf = (list: CommunityList) => ({
   communities: list.entries.map((entry) => communityFromEntry(entry)),
   excluded: list.entries.map(isCommunityExcluded),
@@ -92,7 +92,7 @@ test('lists come together the same way in every order, and no key is lost', () =
       expect(meaningOf(mergeCommunityLists(a, mergeCommunityLists(b, c)))).toEqual(meaningOf(all));
       expect(meaningOf(mergeCommunityLists(c, mergeCommunityLists(b, a)))).toEqual(meaningOf(all));
       expect(keysIn(all)).toEqual(new Set([a, b, c].flatMap((list) => [...keysIn(list)])));
-      // What has taken everything over changes no more, or devices would send each other new editions for ever.
+      // A list that has merged everything stays the same, or devices would send each other new editions for ever.
       const settled = mergeCommunityLists(all, all);
       expect(mergeCommunityLists(settled, settled)).toEqual(settled);
       expect(bumpRevisions(settled, settled)).toEqual(settled);

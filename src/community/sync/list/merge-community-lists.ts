@@ -1,11 +1,11 @@
-// Every device has its own copy of the list, and each relay may hold another edition. They come together here: nothing
-// that one of them knows is forgotten, and all devices arrive at the same list.
+// Merges the copies of the list on different devices and relays, without losing any data. The result is the same on all
+// devices.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
 import type { CommunityList, CommunityListEntry, CommunityTombstone, JoinMaterial } from './types.ts';
 import { mergeCuts, withKeysOf } from './unite-keys.ts';
 
-/** Members that only the program's other versions know come from `newer` where both lists have them. */
+/** For unknown fields in both lists, those of `newer` are used. */
 export function mergeCommunityLists(older: CommunityList, newer: CommunityList): CommunityList {
   const entries = new Map<string, CommunityListEntry>();
   for (const entry of [...older.entries, ...newer.entries]) {
@@ -20,7 +20,7 @@ export function mergeCommunityLists(older: CommunityList, newer: CommunityList):
   };
 }
 
-/** A removal on this device must survive a read that began before it. */
+/** Keeps a removal on this device from being undone by a read that started earlier. */
 export function keepNewerTombstones(list: CommunityList, cachedList: CommunityList | undefined): CommunityList {
   const removedAt = new Map(list.tombstones.map(({ community_id, removed_at }) => [community_id, removed_at]));
   const newer = cachedList?.tombstones.filter(
@@ -75,8 +75,8 @@ const compareSeeds = (a: JoinMaterial, b: JoinMaterial): number =>
   a.root_epoch - b.root_epoch || compareRevisions(a, b);
 
 /**
- * The higher revision first. Between equal ones the text decides, without the keys that are united anyway: those it has
- * already taken over must not change whether a material wins.
+ * The higher revision first. If they are equal, the texts are compared, excluding keys that will be merged anyway, so
+ * that merging keys doesn't change the order.
  */
 const compareRevisions = (a: JoinMaterial, b: JoinMaterial): number =>
   (b.rev ?? 0) - (a.rev ?? 0) ||

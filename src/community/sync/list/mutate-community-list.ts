@@ -35,8 +35,8 @@ const UNREACHABLE = {
 };
 
 /**
- * Changes the published list, one change after another in all tabs: each would take back the one before. Refuses with a
- * text for the person when the list could not be read to the end first.
+ * Changes the published list. Changes run one after another across all tabs, because a concurrent one would undo the
+ * other. Rejects with a message for the user if the list couldn't be read completely first.
  */
 export const mutateCommunityList = (access: ListAccess, action: CommunityListAction): Promise<CommunityList> =>
   withTabLock(communityListChangeLock(access.user.pubkey), () => mutate(access, action));
@@ -58,7 +58,7 @@ async function mutate(access: ListAccess, action: CommunityListAction): Promise<
     }
   }
 
-  // The change must win over what this device knew as well, which can be newer than what the relays hold.
+  // The change must also override the device's copy, which can be newer than that of the relays.
   const changed = bumpRevisions(known, applyCommunityListAction(known, action));
   const list = bumpRevisions(published, changed);
   const event =
@@ -76,7 +76,7 @@ async function mutate(access: ListAccess, action: CommunityListAction): Promise<
   return data.list;
 }
 
-/** What this device knows of the list, and what its relays hold. */
+/** Merges the list on this device with that of the relays. */
 export async function joinKnownLists(access: ListAccess, published: CommunityList): Promise<CommunityList> {
   const copy = await readDeviceCopy(access.user.pubkey).catch(() => undefined);
   return [copy?.list, getListData(access)?.list, published].reduce<CommunityList>(
@@ -85,7 +85,7 @@ export async function joinKnownLists(access: ListAccess, published: CommunityLis
   );
 }
 
-/** Fails with a text for the person unless the list was read to its end. */
+/** Rejects with a message for the user unless the list was read completely. */
 export async function requireConclusive(
   access: ListAccess,
   { answered, set, unreadable }: FetchedFragments,
@@ -98,10 +98,10 @@ export async function requireConclusive(
   if (!set && (await wasPublishedBefore(access))) throw new Error(translate(UNREACHABLE));
 }
 
-/** Whether this device knows that the account has a list, so that relays without one have lost it. */
+/** Whether this device knows that the account has a list. If so, relays without one have lost it. */
 export async function wasPublishedBefore({ user }: Pick<ListAccess, 'user'>): Promise<boolean> {
   if (await readFolded(communityListSeededName(user.pubkey))) return true;
-  // A copy that can't be opened now is one of a list that exists.
+  // If a copy exists but can't be decrypted now, the list exists.
   return readDeviceCopy(user.pubkey).then(
     (copy) => copy?.event !== undefined,
     () => true,

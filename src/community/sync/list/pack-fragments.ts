@@ -1,4 +1,4 @@
-// Relays take events of limited size, so the list travels in fragments, each an event of its own.
+// Splits the list into fragments, each published as its own event, because relays limit the size of events.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { serializeEntry, serializeFragment, serializeTombstone } from './fragment-text.ts';
@@ -6,16 +6,19 @@ import { liveCommunityEntries } from './live-entries.ts';
 import type { CommunityList, CommunityListEntry, CommunityListFragment, JoinMaterial } from './types.ts';
 import { withKeysOf } from './unite-keys.ts';
 
-/** The largest event that a fragment should become. */
+/** Maximum size of a fragment's event. */
 export const FRAGMENT_BYTE_BUDGET = 57_344;
-/** Everything in the event but its content. */
+/** Size of the event without its content. */
 const FRAGMENT_EVENT_OVERHEAD = 320;
-/** What one more item can add beside its own text: a comma, the name of its list, a longer count of fragments. */
+/** Maximum overhead per item: a comma, the name of its list, and a longer fragment count. */
 const ROUND_ITEM_BYTES = 20;
-/** The same for the first one, with all that the list has besides. */
+/** The same for the first item, including the list's other fields. */
 const ROUND_ENTRY_BYTES = 512;
 
-/** The same list gives the same fragments on every device. Communities that were left are in them as tombstones only. */
+/**
+ * Deterministic: the same list results in the same fragments on every device. Communities that were left are only
+ * included as tombstones.
+ */
 export function communityListFragments(list: CommunityList): CommunityListFragment[] {
   const { entries: _, tombstones, ...extra } = list;
   const fragments: CommunityListFragment[] = [{ ...extra, frags: 1, entries: [], tombstones: [] }];
@@ -23,7 +26,7 @@ export function communityListFragments(list: CommunityList): CommunityListFragme
   function add<Item>(item: Item, kind: 'entries' | 'tombstones', text: string): void {
     const last = fragments.at(-1)!;
     const size = encryptedFragmentSize(byteLength(serializeFragment(last)) + ROUND_ITEM_BYTES + byteLength(text));
-    // A new fragment would not hold it any better than one that is empty.
+    // If the current fragment is empty, a new one wouldn't have more room.
     const isEmpty = last.entries.length + last.tombstones.length === 0;
     if (isEmpty || size <= FRAGMENT_BYTE_BUDGET) {
       fragments[fragments.length - 1] = { ...last, [kind]: [...last[kind], item] };
@@ -37,7 +40,7 @@ export function communityListFragments(list: CommunityList): CommunityListFragme
   return fragments.map((fragment) => ({ ...fragment, frags: fragments.length }));
 }
 
-/** How large the event of a text of that many bytes is. */
+/** The size of the event for a text of this length, in bytes. */
 export const encryptedFragmentSize = (textBytes: number): number => payloadLength(textBytes) + FRAGMENT_EVENT_OVERHEAD;
 
 const byteLength = (text: string): number => utf8ToBytes(text).length;
@@ -46,14 +49,14 @@ const fits = (entry: CommunityListEntry): boolean =>
   encryptedFragmentSize(byteLength(serializeEntry(entry)) + ROUND_ENTRY_BYTES) <= FRAGMENT_BYTE_BUDGET;
 
 /**
- * The keys of a community only become more, until one text can't hold them. Then several entries of the same community
- * share them, and whoever merges these has all keys again.
+ * A community's keys can grow beyond the size of one event. They are then distributed over several entries for the same
+ * community, and merging these restores all keys.
  */
 function partsOf(entry: CommunityListEntry): CommunityListEntry[] {
   if (fits(entry)) return [entry];
   const { seed, ...rest } = entry;
   if (!seed || seed.root_epoch === entry.current.root_epoch) return halved(rest);
-  // Both materials hold much the same keys. Those of the first are looked for in the current one as well.
+  // Both materials have mostly the same keys, so the older keys are only kept in the current one.
   const { held_roots: _, ...bareSeed } = { ...seed, channels: [] };
   const current = withKeysOf(entry.current, seed, entry.channel_cuts);
   return halved({ ...rest, seed: bareSeed, current });

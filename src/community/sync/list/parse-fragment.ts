@@ -1,11 +1,11 @@
-// Reads the text of a fragment. A fragment with anything out of order is refused as a whole: whoever took half of it for
-// the list would write the other half away.
+// Parses a fragment of the list. Any invalid part rejects the whole fragment, because writing back an incomplete list
+// would delete the rest.
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import { EMPTY_LIST } from './live-entries.ts';
 import { countAt, objectAt, optionalListAt, parseEntry, parseTombstone } from './parse-list.ts';
 import type { CommunityList, CommunityListFragment } from './types.ts';
 
-/** Throws an error that names the first value out of order, and never quotes it: the text is full of keys. */
+/** Throws an error that names the first invalid value. Never includes the text, which contains keys. */
 export function parseCommunityListFragment(text: string): CommunityListFragment {
   const { entries, frags, tombstones, ...extra } = objectAt(parseJson(text), 'fragment');
   return {
@@ -16,7 +16,7 @@ export function parseCommunityListFragment(text: string): CommunityListFragment 
   };
 }
 
-/** The fragments together are the list. Of members that several have, the first one's stay. */
+/** Merges the fragments into the list. For fields in several fragments, the first one's value is used. */
 export function decodeCommunityListFragments(fragments: readonly CommunityListFragment[]): CommunityList {
   return fragments.reduceRight<CommunityList>((later, fragment) => {
     const { frags: _, ...list } = fragment;
@@ -24,7 +24,7 @@ export function decodeCommunityListFragments(fragments: readonly CommunityListFr
   }, EMPTY_LIST);
 }
 
-/** The engine's own error would quote the text. */
+/** The built-in error would quote the text. */
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -1,9 +1,9 @@
-// Reads stored lists. The errors name the first value out of order and never quote it: it can be a key.
+// Parses stored lists. Errors name the first invalid value but never quote it, because it could be a key.
 import { isRecord } from '#src/core/shapes.ts';
 import { expandHex32 } from './compact-hex.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListEntry, CommunityTombstone, JoinMaterial } from './types.ts';
 
-/** A stored list. Entries out of order are left out, so that they can't get into the way of the others. */
+/** Parses a stored list. Skips invalid entries, so that the others remain usable. */
 export function parseCommunityList(value: unknown): CommunityList | undefined {
   if (!isRecord(value)) return undefined;
   const { entries, tombstones, ...extra } = value;
@@ -102,6 +102,6 @@ export function countAt(value: unknown, path: string): number {
   return value as number;
 }
 
-/** One that is too large to count with says nothing. */
+/** Numbers that are too large to be exact are ignored. */
 const revisionAt = (value: unknown, path: string): number =>
   Number.isInteger(value) && (value as number) > Number.MAX_SAFE_INTEGER ? 0 : countAt(value, path);

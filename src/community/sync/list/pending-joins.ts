@@ -1,5 +1,5 @@
-// Communities that somebody has joined and that the published list doesn't hold yet. They are shown as joined, survive
-// a reload, and are given up after a week or 25 attempts. There is one account at a time.
+// Joined communities that aren't in the published list yet. They are shown as joined, stored across reloads, and given
+// up after a week or 25 attempts. Only holds the joins of one account at a time.
 import { deviceMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -22,11 +22,11 @@ type Edit = (pending: Joins) => Joins;
 
 interface ViewerJoins {
   readonly viewer: Pubkey;
-  /** As the device keeps them. */
+  /** As stored on the device. */
   stored: Joins;
-  /** Made here, and not stored yet. */
+  /** Local changes that haven't been stored yet. */
   edits: readonly Edit[];
-  /** With these edits. Another array after every change. */
+  /** The stored joins with these changes. A new array after every change. */
   pending: Joins;
   readonly attempted: Set<string>;
   expired: readonly CommunityListEntry[];
@@ -48,10 +48,10 @@ export const getPendingJoin = (viewer: Pubkey, communityId: string): PendingJoin
 export const isPendingJoin = (viewer: Pubkey, communityId: string): boolean =>
   getPendingJoin(viewer, communityId) !== undefined;
 
-/** Completes when the lookups above know what the device keeps. */
+/** Resolves when the stored joins have been loaded. The lookups above need that. */
 export function loadPendingJoins(viewer: Pubkey): Promise<void> {
   const own = joinsOf(viewer);
-  // The next call tries again, and until one succeeds nothing is written over what the device keeps.
+  // The next call tries again. Until one succeeds, the stored data isn't overwritten.
   own.loading ??= load(own).catch(() => void (own.loading = undefined));
   return own.loading;
 }
@@ -61,13 +61,13 @@ export async function addPendingJoin(viewer: Pubkey, entry: CommunityListEntry):
   await change(joinsOf(viewer), (pending) => [...without(pending, entry.community_id), added]);
 }
 
-/** The join has succeeded, or never will. */
+/** Call this when the join has succeeded or become impossible. */
 export async function dropPendingJoin(viewer: Pubkey, communityId: string): Promise<void> {
   if (joins && joins.viewer !== viewer) return;
   await change(joinsOf(viewer), (pending) => without(pending, communityId));
 }
 
-/** True when that was the last attempt: the join is given up then. */
+/** Resolves to `true` if that was the last attempt, so that the join is given up. */
 export async function countPendingJoinAttempt(viewer: Pubkey, communityId: string): Promise<boolean> {
   const join = getPendingJoin(viewer, communityId);
   if (!join) return false;
@@ -82,11 +82,11 @@ export async function countPendingJoinAttempt(viewer: Pubkey, communityId: strin
   return false;
 }
 
-/** Whether `takeExpiredPendingJoins` has something to tell. */
+/** Whether `takeExpiredPendingJoins` would return anything. */
 export const hasExpiredPendingJoins = (viewer: Pubkey | undefined): boolean =>
   joins !== undefined && joins.viewer === viewer && joins.expired.length > 0;
 
-/** The joins that were given up while they were loaded. They are told once. */
+/** The joins that were given up when they were loaded. Returns each only once. */
 export function takeExpiredPendingJoins(viewer: Pubkey): readonly CommunityListEntry[] {
   if (joins?.viewer !== viewer) return NONE;
   const { expired } = joins;
@@ -94,7 +94,7 @@ export function takeExpiredPendingJoins(viewer: Pubkey): readonly CommunityListE
   return expired;
 }
 
-/** False while somebody else is at it. */
+/** Returns `false` while another attempt is running. */
 export function claimJoinAttempt(viewer: Pubkey, communityId: string): boolean {
   const { attempted } = joinsOf(viewer);
   if (attempted.has(communityId)) return false;
@@ -112,7 +112,7 @@ export function resetPendingJoins(): void {
   listeners.notify();
 }
 
-/** Another account's joins are forgotten; the device keeps them. */
+/** Switching the account clears the previous one's joins from memory, but not from the device. */
 function joinsOf(viewer: Pubkey): ViewerJoins {
   if (joins?.viewer !== viewer) {
     registerExitReset('pending joins', resetPendingJoins);
@@ -125,7 +125,7 @@ function joinsOf(viewer: Pubkey): ViewerJoins {
 const without = (pending: Joins, communityId: string): Joins =>
   pending.filter(({ community_id }) => community_id !== communityId);
 
-/** Shows at once. It is stored on top of what other tabs have stored. */
+/** Applies the change immediately, and then stores it on top of changes by other tabs. */
 async function change(own: ViewerJoins, edit: Edit): Promise<void> {
   own.edits = [...own.edits, edit];
   show(own);
@@ -138,7 +138,7 @@ function show(own: ViewerJoins): void {
   if (own === joins) listeners.notify();
 }
 
-/** What the device fails to keep is still there until the page goes. */
+/** If storing fails, the change stays in memory until the page closes. */
 async function store(own: ViewerJoins, edit: Edit): Promise<void> {
   if (own !== joins || !own.loading) return;
   await withTabLock(pendingJoinsLock(own.viewer), async () => {
@@ -167,7 +167,7 @@ async function load(own: ViewerJoins): Promise<void> {
   const dropExpired: Edit = (pending) => pending.filter((join) => !isHopeless(join));
   own.edits = [...own.edits, dropExpired];
   show(own);
-  // Also when one was first seen at an impossible time.
+  // Also removes joins with an impossible date.
   await store(own, dropExpired);
 }
 
@@ -184,7 +184,7 @@ function parsePendingJoin(value: unknown): PendingJoinEntry[] {
       },
     ];
   } catch {
-    return []; // Without its keys there is nothing to join with.
+    return []; // Without its keys, a community can't be joined.
   }
 }
 

@@ -32,7 +32,7 @@ const SIGNER_MISMATCH = {
 
 type FragmentCopy = ReadonlyMap<number, CommunityListFragment>;
 
-/** What is known of the relays' copies. Without `readFragsByRelay` one copy stands for all relays. */
+/** What is known about the relays' copies. Without `readFragsByRelay`, all relays are assumed to have `readFrags`. */
 export interface KnownCopies {
   readonly createdAt: ReadonlyMap<number, number>;
   readonly readFrags: FragmentCopy;
@@ -46,15 +46,15 @@ export const knownCopiesOf = ({ readFragsByRelay, set }: FetchedFragments): Know
   readFragsByRelay,
 });
 
-/** Whether a copy lacks something of these fragments, or still has some from when the list was longer. */
+/** Whether a copy differs from these fragments, or still has additional ones from a longer list. */
 export function fragmentsDiffer(fragments: readonly CommunityListFragment[], copy: FragmentCopy): boolean {
   const indexes = new Set([...fragments.keys(), ...copy.keys()]);
   return [...indexes].some((index) => !isSameFragment(fragmentAt(fragments, index), copy.get(index)));
 }
 
 /**
- * Sends each relay the fragments that it lacks or holds differently. What a relay refuses waits in the outbox. Only
- * whoever has read the whole list may call this. Returns the newest event, if there was anything to send.
+ * Sends each relay the fragments that are missing or different there. Rejected ones are retried through the outbox.
+ * Only call this after reading the whole list. Resolves to the newest event, if any was sent.
  */
 export async function publishCommunityListFragments(
   pool: RelayPool,
@@ -85,7 +85,7 @@ export async function publishCommunityListFragments(
   return published.toSorted((a, b) => b.created_at - a.created_at)[0];
 }
 
-/** The whole list as signed events, for relays that it moves to. Nothing is published. */
+/** The whole list as signed events, for moving it to other relays. Doesn't publish them. */
 export async function signCommunityListFragments(
   user: SignedInUser,
   list: CommunityList,
@@ -102,14 +102,14 @@ export async function signCommunityListFragments(
   return events;
 }
 
-/** Beyond the end of the list fragments are empty, to blank what stood there before. */
+/** Fragments beyond the end of the list are empty, to overwrite older ones. */
 const fragmentAt = (fragments: readonly CommunityListFragment[], index: number): CommunityListFragment =>
   fragments[index] ?? { frags: fragments.length, entries: [], tombstones: [] };
 
 const isSameFragment = (fragment: CommunityListFragment, copy: CommunityListFragment | undefined): boolean =>
   copy !== undefined && serializeFragment(copy) === serializeFragment(fragment);
 
-/** The first fragment comes last of the list: until it is there, readers go by the edition before. */
+/** The first fragment is written last, because readers use the previous edition until it arrives. */
 function writingOrder(fragments: readonly CommunityListFragment[], createdAt: ReadonlyMap<number, number>): number[] {
   const outlived = [...createdAt.keys()].filter((index) => index >= fragments.length).toSorted((a, b) => a - b);
   return [...[...fragments.keys()].toReversed(), ...outlived];

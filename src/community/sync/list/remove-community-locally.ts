@@ -10,7 +10,7 @@ import { readDeviceCopy } from './device-copy.ts';
 import { saveDeviceCopy } from './save-device-copy.ts';
 import type { CommunityListQueryData, CommunityRemoval } from './types.ts';
 
-/** Takes a community off this device at once. The next sync brings the removal to the relays. */
+/** Removes a community from this device immediately. The next sync publishes the removal. */
 export async function removeCommunityLocally(
   queryClient: QueryClient,
   pubkey: Pubkey,
@@ -25,14 +25,14 @@ export async function removeCommunityLocally(
       ...data,
       list: applyCommunityListAction(list, { type: 'remove', communityId, removedAt, removedBy }),
     });
-    // Once the screens show that it is gone, the page may be closed.
+    // Stored first, because the user may close the page as soon as the community disappears.
     await saveDeviceCopy(pubkey, without(known));
     queryClient.setQueryData<CommunityListQueryData>(key, (current) => without(current ?? known));
   }
   await purgeCommunityKeyStores(communityId);
 }
 
-/** What the device keeps of a community's keys outside the list. */
+/** Deletes a community's keys that are stored outside the list. */
 export async function purgeCommunityKeyStores(communityId: CommunityId): Promise<void> {
   const store = secretKv(getLocalDb().kv);
   await Promise.all([forgetWriterKeys(store, communityId), forgetHistoryViews(store, communityId)]);

@@ -1,6 +1,6 @@
 import type { RetiredKey } from './types.ts';
 
-/** The keys of a stored list that have the form of one. */
+/** The valid keys of a stored list. */
 export const retiredKeysOf = <Key extends RetiredKey>(keys: readonly Key[] | undefined): readonly Key[] =>
   Array.isArray(keys) ? keys.filter((entry: Partial<Key> | null) => isRetiredKey(entry)) : [];
 

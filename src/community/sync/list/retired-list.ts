@@ -1,4 +1,4 @@
-// Earlier builds kept the whole list in one event. It is taken over once, and never written again.
+// Earlier builds stored the whole list in one event. It is migrated once and never written again.
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -15,14 +15,14 @@ export const RETIRED_COMMUNITY_LIST_KIND = 13_302;
 
 export interface RescuedList {
   readonly list?: CommunityList;
-  /** For the time when the rescued entries are safe: nobody looks for them again. */
+  /** Call this when the migrated entries have been saved, so that the old list isn't read again. */
   readonly settle: () => Promise<void>;
 }
 
 export const isRetiredListRescued = async (pubkey: Pubkey): Promise<boolean> =>
   Boolean(await readFolded(retiredListRescuedName(pubkey)));
 
-/** Nothing left to rescue gives an empty result. Whatever fails is tried again by a later sync. */
+/** Resolves to an empty result if there is nothing to migrate. After an error, a later sync tries again. */
 export async function rescueRetiredList(
   pool: ListPool,
   user: SignedInUser,
@@ -41,7 +41,9 @@ export async function rescueRetiredList(
   }
 }
 
-/** Complete when every relay that the earlier builds wrote to has answered. Fails when the list does not open. */
+/**
+ * The result is complete if all relays used by earlier builds have answered. Rejects if the list can't be decrypted.
+ */
 async function readRetiredCommunityList(
   pool: ListPool,
   { pubkey, signer }: SignedInUser,

@@ -7,7 +7,7 @@ import { mergeCommunityLists } from './merge-community-lists.ts';
 import { writeSealed } from './sealed-values.ts';
 import type { CommunityListQueryData } from './types.ts';
 
-/** Joins the list to the copy, since another tab may have changed it meanwhile. False when the device didn't keep it. */
+/** Merges the list into the stored copy, which another tab may have changed. Resolves to `false` if storing failed. */
 export async function saveDeviceCopy(pubkey: Pubkey, { event, list }: CommunityListQueryData): Promise<boolean> {
   try {
     await withTabLock(communityListLock(pubkey), async () => {
@@ -17,6 +17,6 @@ export async function saveDeviceCopy(pubkey: Pubkey, { event, list }: CommunityL
     });
     return true;
   } catch {
-    return false; // The relays have the list, and what they lack is in the outbox.
+    return false; // The relays have the list, and the outbox has what they lack.
   }
 }

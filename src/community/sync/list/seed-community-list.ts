@@ -1,4 +1,4 @@
-// Relays that hold no list at all: either it was never published, or they have lost it, or the right one did not answer.
+// Handles relays that have no list at all: it was never published, they have lost it, or the right relay didn't answer.
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { communityListSeededName } from '#src/core/names/kv-prefixes.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
@@ -16,8 +16,8 @@ import { publishCommunityListFragments } from './publish-fragments.ts';
 import type { RescuedList } from './retired-list.ts';
 
 /**
- * Publishes what this device knows of the list, once, and only when the relays say themselves that they hold none.
- * After that an empty answer means that the list was not reached.
+ * Publishes the list known on this device once, and only if the relays explicitly answer that they have none. After
+ * that, an empty answer is treated as an error.
  */
 export async function seedCommunityList(access: ListAccess, rescued: RescuedList, signal?: AbortSignal): Promise<void> {
   const { pool, relays, user } = access;
@@ -52,7 +52,7 @@ export async function seedCommunityList(access: ListAccess, rescued: RescuedList
   }
 }
 
-/** Asks one relay after the other whether it holds any part of the list. */
+/** Asks the relays one after another whether they have any part of the list. */
 async function probeFragmentRelays(
   pool: ListPool,
   pubkey: string,
@@ -69,7 +69,7 @@ async function probeFragmentRelays(
       answered.push(url);
       sawFragments ||= events.length > 0;
     } catch {
-      // It has said nothing, and nothing is concluded from that.
+      // No answer allows no conclusion.
     }
   }
   return { answered, sawFragments };

@@ -1,5 +1,5 @@
-// Mostly nothing has happened to the list since the last visit. Then it need not be opened, joined or mended again: each of
-// these takes a part of the program, and a signer may ask a person for each opening.
+// Usually the list hasn't changed since the last visit. This detects that, to avoid decrypting, merging and repairing
+// it again, which needs additional code and may prompt the user.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { shownListsPool } from '#src/accounts/lists/own/read-list.ts';
@@ -12,7 +12,7 @@ import { getListData, type ListAccess, listHomeRelays, wholeListFilter } from '.
 import { queryEachRelay, type RelayAnswers } from '#src/core/relay/query-each-relay.ts';
 import type { CommunityList, CommunityListQueryData } from './types.ts';
 
-/** The ids of all events of the list that a relay holds, in one text; `device`: those that were stored here. */
+/** The ids of all events of the list by relay, joined into one string. `device`: those stored on this device. */
 export type EventIdsByRelay = Readonly<Partial<Record<RelayUrl | 'device', string>>>;
 
 interface SettledList {
@@ -25,11 +25,11 @@ export const eventIdsOf = ({ eventsByRelay }: RelayAnswers): EventIdsByRelay =>
     Array.from(eventsByRelay, ([url, events]) => [url, [...new Set(events.map(({ id }) => id))].toSorted().join()]),
   );
 
-/** Notes that all relays hold the list as it is. */
+/** Records that all relays have the list in its current form. */
 export const markListSettled = (pubkey: Pubkey, list: CommunityList, eventIds: EventIdsByRelay): Promise<void> =>
   writeFolded(communityListSettledName(pubkey), { list: hashOf(list), eventIds } satisfies SettledList);
 
-/** The list that is shown, when neither it nor what the relays hold has changed since it was settled. */
+/** The current list, if neither it nor the relays' events have changed since it was recorded. */
 export async function readSettledList(
   access: ListAccess,
   signal?: AbortSignal,
@@ -38,7 +38,7 @@ export async function readSettledList(
   const settled = await readFolded<SettledList>(communityListSettledName(user.pubkey));
   const isKnown = () => settled !== undefined && hashOf(getListData(access)?.list) === settled.list;
   if (!settled || !isKnown()) return undefined;
-  // The live subscription hears also relays that are not asked here.
+  // The live subscription also receives events from relays that aren't queried here.
   const known = Object.values(settled.eventIds).join();
   if (localEvents.some(({ id }) => !known.includes(id))) return undefined;
   const targets = [...relays, ...DEFAULT_COMMUNITY_RELAYS];

@@ -1,4 +1,4 @@
-// Brings the device's list and those of the relays together, and gives each relay what it lacks.
+// Merges the lists of this device and of the relays, and sends each relay what it lacks.
 import { nowSeconds } from '#src/core/clock.ts';
 import { ownListsPool } from '#src/accounts/lists/own/own-lists.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
@@ -35,16 +35,16 @@ export async function syncCommunityList(access: ListAccess, signal?: AbortSignal
   const { entries, tombstones } = data.list;
   const wasMember = [...entries, ...tombstones].some(({ community_id }) => community_id === CONFIGURED_COMMUNITY_ID);
   if (!CONFIGURED_COMMUNITY_ID || wasMember) return data;
-  // Who seems new to this deployment's community is led into it, and for that the account's own relays are heard too.
+  // Before an account is treated as new to this deployment's community, also queries the account's own relays.
   const relays = normalizeRelayList([...access.relays, ...(await relaysBeingFound(access))]);
   return relays.length > access.relays.length ? syncWithRelays({ ...access, relays }, signal) : data;
 }
 
-/** An account that has just come to this device names relays that are still being looked up. */
+/** When an account is new on this device, its relays are still being looked up. */
 async function relaysBeingFound({ queryClient, user }: ListAccess): Promise<readonly RelayUrl[]> {
   const queryKey = ownRelayListKey(user.pubkey);
   const search = queryClient.getQueryCache().find<readonly RelayListEntry[]>({ queryKey });
-  await search?.promise?.catch(() => {}); // Then nothing is found.
+  await search?.promise?.catch(() => {}); // Treated as not found.
   return (search?.state.data ?? []).filter(({ write }) => write).map(({ url }) => url);
 }
 
@@ -53,7 +53,7 @@ async function syncWithRelays(access: ListAccess, signal?: AbortSignal): Promise
   await showStoredList(access);
   const [fetched, rescued] = await Promise.all([
     fetchCommunityListFragments(
-      // A new device has just begun to read all of the account's lists.
+      // A new device already loads all of the account's lists with this pool.
       getListData(access) ? pool : ownListsPool(pool, user.pubkey),
       user,
       relays,
@@ -94,7 +94,7 @@ async function syncWithRelays(access: ListAccess, signal?: AbortSignal): Promise
   const isWhole = mayRepair(access, fetched, set);
   const repair = isWhole ? await repairInTurn(access, fetched, set, list, signal) : undefined;
   const shown = keepNewerTombstones(list, getListData(access)?.list);
-  // A removal that came meanwhile is not on the relays yet.
+  // A removal in the meantime hasn't been published yet.
   const isSettled = isWhole && !repair && !repairPending && shown === list;
   if (isSettled && (await isRetiredListRescued(user.pubkey))) {
     const device = localEvents.map(({ id }) => id).join();
@@ -108,7 +108,7 @@ async function syncWithRelays(access: ListAccess, signal?: AbortSignal): Promise
   };
 }
 
-/** Only a list that was read whole may be written, and not while somebody is changing it. */
+/** Only a completely read list may be written, and not while the user is changing it. */
 const mayRepair = (
   access: ListAccess,
   { answered, unreadable }: FetchedFragments,
@@ -121,7 +121,7 @@ const mayRepair = (
   access.user.signer.nip44 !== undefined &&
   access.queryClient.isMutating({ mutationKey: COMMUNITY_LIST_MUTATION_KEY }) === 0;
 
-/** With what other tabs have changed since the list was read, and not while one of them is changing it. */
+/** Includes changes by other tabs since the list was read, and waits for changes in progress. */
 async function repairInTurn(
   access: ListAccess,
   fetched: FetchedFragments,
@@ -139,7 +139,7 @@ async function repairInTurn(
   return repair;
 }
 
-/** Nothing when all relays are up to date. */
+/** Resolves to `undefined` if all relays are up to date. */
 async function repairRelays(
   { pool, user }: ListAccess,
   fetched: FetchedFragments,

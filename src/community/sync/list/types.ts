@@ -1,13 +1,13 @@
-// The list of joined communities as it is stored: its members keep the names that they have there.
+// The stored format of the list of joined communities.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
 
-/** Members that another version wrote; they go back as they came. */
+/** Fields from other versions, which are preserved. */
 interface WithExtras {
   readonly [extra: string]: unknown;
 }
 
-/** A key that was replaced at some epoch. */
+/** A key that was replaced. */
 export interface RetiredKey extends WithExtras {
   readonly epoch: number;
   readonly key: Hex64;
@@ -23,14 +23,14 @@ export interface ChannelKeyEntry extends WithExtras {
   readonly priors?: readonly RetiredKey[];
 }
 
-/** The root of another epoch than the current one. */
+/** The root of an epoch other than the current one. */
 export interface HeldRootEntry extends RetiredKey {
   readonly refounder?: string;
   readonly control_pk?: string;
   readonly control_root?: string;
 }
 
-/** Everything with which one community can be read at one root epoch, and at those before. */
+/** Everything needed to read a community at one root epoch and earlier ones. */
 export interface JoinMaterial extends WithExtras {
   readonly community_id: string;
   readonly owner: string;
@@ -42,14 +42,14 @@ export interface JoinMaterial extends WithExtras {
   readonly channels: readonly ChannelKeyEntry[];
   readonly relays: readonly string[];
   readonly name: string;
-  /** Raised with every change, so that the change wins on other devices. */
+  /** Increases with every change, so that the latest change wins on other devices. */
   readonly rev?: number;
   readonly held_roots?: readonly HeldRootEntry[];
-  /** Who founded the community anew at this root epoch. */
+  /** The member who founded this root. */
   readonly refounder?: string;
 }
 
-/** This account was cut out of a channel: its keys from before that epoch go. */
+/** Records that this account lost access to a channel. Its keys from before that epoch are dropped. */
 export interface ChannelCut {
   readonly id: string;
   readonly epoch: number;
@@ -57,19 +57,19 @@ export interface ChannelCut {
 
 export interface CommunityListEntry extends WithExtras {
   readonly community_id: string;
-  /** The material of the oldest root epoch that this account has known; the current one until the root changes. */
+  /** The material of the oldest root epoch that this account has known. Omitted until the root changes. */
   readonly seed?: JoinMaterial;
   readonly current: JoinMaterial;
-  /** In milliseconds; it moves on with each new root that the account gets. */
+  /** In milliseconds. Updated with each new root. */
   readonly added_at: number;
-  /** In milliseconds. Entries of other versions may lack it: `joinedMsOf` reads it. */
+  /** In milliseconds. May be missing in entries from other versions, so use `joinedMsOf`. */
   readonly joined_at?: number;
-  /** Until when a member who needs an invite back has refused those that came, in milliseconds. */
+  /** Invites up to this time were declined by a member who needs one to get back in, in milliseconds. */
   readonly refused_at?: number;
-  /** The root epoch from which this account is no longer a member. */
+  /** The root epoch from which on this account isn't a member any more. */
   readonly excluded_at_epoch?: number;
   readonly channel_cuts?: readonly ChannelCut[];
-  /** The invite link by which the community was joined. */
+  /** The invite link with which the community was joined. */
   readonly invite_ref?: string;
 }
 
@@ -77,7 +77,7 @@ export interface CommunityTombstone extends WithExtras {
   readonly community_id: string;
   /** In milliseconds. */
   readonly removed_at: number;
-  /** Missing when the account has left by itself. */
+  /** Omitted if the user left. */
   readonly removed_by?: CommunityRemoval;
 }
 
@@ -88,15 +88,15 @@ export interface CommunityList extends WithExtras {
   readonly tombstones: readonly CommunityTombstone[];
 }
 
-/** A slice of the list, small enough for one event. */
+/** A part of the list that fits into one event. */
 export interface CommunityListFragment extends CommunityList {
-  /** How many fragments this edition of the list has. */
+  /** Number of fragments in this edition of the list. */
   readonly frags: number;
 }
 
-/** A join that is not in the published list yet. */
+/** A join that isn't in the published list yet. */
 export interface PendingJoinEntry extends CommunityListEntry {
-  /** In milliseconds of the device's clock. */
+  /** Device time in milliseconds. */
   readonly pending_first_seen: number;
   readonly pending_attempts: number;
 }
@@ -105,9 +105,9 @@ export type CommunityListAction =
   | {
       readonly type: 'add';
       readonly entry: CommunityListEntry;
-      /** It gives way to whatever the list already knows of the community. */
+      /** Set for retries. Ignores the entry if the list already knows the community. */
       readonly replay?: boolean;
-      /** Of a community that is joined already, the list keeps the keys it has. */
+      /** Keeps the existing keys of a community that is already joined. */
       readonly keepsKeys?: boolean;
     }
   | {
@@ -115,7 +115,10 @@ export type CommunityListAction =
       readonly communityId: string;
       readonly removedAt?: number;
       readonly removedBy?: CommunityRemoval | undefined;
-      /** Only an invite was refused: a community that was joined meanwhile, also on another device, stays. */
+      /**
+       * Only an invite was declined, so don't remove a community that was joined in the meantime, possibly on another
+       * device.
+       */
       readonly unlessJoined?: boolean;
     }
   | { readonly type: 'exclude'; readonly communityId: string; readonly epoch: number }
@@ -125,7 +128,7 @@ export type CommunityListAction =
       readonly communityId: string;
       readonly channels: readonly ChannelKeyEntry[];
       readonly cuts?: readonly ChannelCut[];
-      /** Whether channels that are not named stay. */
+      /** Whether to keep channels that aren't listed. */
       readonly upsert?: boolean;
     }
   | { readonly type: 'refresh-relays'; readonly communityId: string; readonly relays: readonly string[] }
@@ -136,12 +139,12 @@ export type CommunityListAction =
       readonly controlRootHex: Hex64;
     };
 
-/** What the screens show of the list, and what the device keeps of it. */
+/** The list as shown in the UI and stored on the device. */
 export interface CommunityListQueryData {
-  /** The newest event of the list that is known. */
+  /** The newest known event of the list. */
   readonly event?: Rumor;
   readonly list: CommunityList;
   readonly decryptFailed?: boolean;
-  /** A relay lacks something, or did not answer: the list is looked at again soon. */
+  /** Whether a relay lacks something or didn't answer, so that the list is checked again soon. */
   readonly repairPending?: boolean;
 }

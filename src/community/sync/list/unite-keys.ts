@@ -1,11 +1,11 @@
-// Two devices can each hold keys that the other lacks. Whatever is united here holds them all, in whichever order that
-// happens: which key is the current one is decided by the keys themselves.
+// Merges keys from two devices, each of which may have keys that the other lacks. The result doesn't depend on the
+// order: the keys themselves determine which is the current one.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { LOST_ROOT_SECS } from './join-material.ts';
 import { retiredKeysOf } from './retired-keys.ts';
 import type { ChannelCut, ChannelKeyEntry, HeldRootEntry, JoinMaterial, RetiredKey } from './types.ts';
 
-/** The material with every key that the other one has beside it. */
+/** Adds all keys of the other material to this one. */
 export function withKeysOf(material: JoinMaterial, other: JoinMaterial, cuts?: readonly ChannelCut[]): JoinMaterial {
   const isOwnRoot = ({ epoch, key }: HeldRootEntry): boolean =>
     epoch === material.root_epoch && key === material.community_root;
@@ -30,13 +30,13 @@ const rootOf = ({ community_root, control_pk, control_root, refounder, root_epoc
   ...(refounder !== undefined && { refounder }),
 });
 
-/** What only some members get with a root. The secret is of use only at the address that belongs to it. */
+/** The keys that only staff receive with a root. The secret is only valid for its own control address. */
 function staffKeysFor(material: JoinMaterial, { control_pk, control_root }: JoinMaterial): Partial<JoinMaterial> {
   if (control_pk === undefined || (material.control_pk ?? control_pk) !== control_pk) return {};
   return { control_pk, ...(control_root !== undefined && { control_root }) };
 }
 
-/** One entry for each channel, sorted by id. Names and other descriptions come from the first list that has some. */
+/** One entry per channel, sorted by id. Names and other fields come from the first list that has them. */
 function mergeChannelKeys(first: readonly ChannelKeyEntry[], second: readonly ChannelKeyEntry[]): ChannelKeyEntry[] {
   const merged = new Map<string, ChannelKeyEntry>();
   for (const entry of [...first, ...second]) {
@@ -55,8 +55,8 @@ function mergeChannel(known: ChannelKeyEntry, entry: ChannelKeyEntry): ChannelKe
 }
 
 /**
- * An entry that has a key goes before one without, then one whose key the other has not given up, then the newer, then the
- * one whose key sorts first.
+ * Sort order: entries with a key, then those whose key the other entry doesn't list as replaced, then the newer epoch,
+ * then the smaller key.
  */
 const compareChannelKeys = (a: ChannelKeyEntry, b: ChannelKeyEntry): number =>
   Number(b.key !== undefined) - Number(a.key !== undefined) ||
@@ -71,13 +71,13 @@ const isLostIn = ({ priors }: ChannelKeyEntry, { epoch, key }: ChannelKeyEntry):
 
 export const ownKeyOf = ({ epoch, key }: ChannelKeyEntry): RetiredKey[] => (key === undefined ? [] : [{ epoch, key }]);
 
-/** The entry with these older keys. Its own key is none of them; without any the entry stays as it is. */
+/** Sets the older keys of an entry, excluding its current one. If there are none, the entry stays the same. */
 export function withPriors(entry: ChannelKeyEntry, keys: readonly RetiredKey[]): ChannelKeyEntry {
   const priors = uniteKeys(keys).filter(({ epoch, key }) => key !== entry.key || epoch < entry.epoch);
   return priors.length > 0 ? { ...entry, priors } : entry;
 }
 
-/** Each key of an epoch once, newest epoch first. A key is retired from the earliest time that anyone knows. */
+/** Removes duplicate keys and sorts by epoch, newest first. Of several retirement times, the earliest counts. */
 function uniteKeys<Key extends RetiredKey>(keys: readonly Key[]): Key[] {
   const united = new Map<string, Key>();
   for (const key of keys) {
@@ -89,7 +89,7 @@ function uniteKeys<Key extends RetiredKey>(keys: readonly Key[]): Key[] {
   return [...united.values()].toSorted((a, b) => b.epoch - a.epoch || compareTexts(a.key, b.key));
 }
 
-/** What an account was cut out of stays out, whichever device still holds the key. */
+/** Drops channels to which the account has lost access, even if another device still has the key. */
 export function withoutCutChannels(
   channels: readonly ChannelKeyEntry[],
   cuts: readonly ChannelCut[] = [],
@@ -98,7 +98,7 @@ export function withoutCutChannels(
   return cuts.length === 0 ? channels : channels.filter(({ epoch, id }) => epoch >= (cutAt.get(id.toLowerCase()) ?? 0));
 }
 
-/** The latest cut of each channel; nothing when there are none. */
+/** The latest cut of each channel; `undefined` if there are none. */
 export function mergeCuts(
   first: readonly ChannelCut[] = [],
   second: readonly ChannelCut[] = [],

@@ -1,4 +1,4 @@
-// The joined communities as screens ask for them. A join counts at once, before the published list has it.
+// Hooks for the joined communities. A join counts immediately, before the published list contains it.
 import { useEffect, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
@@ -9,7 +9,7 @@ import { loadPendingJoins, pendingJoinsOf, subscribePendingJoins } from './pendi
 import type { CommunityListEntry, PendingJoinEntry } from './types.ts';
 import { useCommunityList } from './use-community-list.ts';
 
-/** Entries never change, so all screens share one record for each. */
+/** Entries are immutable, so all components share one object per entry. */
 const communities = new WeakMap<CommunityListEntry, Community | undefined>();
 
 export function usePendingJoins(): readonly PendingJoinEntry[] {
@@ -20,14 +20,14 @@ export function usePendingJoins(): readonly PendingJoinEntry[] {
   return useSyncExternalStore(subscribePendingJoins, () => pendingJoinsOf(pubkey));
 }
 
-/** Those of the published list, without the ones that the operator blocks. */
+/** The published communities, without those blocked by the operator. */
 export function useSavedCommunityEntries(): readonly CommunityListEntry[] {
   const { data } = useCommunityList();
   const isBlocked = useCommunityBlockedPredicate();
   return liveCommunityEntries(data?.list ?? EMPTY_LIST).filter(({ community_id }) => !isBlocked(community_id));
 }
 
-/** The same, followed by joins that the list doesn't hold yet. */
+/** Like `useSavedCommunityEntries`, followed by joins that aren't in the list yet. */
 export function useCommunityEntries(): readonly CommunityListEntry[] {
   const list = useCommunityList().data?.list ?? EMPTY_LIST;
   const isBlocked = useCommunityBlockedPredicate();
@@ -43,7 +43,7 @@ export function useCommunityListEntry(communityId: string | undefined): Communit
   return entries.find(({ community_id }) => community_id === communityId);
 }
 
-/** The community with all its keys; nothing when it isn't joined. */
+/** The community with all its keys; `undefined` if it isn't joined. */
 export function useCommunity(communityId: string | undefined): Community | undefined {
   const entry = useCommunityListEntry(communityId);
   return entry && communityOf(entry);

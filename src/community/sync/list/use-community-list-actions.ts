@@ -7,10 +7,10 @@ import { purgeCommunityKeyStores } from './remove-community-locally.ts';
 import type { CommunityListAction } from './types.ts';
 import { useListAccess } from './use-list-access.ts';
 
-/** Names the changes to the community list; they run one after another. */
+/** Mutation key for changes of the community list, which run one after another. */
 export const COMMUNITY_LIST_MUTATION_KEY = ['tavrine-list'] as const;
 
-/** Changes the published list, one change after another. Fails with a text for the person. */
+/** Changes the published list, one change after another. Rejects with a message for the user. */
 export function useCommunityListActions() {
   const queryClient = useQueryClient();
   const openList = useListAccess();
@@ -20,7 +20,7 @@ export function useCommunityListActions() {
     networkMode: 'always',
     mutationFn: async (action: CommunityListAction) => mutateCommunityList(await openList(), action),
     onSuccess: async (list, action) => {
-      // Not waited for: whoever made the change has its result.
+      // Not awaited, because the caller has its result.
       void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
       const removedId = action.type === 'remove' && parseCommunityId(action.communityId);
       if (removedId && !holdsCommunity(list, removedId)) await purgeCommunityKeyStores(removedId);

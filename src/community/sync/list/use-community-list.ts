@@ -11,7 +11,7 @@ const loadListSync = lazyModule('page', () => import('./sync-community-list.ts')
 
 const STALE_MS = 600_000;
 
-/** The communities of the signed-in account, from this device at once and then as its relays have them. */
+/** The communities of the signed-in account: first as stored on this device, then as its relays have them. */
 export function useCommunityList() {
   const { user } = useCurrentUser();
   const openList = useListAccess();

@@ -13,7 +13,7 @@ import type { ListAccess } from './list-access.ts';
 
 const NOT_LOGGED_IN = { id: 'useCommunityList.notLoggedIn', defaultMessage: 'User is not logged in' };
 
-/** Gathers what reading and writing the list takes. Fails when nobody is signed in. */
+/** Returns a function that collects everything needed to read and write the list. It rejects without a login. */
 export function useListAccess(): () => Promise<ListAccess> {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();

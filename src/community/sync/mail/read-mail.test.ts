@@ -56,7 +56,7 @@ test('each wrap is opened once, what could not be opened comes again, and what i
   expect(await look()).toEqual([]);
   isAway = false;
   expect(await look()).toEqual(first);
-  // Wraps are dated back by up to two days.
+  // Wraps are backdated by up to two days.
   const next = send(me, 170_000);
   expect(await look()).toEqual([next]);
   expect(await look()).toEqual([]);

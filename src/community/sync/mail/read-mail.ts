@@ -1,5 +1,6 @@
-// What people have sealed for one reader: reports and applications for the staff, answers for those who apply. Anybody can
-// write there, so the newest wraps may all be junk. A look reads on behind it, and the next one goes on from there.
+// Reads messages encrypted for one recipient: reports and applications for staff, and answers for applicants. Anyone
+// can write there, so the newest wraps may all be junk. Each read therefore continues behind them, and the next one
+// resumes there.
 import { chunksOf } from '#src/core/chunks-of.ts';
 import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
@@ -11,36 +12,39 @@ import { abortable } from '#src/core/relay/abortable.ts';
 import { type GuestbookCursor, nextGuestbookCursor, planGuestbookPass } from '../control/planes/guestbook-cursor.ts';
 import { mayBeCutOff, PAGE_WRAPS, walkPlanePages } from '../control/planes/walk-plane-pages.ts';
 
-/** Relays refuse requests with many more. */
+/** Relays reject requests with many more filters. */
 const FILTERS_AT_ONCE = 10;
 const TIMEOUT_MS = 8_000;
 const SHORTEST_PAGE = 50;
-/** Whoever looks sees what was found by then. */
+/** Then returns what has been found so far. */
 const LOOK_MS = 10_000;
 
 export const NO_ANSWER = 'no relay has answered';
 
 export interface MailSearch {
   readonly relays: readonly string[];
-  /** Whose mail it is. That of the first one is read first. */
+  /** The recipients. Messages for the first one are read first. */
   readonly readers: readonly Pubkey[];
-  /** Of the messages in the wraps. */
+  /** Kind of the messages inside the wraps. */
   readonly kind: number;
   readonly signal?: AbortSignal | undefined;
-  /** How long a relay may be silent. */
+  /** Time-out per request. */
   readonly timeoutMs?: number | undefined;
-  /** Waited for before a relay is asked. */
+  /** Awaited before a relay is queried. */
   readonly beforeRelay?: (relay: RelayUrl) => Promise<unknown>;
-  /** Opens wraps and keeps what is in them, one page after the other. What it fails at comes again. */
+  /** Decrypts and stores wraps, one page after another. If it rejects, the wraps are requested again. */
   readonly take: (wraps: readonly NostrEvent[], reader: Pubkey) => Promise<void>;
-  /** Keeps how far each relay was read, for as long as what `take` has kept. Another `purpose` begins anew. */
+  /**
+   * Stores how far each relay has been read. Must live as long as the data stored by `take`. A different `purpose`
+   * starts over.
+   */
   readonly memo: Map<string, unknown>;
   readonly purpose: string;
 }
 
-/** Fails when no relay has answered. */
+/** Rejects if no relay answered. */
 export async function readMail(pool: Pick<RelayPool, 'relay'>, search: MailSearch): Promise<void> {
-  // Relays send the same wraps side by side, and each is opened once.
+  // Relays send the same wraps concurrently. Processing them sequentially opens each only once.
   let turn: Promise<unknown> = Promise.resolve();
   const take = (wraps: readonly NostrEvent[], reader: Pubkey) => {
     const taking = turn.then(() => search.take(wraps, reader));
@@ -57,7 +61,7 @@ interface RelaySearch extends MailSearch {
   readonly url: RelayUrl;
 }
 
-/** Resolves to whether the relay has answered. */
+/** Resolves to whether the relay answered. */
 async function readRelay(relay: RelayClient, search: RelaySearch): Promise<boolean> {
   const { beforeRelay, readers, signal, timeoutMs = TIMEOUT_MS, url } = search;
   const ask = (filters: readonly NostrFilter[]) => relay.queryStrict(filters, { signal, timeoutMs });
@@ -69,7 +73,8 @@ async function readRelay(relay: RelayClient, search: RelaySearch): Promise<boole
       const plans = some.map((reader) => planRead(search, reader));
       const answer = await ask(plans.map(({ filter }) => filter));
       hasAnswered = true;
-      // Nobody can hide what one reader gets behind what another one does.
+      // If the answer may be truncated, query each recipient separately, so that junk for one can't hide messages for
+      // another.
       const isCrowded = some.length > 1 && answer.length > 0 && mayBeCutOff(answer.length);
       for (const plan of plans) {
         const firstPage = isCrowded ? await ask([plan.filter]) : answer.filter((wrap) => isFor(wrap, plan.reader));
@@ -77,7 +82,7 @@ async function readRelay(relay: RelayClient, search: RelaySearch): Promise<boole
       }
     }
   } catch {
-    // What was taken counts. The rest comes at the next look.
+    // What was read counts. The next read requests the rest.
   }
   return hasAnswered;
 }
@@ -88,7 +93,7 @@ function planRead({ kind, memo, purpose, url }: RelaySearch, reader: Pubkey) {
   const name = `${purpose} of ${reader} on ${url}`;
   const cursor = memo.get(name) as GuestbookCursor | undefined;
   const pass = planGuestbookPass(cursor, nowSeconds());
-  // Wraps are dated back.
+  // Wraps are backdated randomly.
   const since = pass.since - GIFT_WRAP_JITTER_SECS;
   const filter: NostrFilter = {
     kinds: [GIFT_WRAP_KIND],
@@ -102,20 +107,20 @@ function planRead({ kind, memo, purpose, url }: RelaySearch, reader: Pubkey) {
 }
 
 interface BegunRead extends ReadPlan {
-  /** The answer to the filter. */
+  /** The relay's answer to the filter. */
   readonly firstPage: readonly NostrEvent[];
-  /** By the steady clock. */
+  /** In `steadyMs`. */
   readonly endMs: number;
 }
 
-/** Takes the answer, and what lies behind it. */
+/** Processes the answer and everything older. */
 async function readOn(
   relay: RelayClient,
   { memo, signal, take, url }: RelaySearch,
   { cursor, endMs, filter, firstPage, name, pass, reader }: BegunRead,
 ): Promise<void> {
   if (firstPage.length === 0) {
-    // It may have come before the relay knew who asks. A look that was cut short begins anew.
+    // The relay may have answered before the login was complete, so an interrupted read starts over.
     if (pass.until) memo.delete(name);
     return;
   }
@@ -129,7 +134,7 @@ async function readOn(
     if (isLate) throw new Error('the rest has to wait');
     return true;
   };
-  // No relay stops so early, and most mail is read with one request.
+  // No relay limits its answers to so few, so this was everything. Most reads need only one request.
   const walk: Promise<{ readonly stoppedAt?: number }> =
     firstPage.length < SHORTEST_PAGE
       ? take(firstPage, reader).then(() => ({}))

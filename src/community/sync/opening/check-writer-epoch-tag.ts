@@ -1,8 +1,8 @@
 import { StreamError } from '#src/community/protocol/codec/stream-error.ts';
 
 /**
- * Messages under a writer key say so, all others say nothing of the kind: otherwise a message could be carried from
- * one address to the other. Throws a `StreamError`.
+ * Checks that only messages under a writer key have the tag for it. Otherwise, a message could be copied from one
+ * address to the other. Throws a `StreamError`.
  */
 export function checkWriterEpochTag(tags: readonly (readonly string[])[], writerEpoch?: number): void {
   const values = tags.flatMap(([name, value]) => (name === 'wepoch' ? [value] : []));

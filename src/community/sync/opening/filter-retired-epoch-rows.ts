@@ -1,6 +1,6 @@
 import type { CommunityChannel, Epoch, PlainRumor } from '#src/community/protocol/types.ts';
 
-/** Without what was written under a key after it had been replaced. The same list when there is nothing to take out. */
+/** Removes messages written under a key after it was replaced. Returns the same array if there are none. */
 export function filterRetiredEpochRows<Row extends Pick<PlainRumor, 'epoch' | 'createdAt'>>(
   rows: readonly Row[],
   { streams }: Pick<CommunityChannel, 'streams'>,

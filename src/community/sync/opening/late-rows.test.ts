@@ -38,7 +38,7 @@ test('what came after its key had ended is kept until the whole list of members 
   });
   const kept = async () => (await lateRowsOfMembers(community, channel, wraps)).map(({ content }) => content);
 
-  // Lists of many members come in parts.
+  // Long member lists are split into parts.
   const names = [owner, ann, ...Array.from({ length: 400 }, () => ann)].map(({ pubkey }) => pubkey);
   const stream = currentGuestbookStreamKey(community);
   for (const part of buildSnapshotRumors(owner.pubkey, names, 'ab'.repeat(32), END_SECS * 1_000)) {

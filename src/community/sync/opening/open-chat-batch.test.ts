@@ -15,7 +15,7 @@ import { filterRetiredEpochRows } from './filter-retired-epoch-rows.ts';
 import { openChatBatch } from './open-chat-batch.ts';
 import { clearOpenedChatMemo, forgetOpenedChatRumor, forgetUnmatchedChatWraps } from './opened-wraps.ts';
 
-// Batches of 24 and more go to the workers, which all break here.
+// Batches of 24 or more go to workers, which all fail in this file.
 vi.stubGlobal(
   'Worker',
   class {
@@ -66,7 +66,7 @@ test.each([
 ])('opens a batch in its order, each wrap once, although every worker that %s fails', async (_, count) => {
   const texts = Array.from({ length: count }, (_, index) => `message ${index}`);
   const wraps = await Promise.all(texts.map((text) => write(text)));
-  // The workers that open wraps start beside the first batch.
+  // The first batch starts the workers.
   await openChatBatch(wraps, channelWith(first), { remember: false });
   const rows = await openChatBatch([...wraps, ...wraps.slice(0, 3)], channelWith(second, first));
   expect(rows.map(({ content }) => content)).toEqual(texts);

@@ -7,14 +7,14 @@ import { isRefusal, recallOpenedWrap, rememberOpenedWrap } from './opened-wraps.
 import type { ReadableChannel } from './read-wrap.ts';
 
 interface OpenOptions {
-  /** False for rows that nobody is about to look at again. */
+  /** Set to `false` for rows that won't be needed again soon. */
   readonly remember?: boolean;
   readonly signal?: AbortSignal;
 }
 
 /**
- * The genuine messages of a channel among these wraps, in their order. What is no message of the channel is left out;
- * after an abort, so is what was not reached.
+ * Opens the valid messages of a channel among these wraps, in order. Leaves out wraps that aren't messages of the
+ * channel and, after an abort, those that weren't processed.
  */
 export async function openChatBatch(
   wraps: readonly StreamWrap[],
@@ -39,7 +39,7 @@ export async function openChatBatch(
   return rows.filter((row): row is OpenedRumorRow => row !== undefined && !isRefusal(row));
 }
 
-/** Of several wraps with one id only the one that the id was made from can be genuine. */
+/** If several wraps have the same id, only the one whose content matches the id can be genuine. */
 function distinctWraps(wraps: readonly StreamWrap[]): StreamWrap[] {
   const byId = new Map<string, StreamWrap>();
   for (const wrap of wraps) {

@@ -13,7 +13,7 @@ import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import { openTogether } from './open-together.ts';
 
 test('real workers open messages, and refuse a forged one', async () => {
-  // On a busy machine the page would lose patience with them and do the work itself.
+  // On a busy machine the page would time out waiting for the workers and do the work itself.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   // A machine with two cores has none to spare for workers.
   vi.spyOn(navigator, 'hardwareConcurrency', 'get').mockReturnValue(8);
@@ -33,12 +33,12 @@ test('real workers open messages, and refuse a forged one', async () => {
   const posted = vi.spyOn(Worker.prototype, 'postMessage');
   const ended = vi.spyOn(Worker.prototype, 'terminate');
   const channel = { idHex, streams: [{ epoch: 1n, group }] };
-  await openTogether(wraps, channel); // The page does this while the workers start.
+  await openTogether(wraps, channel); // The page itself opens these while the workers start.
   const verdicts = await openTogether(wraps, channel);
   expect(verdicts[0]).toMatchObject({ content: 'hello', epoch: 1n, channelIdHex: idHex, wrapId: sound.id });
   expect(verdicts[1]).toEqual({ reason: 'refused' });
   expect(verdicts).toHaveLength(wraps.length);
-  // None has failed, or the page would have done its work.
+  // No worker has failed, or the page would have done the work itself.
   expect(posted).toHaveBeenCalledWith(expect.objectContaining({ wraps: expect.any(Array) }));
   expect(ended).not.toHaveBeenCalled();
   vi.useRealTimers();

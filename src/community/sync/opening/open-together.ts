@@ -1,5 +1,5 @@
-// Whoever catches up after a while has thousands of wraps to open. That is done beside the page, and the workers end when
-// nothing has come for a while.
+// Catching up after an absence can require opening thousands of wraps. That happens in workers, which are terminated
+// after a short idle time.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { type CryptoWorkerPool, PassingWorkers } from '#src/core/relay/crypto-workers.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
@@ -9,9 +9,9 @@ import type { StreamKey } from '#src/community/protocol/types.ts';
 import type { Verdict } from './opened-wraps.ts';
 import { isPending, REFUSED, takeInnerLayer, takeOuterLayer, type WrapSource } from './read-wrap.ts';
 
-/** Fewer cost less here than the way to a worker and back. */
+/** For fewer wraps, the transfer to a worker costs more than it saves. */
 const MIN_FOR_WORKERS = 16;
-/** A slow phone needs some milliseconds for one. */
+/** Slow phones need several milliseconds per wrap. */
 const DEADLINE_MS = 50;
 
 const openers = new PassingWorkers(
@@ -19,14 +19,15 @@ const openers = new PassingWorkers(
   { starting: 100, waiting: 1_000 },
 );
 
-/** One verdict for each wrap, in their order; none for those that were not reached after an abort. */
+/** Resolves to one verdict per wrap, in order; `undefined` for those not processed after an abort. */
 export async function openTogether(
   wraps: readonly StreamWrap[],
   source: WrapSource,
   signal?: AbortSignal,
   workers: Pick<CryptoWorkerPool, 'run'> = openers,
 ): Promise<(Verdict | undefined)[]> {
-  // What opens a stream is computed when first asked for. An old community has many, and most wraps are of few of them.
+  // Stream keys are derived on demand. Only those of the given wraps are derived here, because an old community has
+  // many.
   const addresses = new Set(wraps.map(({ pubkey }) => pubkey));
   if (wraps.length >= MIN_FOR_WORKERS) await mapInSlices(keysOf(source, addresses), ({ convKey }) => convKey);
   let readable: WrapSource | undefined;
@@ -48,7 +49,7 @@ const keysOf = (source: WrapSource, addresses: ReadonlySet<string>): StreamKey[]
     addresses.has(pk),
   );
 
-/** Nobody signs in a worker. */
+/** Workers don't sign. */
 function withoutSigningKeys(source: WrapSource, addresses: ReadonlySet<string>): WrapSource {
   const readingKey = (key: StreamKey): StreamKey => ({ ...key, sk: undefined });
   if ('planeKeys' in source) {
@@ -59,7 +60,7 @@ function withoutSigningKeys(source: WrapSource, addresses: ReadonlySet<string>):
   return { idHex, streams: needed.map((stream) => ({ ...stream, group: readingKey(stream.group) })) };
 }
 
-/** Signatures are checked together, between the two layers. */
+/** Verifies all signatures in one batch, between decrypting the two layers. */
 async function openHere(
   wraps: readonly StreamWrap[],
   source: WrapSource,

@@ -1,31 +1,31 @@
-// What is known of wraps that were opened before: the message inside, or that there is none. It costs two decryptions
-// and a signature to find out, and channels are read again all the time.
+// Caches the results for opened wraps: the message, or that there is none. Opening takes two decryptions and a
+// signature check, and channels are read repeatedly.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { ChannelStream, OpenedRumorRow } from '#src/community/protocol/types.ts';
 
-/** Why a wrap gives no message. Two of the reasons can go away. */
+/** Why a wrap contains no valid message. The last two reasons can become obsolete. */
 export type Refusal =
   | { readonly reason: 'refused' }
-  /** The channel had no stream with the address of the wrap. */
+  /** The channel has no stream with the wrap's address. */
   | { readonly reason: 'unmatched' }
-  /** Written after the epoch had ended at this time, in unix seconds. */
+  /** Written after its epoch had ended at this time, in unix seconds. */
   | { readonly reason: 'retired'; readonly retiredAt: number; readonly row?: OpenedRumorRow };
 
 export type Verdict = OpenedRumorRow | Refusal;
 
-/** A message weighs as much as many refusals, and once it is stored nobody opens its wrap again. */
+/** Messages need more memory than refusals, and once stored, their wraps aren't opened again. */
 const messages = new BoundedMap<string, OpenedRumorRow>(500);
 const refusals = new BoundedMap<string, Refusal>(5_000);
-/** Of the last page that was read. */
+/** From the last page that was read. */
 const lateRows = new BoundedMap<string, OpenedRumorRow>(1_000);
 
 export const isRefusal = (verdict: Verdict): verdict is Refusal => 'reason' in verdict;
 
 const keyOf = (wrapId: string, channelId: ChannelId): string => `${wrapId}|${channelId}`;
 
-/** Nothing for a wrap that has to be opened. `streams` are those of the channel that have its address. */
+/** `undefined` if the wrap has to be opened. `streams`: the channel's streams with the wrap's address. */
 export function recallOpenedWrap(
   wrapId: string,
   channelId: ChannelId,
@@ -52,11 +52,11 @@ export function rememberOpenedWrap(wrapId: string, channelId: ChannelId, verdict
   }
 }
 
-/** What was refused for its date alone. */
+/** A message that was only refused because of its date. */
 export const recallLateRow = (wrapId: string, channelId: ChannelId): OpenedRumorRow | undefined =>
   lateRows.get(keyOf(wrapId, channelId));
 
-/** For a message that was deleted or removed from this device: its wraps don't bring it back. */
+/** Call this when a message was deleted or removed from the device, so that its wraps don't restore it. */
 export function forgetOpenedChatRumor(rumorId: EventId): void {
   for (const [key, row] of messages) {
     if (row.rumorId !== rumorId) continue;
@@ -65,7 +65,7 @@ export function forgetOpenedChatRumor(rumorId: EventId): void {
   }
 }
 
-/** For a channel that has got new streams: wraps of addresses unknown before are opened again. */
+/** Call this when a channel has new streams, so that wraps with previously unknown addresses are opened again. */
 export function forgetUnmatchedChatWraps(): void {
   for (const [key, { reason }] of refusals) if (reason === 'unmatched') refusals.delete(key);
 }

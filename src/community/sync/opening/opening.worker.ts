@@ -1,4 +1,4 @@
-// Opens wraps in bulk, away from the page.
+// Opens batches of wraps in a worker.
 import { awaitSignatureEngine } from '#src/core/relay/signature-engine.ts';
 import { readWrap } from './read-wrap.ts';
 import type { OpeningAnswer, OpeningJob } from './types.ts';

@@ -1,4 +1,4 @@
-// From a wrap to what is in it. The signature in between is the caller's to check, alone or with many others.
+// Opens the layers of a wrap. The caller verifies the signature in between, individually or in a batch.
 import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
@@ -12,13 +12,16 @@ import type { Refusal, Verdict } from './opened-wraps.ts';
 
 export type ReadableChannel = Pick<CommunityChannel, 'idHex' | 'streams'>;
 
-/** Whose wraps they are: a channel's, or those of streams beside the channels. */
+/** The source of the wraps: a channel, or other streams. */
 export type WrapSource = ReadableChannel | { readonly planeKeys: readonly StreamKey[] };
 
-/** A wrap without its outer layer. What is in it counts once the seal's signature is known to be good. */
+/** A wrap without its outer layer. Only use its content after verifying the seal's signature. */
 export interface PendingWrap {
   readonly seal: NostrEvent;
-  /** Throws for what is malformed or misplaced: whoever has the stream's key can write such a thing. */
+  /**
+   * Throws if the content is malformed or belongs elsewhere, because anyone with the stream's key could have written
+   * it.
+   */
   readonly finish: () => Verdict;
 }
 
@@ -27,9 +30,9 @@ export const REFUSED: Refusal = { reason: 'refused' };
 export const isPending = (result: Verdict | PendingWrap | undefined): result is PendingWrap =>
   result !== undefined && 'finish' in result;
 
-/** Nothing when this copy of the wrap says nothing about the others. */
+/** `undefined` if only this copy of the wrap is invalid, so that others may be valid. */
 export function takeOuterLayer(wrap: StreamWrap, source: WrapSource): PendingWrap | Refusal | undefined {
-  // A false id says nothing about the wrap that the id belongs to.
+  // A wrong id says nothing about the wrap to which the id belongs.
   if (!eventIdMatches(wrap)) return undefined;
   const isOwn = ({ pk }: StreamKey) => pk === wrap.pubkey;
   const candidates =
@@ -43,7 +46,7 @@ export function takeOuterLayer(wrap: StreamWrap, source: WrapSource): PendingWra
     try {
       return open();
     } catch (error) {
-      // The id doesn't cover the wrap's signature, so another copy of the wrap may have a good one.
+      // The id doesn't cover the wrap's signature, so another copy may have a valid one.
       if (error instanceof StreamError && error.code === 'bad-wrap-signature') isFinal = false;
     }
   }
@@ -61,7 +64,7 @@ function judgeMessage(row: OpenedRumorRow, { epoch, writer, retiredAt }: Channel
   checkChannelBinding(row, channelId, epoch);
   checkWriterEpochTag(row.tags, writer?.epoch);
   const message = { ...row, channelIdHex: channelId, epoch };
-  // Who was removed with the old key could otherwise go on writing under it.
+  // Otherwise, people who were locked out could keep writing under the old key.
   const isLate = retiredAt !== undefined && row.createdAt > retiredAt;
   return isLate ? { reason: 'retired', retiredAt, row: message } : message;
 }
@@ -74,7 +77,7 @@ export function takeInnerLayer({ finish }: PendingWrap): Verdict {
   }
 }
 
-/** All at once, with the signature. */
+/** Opens both layers and verifies the signature. */
 export function readWrap(wrap: StreamWrap, source: WrapSource): Verdict | undefined {
   const result = takeOuterLayer(wrap, source);
   if (!isPending(result)) return result;

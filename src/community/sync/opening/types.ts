@@ -10,6 +10,6 @@ export interface OpeningJob {
 
 export interface OpeningAnswer {
   readonly id: number;
-  /** One for each wrap, in their order. */
+  /** One per wrap, in order. */
   readonly results: readonly (Verdict | undefined)[];
 }

@@ -41,7 +41,7 @@ const wrap = { id: 'f1'.repeat(32) } as NostrEvent;
 
 const stored = () => getLocalDb().kv.get(`t2out:${rumorId}`);
 const shown = () => pendingSendStates(viewer, channelIdHex).get(rumorId);
-/** What is in memory goes, what is stored stays. */
+/** Clears memory and keeps storage, like a reload. */
 function reload() {
   resetKvPrefixMaps();
   resetOutbox();

@@ -1,5 +1,5 @@
-// What has been written in channels and not reached a relay for certain. It shows at once in all tabs, outlives the page,
-// and can be sent again. Sending itself is done elsewhere.
+// Stores messages that may not have reached any relay. They are shown in all tabs immediately, survive reloads, and can
+// be sent again. The sending itself is done elsewhere.
 import { deviceMs } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -12,21 +12,21 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { outboxEntryToRow } from './outbox-rows.ts';
 import type { ChannelOutboxEntry, SendState } from './types.ts';
 
-/** Most messages are signed sooner. Only after that do they show as pending. */
+/** Most messages are signed faster. Only slower ones are shown as pending. */
 const GRACE_MS = 300;
 const MAX_SETTLED_EARLY = 20_000;
 
 const entries = new KvPrefixMap<ChannelOutboxEntry>({ prefix: CHANNEL_OUTBOX_PREFIX });
 export const channelDeliveries = new Deliveries({ graceMs: GRACE_MS, stored: (id) => entries.latest(id) });
-/** Seen on a relay before the stored entries were read. */
+/** Rumors seen on a relay before the stored entries were loaded. */
 const settledEarly = new Set<EventId>();
 let loading: Promise<void> | undefined;
 
-/** What the views got last, by viewer and channel: the same object while nothing in it changes. */
+/** The last results by viewer and channel, to return the same object while its content is unchanged. */
 const knownStates = new Map<string, ReadonlyMap<EventId, SendState>>();
 const knownRows = new Map<string, readonly OpenedRumorRow[]>();
 
-/** Adds an entry or replaces it. It is stored before it is signed: the page may close at any moment. */
+/** Adds or replaces an entry. Stored before it is signed, because the page may close at any time. */
 export function putOutboxEntry(entry: Omit<ChannelOutboxEntry, 'updatedAt'>, isInFlight = true): void {
   const { rumorId } = entry;
   void outboxReady();
@@ -35,7 +35,7 @@ export function putOutboxEntry(entry: Omit<ChannelOutboxEntry, 'updatedAt'>, isI
   entries.set(rumorId, { ...entry, updatedAt: deviceMs() });
 }
 
-/** Changes an entry; does nothing when there is none, also if another tab has just discarded it. */
+/** Changes an entry. Does nothing if it doesn't exist or another tab has just discarded it. */
 export function patchOutboxEntry(rumorId: EventId, patch: Partial<ChannelOutboxEntry>): void {
   if (!entries.get(rumorId)) return;
   const updatedAt = deviceMs();
@@ -51,7 +51,7 @@ export const outboxEntriesOf = (viewer: Pubkey): ChannelOutboxEntry[] =>
     .filter((entry) => entry.viewer === viewer)
     .toSorted((a, b) => a.ms - b.ms);
 
-/** Those that this page has sent, or gone on with. */
+/** Entries that this page has sent or taken over from another. */
 export const entriesAwaitingReadBack = (): ChannelOutboxEntry[] =>
   (entries.ids() as EventId[])
     .flatMap((rumorId) => entries.get(rumorId) ?? [])
@@ -62,7 +62,10 @@ export function failOutboxEntry(rumorId: EventId): void {
   channelDeliveries.end(rumorId);
 }
 
-/** For rumors that came from a relay. What awaits its read-back stays: one relay that holds it is not enough. */
+/**
+ * Call this for rumors received from a relay. Entries that still have to be read back stay, because a single relay
+ * isn't sufficient.
+ */
 export function settleOutboxEntries(rumorIds: Iterable<EventId>): void {
   for (const rumorId of rumorIds) {
     if (!entries.warmed && settledEarly.size < MAX_SETTLED_EARLY) settledEarly.add(rumorId);
@@ -76,20 +79,22 @@ export function removeOutboxEntry(rumorId: EventId): void {
   channelDeliveries.end(rumorId);
 }
 
-/** As the device has it now: another tab may just have sent or discarded it. */
+/** Loads the entry from the device, because another tab may have just sent or discarded it. */
 export const latestOutboxEntry = (rumorId: EventId): Promise<ChannelOutboxEntry | undefined> => entries.latest(rumorId);
 
-/** Nothing while all goes well. */
+/** `undefined` unless there is something to show. */
 export function outboxDisplayState({ rumorId, state, wrap }: ChannelOutboxEntry): SendState | undefined {
-  // What is signed leaves by itself as soon as there is a network.
+  // Signed messages are sent automatically once the device is online.
   if (state === 'failed') return wrap && !isOnline() ? 'pending' : 'failed';
   if (state !== 'signing') return undefined;
-  // The page that was signing it has closed.
+  // The page that was signing it has been closed.
   if (!channelDeliveries.has(rumorId)) return 'failed';
   return channelDeliveries.isSlow(rumorId) ? 'pending' : undefined;
 }
 
-/** The messages of a channel that are not simply sent. The same map while nothing in it changes. */
+/**
+ * The states of a channel's messages that aren't sent yet or have failed. The same map while its content is unchanged.
+ */
 export function pendingSendStates(viewer: Pubkey, channelIdHex: ChannelId): ReadonlyMap<EventId, SendState> {
   const states = new Map<EventId, SendState>();
   for (const entry of outboxEntriesOf(viewer)) {
@@ -104,8 +109,8 @@ export function pendingSendStates(viewer: Pubkey, channelIdHex: ChannelId): Read
 }
 
 /**
- * The messages of a channel that the store may not have: they are not signed, or the page was closed right after. The same
- * list while they are the same.
+ * A channel's messages that may be missing in the store, because they aren't signed or the page closed immediately
+ * afterwards. The same array while its content is unchanged.
  */
 export function unsentOutboxRows(viewer: Pubkey, channelIdHex: ChannelId): readonly OpenedRumorRow[] {
   const unsent = outboxEntriesOf(viewer).filter((entry) => entry.channelIdHex === channelIdHex);
@@ -119,10 +124,10 @@ export function unsentOutboxRows(viewer: Pubkey, channelIdHex: ChannelId): reado
   return rows;
 }
 
-/** Hears when something is written, changed or gone, in whichever tab. */
+/** Notifies when an entry is added, changed or removed in any tab. */
 export const onOutboxEntries = (listener: () => void): Release => entries.subscribe(listener);
 
-/** The same, and what becomes of it on its way. Also has the stored entries read. */
+/** Like `onOutboxEntries`, but also notifies about the progress of deliveries. Starts loading the stored entries. */
 export function subscribeOutbox(listener: () => void): Release {
   void outboxReady();
   const releases = [entries.subscribe(listener), channelDeliveries.subscribe(listener)];
@@ -131,7 +136,7 @@ export function subscribeOutbox(listener: () => void): Release {
   };
 }
 
-/** Resolves when the stored entries are there, or can't be read. */
+/** Resolves when the stored entries have been loaded, or can't be. */
 export const outboxReady = (): Promise<void> => (loading ??= load());
 
 export function resetOutbox(): void {

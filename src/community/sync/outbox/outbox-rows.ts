@@ -1,11 +1,11 @@
-// Unsent messages in the form of channel rows.
+// Converts unsent messages to channel rows.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import type { ChannelOutboxEntry } from './types.ts';
 
-/** Stands in a row until the account has signed. */
+/** Used in rows until the message is signed. */
 const placeholderSeal = (author: Pubkey, createdAt: number): NostrEvent => ({
   kind: ENCRYPTED_SEAL_KIND,
   pubkey: author,
@@ -32,7 +32,7 @@ export const outboxEntryToRow = (entry: ChannelOutboxEntry): OpenedRumorRow => (
   seal: placeholderSeal(entry.viewer, entry.createdAt),
 });
 
-/** Rows from the store have no wrap id at all. */
+/** Rows from the store have no `wrapId`. */
 export const isUnsentRow = ({ wrapId }: { readonly wrapId?: string }): boolean => wrapId === '';
 
 export const stripMsTag = (tags: readonly string[][]): string[][] => tags.filter(([name]) => name !== 'ms');

@@ -1,36 +1,36 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 
-/** A message, reply or poll that this device has written and that no relay is known to hold yet. */
+/** A message, reply or poll sent from this device that isn't confirmed by any relay yet. */
 export interface ChannelOutboxEntry {
   readonly rumorId: EventId;
-  /** The account that sends it. */
+  /** The sender's account. */
   readonly viewer: Pubkey;
   readonly communityIdHex: CommunityId;
   readonly channelIdHex: ChannelId;
   readonly kind: number;
   readonly content: string;
-  /** Without the time, which `ms` holds. */
+  /** Without the "ms" tag; `ms` has the time. */
   readonly tags: string[][];
   readonly ms: number;
   readonly createdAt: number;
-  /** The channel's epoch, in decimal. */
+  /** The channel's epoch as a decimal string. */
   readonly epoch: string;
   readonly state: 'signing' | 'sending' | 'verifying' | 'failed';
-  /** Those of the community when it was sent. */
+  /** The community's relays when it was sent. */
   readonly relays: readonly RelayUrl[];
   readonly updatedAt: number;
-  /** The relays' time was not known when it was written. No relay has seen the message then. */
+  /** Whether relay time wasn't known when it was written. No relay has received it in that case. */
   readonly isUndated?: boolean;
-  /** Absent until it is signed. */
+  /** `undefined` until signed. */
   readonly wrap?: NostrEvent;
-  /** When to ask the relays whether they hold it, in milliseconds. */
+  /** When to check whether relays have it, in milliseconds. */
   readonly verifyAt?: number;
   /** The relays that accepted it. */
   readonly acked?: readonly RelayUrl[];
-  /** How often it was sent again because no relay held it. */
+  /** How often it was sent again because no relay had it. */
   readonly verifyAttempts?: number;
 }
 
-/** What a row shows; nothing while all goes well. */
+/** The state shown at a message. `undefined` if it was sent or is being sent normally. */
 export type SendState = 'pending' | 'failed';

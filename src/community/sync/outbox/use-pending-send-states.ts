@@ -7,9 +7,9 @@ import type { SendState } from './types.ts';
 
 const NONE: ReadonlyMap<EventId, SendState> = new Map();
 
-/** How the signed-in account's own messages of the channel are getting on. */
+/** The sending states of the signed-in account's messages in the channel. */
 export function usePendingSendStates(channelIdHex: ChannelId | undefined): ReadonlyMap<EventId, SendState> {
-  useOnline(); // They read differently without a network.
+  useOnline(); // The states depend on whether the device is online.
   const viewer = useCurrentUser().user?.pubkey;
   return useSyncExternalStore(subscribeOutbox, () =>
     viewer && channelIdHex ? pendingSendStates(viewer, channelIdHex) : NONE,

@@ -1,4 +1,4 @@
-// The keys of private channels, as others have replaced them.
+// Finds new keys of private channels that other members have announced.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { base64ToBytes } from '#src/core/base64.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -20,25 +20,25 @@ import { isServed, lockedOutBy } from './adopt-root.ts';
 import type { KeyReader } from './key-reader.ts';
 import { withNewChannelKey } from './with-new-root.ts';
 
-/** A member who was away may have missed some. */
+/** A member who was offline may have missed several. */
 const EPOCHS_AHEAD = 8;
 
 /**
- * Where the next keys are looked for. The present epoch is among them: somebody else may have replaced the key before it at
- * the same time.
+ * The epochs for which to look for keys. Includes the current one, because another member may have replaced the
+ * previous key concurrently.
  */
 export const epochsFrom = ({ epoch }: Pick<ChannelKey, 'epoch'>): Epoch[] =>
   Array.from({ length: EPOCHS_AHEAD + 1 }, (_, ahead) => epoch + BigInt(ahead));
 
 export type ChannelKeyFinding =
   | { readonly kind: 'found'; readonly channel: ChannelKey }
-  /** This account was left out of that epoch by somebody who may do that. */
+  /** An authorised member left this account out of that epoch. */
   | { readonly kind: 'cut'; readonly epoch: Epoch }
   | { readonly kind: 'nothing' };
 
 /**
- * Follows a channel from the key at hand to the newest that this account was given, epoch by epoch. `trusted` are those of all
- * `announced` rotations that count; `addedAtMs` says since when this account belongs to the community.
+ * Follows a channel from the current key to the newest one received by this account, epoch by epoch. `trusted`: those
+ * of all `announced` rotations that count. `addedAtMs`: when this account joined the community.
  */
 export async function findChannelKeys(
   trusted: readonly RekeyRotation[],
@@ -75,8 +75,8 @@ export async function findChannelKeys(
 }
 
 /**
- * When two have replaced a key at once, everybody ends at the same of the two new ones. Only the owner's counts beside one from
- * somebody whom the owner has locked out.
+ * If two members replace a key concurrently, all devices choose the same one of the new keys. If one of the two was
+ * locked out by the owner, only the owner's counts.
  */
 async function withPreferredKey(
   trusted: readonly RekeyRotation[],
@@ -100,7 +100,7 @@ async function withPreferredKey(
   const counting = rivals.filter(({ rotator }) => (isForeign ? rotator === owner : !isLockedOut(rotator)));
   const offer = await bestOffer(counting, before, reader);
   if (!offer || (!isForeign && (rivals.length < 2 || preferRootKey(key, offer.key) === key))) return held;
-  // Nobody reads on under the key that lost: not all have had it.
+  // Messages under the losing key aren't read, because not everyone received it.
   const retiredAt = isForeign ? LOST_ROOT_SECS : Math.floor(offer.publishedMs / 1000);
   return withNewChannelKey(held, { epoch, key: offer.key }, retiredAt);
 }
@@ -121,7 +121,7 @@ async function bestOffer(
   return best && { key: best, publishedMs };
 }
 
-/** The account's own copy of a channel's new key; nothing without one, and when it can't be opened now. */
+/** Decrypts the account's copy of a channel's new key. `undefined` if there is none or it can't be decrypted now. */
 export async function openChannelKey(
   rotation: RekeyRotation,
   { decrypt, pubkey }: KeyReader,
@@ -132,6 +132,6 @@ export async function openChannelKey(
   try {
     return unwrapEpochKey(base64ToBytes(await decrypt(rotator, blob.wrapped)), parseHex32(scopeHex), newEpoch);
   } catch {
-    return undefined; // Broken, or the signer refused: it is tried again with the next look.
+    return undefined; // Damaged, or refused by the signer. The next check tries again.
   }
 }

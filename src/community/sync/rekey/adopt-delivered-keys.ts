@@ -1,4 +1,4 @@
-// Taking up the keys of private channels that other members have handed to this account.
+// Receives keys of private channels that other members have sent to this account.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { base64ToBytes } from '#src/core/base64.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -29,13 +29,13 @@ import { readRekeyScopes, storedRekeyChunks, type WantedRotation } from './read-
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
-/** The account's list holds no larger one, and would lose the channel. */
+/** The account's list can't store larger ones and would lose the channel. */
 const LAST_EPOCH = BigInt(Number.MAX_SAFE_INTEGER);
 
-/** So many keys of a time in which a member was away are looked for. */
+/** Maximum number of keys to look for from the time when a member was away. */
 const EPOCHS_BACK = 32;
 
-/** The private channels that the member may see but can't open. */
+/** Private channels that the member may see but can't decrypt. */
 export function channelsWithoutKey(state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] {
   if (!state.rankedRoster) return [];
   const held = new Set(privateChannels.map(({ id }) => bytesToHex(id)));
@@ -47,8 +47,8 @@ export function channelsWithoutKey(state: ControlState, { privateChannels }: Com
 }
 
 /**
- * The channels that have moved on from the key at hand. Where that can't be followed, whoever replaced it may do so no more,
- * and the new key has to come from others.
+ * Channels whose key is newer than the account's. If that key can't be found by following rotations, because its author
+ * has lost the right to rotate, another member has to send it.
  */
 export const channelsWithOldKey = (state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] =>
   privateChannels.flatMap(({ epoch, id }) => {
@@ -58,7 +58,7 @@ export const channelsWithOldKey = (state: ControlState, { privateChannels }: Com
     return isOld && hasChannelPermission(state, channelId, me, PERMISSIONS.VIEW_CHANNEL) ? channelId : [];
   });
 
-/** The newest key of each of these channels. One that can't be right is not decrypted again for a while. */
+/** The newest key for each of these channels. Wrong ones aren't decrypted again for a while. */
 async function findDeliveredKeys(
   deliveries: readonly AccessDelivery[],
   state: ControlState,
@@ -78,8 +78,8 @@ async function findDeliveredKeys(
 }
 
 /**
- * Whoever sees a channel may pass on the key that opens its seal. Of any other key nobody can tell whether it is the
- * channel's, so only those who manage it hand that out.
+ * Members who can see a channel may pass on the key that decrypts its metadata. Other keys can't be verified, so only
+ * the channel's managers may send them.
  */
 function mayGrant(state: ControlState, channelId: ChannelId, { deliverer, newEpoch }: AccessDelivery): boolean {
   const { banned, ownerHex, roster } = state;
@@ -108,22 +108,23 @@ async function openDeliveredKey(
     const channel = { id, key, epoch: newEpoch, name: '', priors: [] };
     if (fitsSeal(state, channelId, channel)) return channel;
   } catch {
-    // Broken, or the signer refused; others may deliver the same key.
+    // Damaged, or refused by the signer. Others may deliver the same key.
   }
   suppressRetry(label, deliverer, wrapped);
   return undefined;
 }
 
-/** Of a key whose epoch the seal doesn't have, nobody can tell. */
+/** Keys from other epochs than the metadata's can't be checked. */
 function fitsSeal({ channels }: ControlState, channelId: ChannelId, channel: ChannelKey): boolean {
   const sealed = channels.get(channelId)?.sealed;
   return sealed?.epoch !== channel.epoch || openPrivateChannelSeal(sealed, channel) !== undefined;
 }
 
 /**
- * Whoever makes a channel private announces its first key like all later ones, and nobody delivers it again to those who
- * have a copy there. Reads the announcements of the key with which the channel is sealed, and of the next. Where the key at
- * hand is far behind, also those on the way, for what was written meanwhile.
+ * The first key of a channel that becomes private is announced like all later ones, and isn't delivered again to
+ * members with a copy there. So this reads the announcements of the key that encrypts the channel's metadata, and of
+ * the next one. If the account's key is much older, also reads those in between, for access to the messages from that
+ * time.
  */
 async function readAnnouncements(
   pool: KeyAccess['pool'],
@@ -135,7 +136,7 @@ async function readAnnouncements(
   const rotations = wanted.flatMap((scopeIdHex) => {
     const sealedEpoch = channels.get(scopeIdHex)?.sealed?.epoch ?? 0n;
     const held = community.privateChannels.find(({ id }) => bytesToHex(id) === scopeIdHex);
-    // What lies nearer to the key at hand has been read by whoever follows it.
+    // Announcements closer to the current key have already been read by the code that follows it.
     const unread = held ? Number(sealedEpoch - epochsFrom(held).at(-1)!) - 1 : 0;
     const back = Math.min(EPOCHS_BACK, Math.max(0, unread));
     return Array.from({ length: back + 2 }, (_, step) => ({ scopeIdHex, newEpoch: sealedEpoch + BigInt(step - back) }));
@@ -150,7 +151,7 @@ async function readAnnouncements(
   return storedRekeyChunks(community, [...rotations, ...rotationsSince(community, wanted)], rows);
 }
 
-/** What this device has read of the way from the keys at hand. */
+/** The stored rotations that follow the current keys. */
 const rotationsSince = ({ privateChannels }: Community, wanted: readonly ChannelId[]): WantedRotation[] =>
   privateChannels
     .filter(({ id }) => wanted.includes(bytesToHex(id) as ChannelId))
@@ -177,9 +178,9 @@ async function findAnnouncedKeys(
 }
 
 /**
- * The keys that the channel had before this one. Each announcement vouches for the key that it replaces, whoever brought
- * that one up. Who has had a key can announce it again, also when banned by now: what leads back furthest counts, and then
- * what leaves a key in use for longest. Otherwise others would lose what they may read.
+ * The keys that the channel had before this one. Each announcement vouches for the key that it replaces, no matter who
+ * created that one. Anyone who has had a key can announce it again, even banned members. So the longest history counts,
+ * and then the one in which keys were retired latest; otherwise members could lose access to messages.
  */
 async function findKeysBefore(
   rotation: RekeyRotation,
@@ -187,7 +188,7 @@ async function findKeysBefore(
   held: ChannelKey | undefined,
   reader: KeyReader,
 ): Promise<ChannelKey['priors']> {
-  /** From each key back to the first, by what vouches for it. */
+  /** For each replaced key, the sequence of keys back to the first. */
   const ways = new Map<string, KeysBefore>();
   const keysBefore = (next: RekeyRotation): KeysBefore => {
     const retiredAt = Math.floor(rotationPublishedMs(next) / 1000);
@@ -218,7 +219,7 @@ type KeysBefore = readonly (ChannelKey['priors'][number] & { readonly retiredAt:
 
 const endsLater = ([, a]: KeysBefore, [, b]: KeysBefore): boolean => (a?.retiredAt ?? 0) > (b?.retiredAt ?? 0);
 
-/** Puts the keys of these channels that others have handed over on all of the account's devices. Says how many. */
+/** Adds keys that others have sent for these channels to the account's list. Resolves to their number. */
 export async function adoptDeliveredKeys(
   { changeList, pool, user }: KeyAccess,
   community: Community,
@@ -243,7 +244,7 @@ export async function adoptDeliveredKeys(
   return keys.length;
 }
 
-/** The private channels whose past the member may read. */
+/** Private channels whose history the member may read. */
 export function channelsWithHistory(state: ControlState, { privateChannels }: Community, me: Pubkey): ChannelId[] {
   if (!state.rankedRoster) return [];
   return privateChannels
@@ -253,7 +254,7 @@ export function channelsWithHistory(state: ControlState, { privateChannels }: Co
     .toSorted();
 }
 
-/** Takes up read access to what was written in these channels under earlier keys. Says to how many of them. */
+/** Receives read access to earlier epochs of these channels. Resolves to the number of channels. */
 export async function adoptHistory(
   { pool, secrets, user }: KeyAccess,
   community: Community,

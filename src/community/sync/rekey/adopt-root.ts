@@ -1,4 +1,4 @@
-// Moving to the root that somebody else has founded.
+// Finds the next root that another member has founded.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { base64ToBytes } from '#src/core/base64.ts';
@@ -22,19 +22,22 @@ import type { Community, ControlState, HeldRoot } from '#src/community/protocol/
 import type { KeyReader } from './key-reader.ts';
 import { withNewRoot } from './with-new-root.ts';
 
-/** For so long after a change of the root a rival of the new one may still turn up. */
+/** How long after a change of the root a competing one may still arrive. */
 const RIVAL_SECS = 86_400;
 
 export type RootFinding =
-  /** `severed`: somebody was cut off by it. */
+  /** `severed`: whether the change locked anyone out. */
   | { readonly kind: 'found'; readonly community: Community; readonly severed: boolean }
-  /** The others have moved on, and this account was left out by somebody who may do that. */
+  /** The community has a new root, and an authorised member left this account out. */
   | { readonly kind: 'cut' }
-  /** They had moved on before this account came in. `severed`: to cut somebody off, so the link to it leads no further. */
+  /**
+   * The community already had a new root when this account joined. `severed`: whether that was to lock anyone out, in
+   * which case invite links from before aren't updated.
+   */
   | { readonly kind: 'stranded'; readonly severed: boolean }
   | { readonly kind: 'nothing' };
 
-/** What has become of the community after its present root. `addedAtMs`: since when this account belongs to it. */
+/** Determines what follows the community's current root. `addedAtMs`: when this account joined the community. */
 export async function findNextRoot(
   chunks: readonly RekeyChunk[],
   community: Community,
@@ -52,7 +55,7 @@ export async function findNextRoot(
     const retiredAt = Math.floor(rotationPublishedMs(rotation) / 1000);
     return { kind: 'found', community: withNewRoot(community, newRootOf(offer), retiredAt), severed: rotation.severed };
   }
-  // A key that could not be opened now is not a key that was withheld: the signer may have been away.
+  // A key that can't be decrypted now hasn't been withheld: the signer may be unavailable.
   const withheld = rotations.filter((rotation) => !isServed(rotation, reader.pubkey));
   if (withheld.length === 0 || withheld.length < rotations.length) return { kind: 'nothing' };
   const isNewer = (rotation: RekeyRotation) => isPublishedSince(rotationPublishedMs(rotation), addedAtMs);
@@ -66,8 +69,8 @@ export async function findNextRoot(
 }
 
 /**
- * When two have founded the community anew from `prior`, everybody ends at the same of the two roots. Nothing when the
- * present one is it.
+ * If two members found a new root after `prior` concurrently, all devices choose the same one. `undefined` if the
+ * current root is that one.
  */
 export async function findRivalRoot(
   chunks: readonly RekeyChunk[],
@@ -86,7 +89,7 @@ export async function findRivalRoot(
   const rivals = rotations.filter(({ rotator }) => (isCaptured ? rotator === owner : !isLockedOut(rotator)));
   const offer = await bestOffer(rivals, community, reader);
   if (!offer || (!isCaptured && preferRootKey(root, offer.key.newRoot) === root)) return undefined;
-  // The older roots stay as they are.
+  // The older roots stay unchanged.
   return withNewRoot(community, newRootOf(offer), 0);
 }
 
@@ -98,9 +101,10 @@ export const isServed = (rotation: RekeyRotation, member: Pubkey): boolean =>
   undefined;
 
 /**
- * Whoever was locked out still has the old keys. They can have relays delete the announcement of the new ones, and announce
- * some of their own to members who were away. So whom the owner has left out of the keys that `self` has got, announces none.
- * Ban lists can't tell: founders bring their own. Nor can ranks, since former staff can announce keys at old addresses forever.
+ * People who were locked out still have the old keys. They can have relays delete the announcement of the new ones, and
+ * announce their own to members who were away. So rotations by members whom the owner has left out of the keys received
+ * by `self` don't count. Ban lists can't be used for this, because founders carry over their own. Neither can ranks,
+ * since former staff can announce keys at old addresses forever.
  */
 export function lockedOutBy(
   owner: Pubkey,
@@ -139,7 +143,7 @@ async function bestOffer(
   return best;
 }
 
-/** The account's own copy of a new root; nothing without one, and when it can't be opened now. */
+/** Decrypts the account's copy of a new root. `undefined` if there is none or it can't be decrypted now. */
 export async function openRootKey(
   rotation: RekeyRotation,
   communityId: Uint8Array,
@@ -151,6 +155,6 @@ export async function openRootKey(
   try {
     return unwrapBaseKey(base64ToBytes(await decrypt(rotator, blob.wrapped)), communityId, newEpoch);
   } catch {
-    return undefined; // Broken, or the signer refused: it is tried again with the next look.
+    return undefined; // Damaged, or refused by the signer. The next check tries again.
   }
 }

@@ -1,5 +1,5 @@
-// A new key leaves in parts, each with the copies of some members. A try that was cut short is gone on with: its parts stay,
-// and whoever lacks a copy gets it in one that never came.
+// Announces a new key in several parts, each with copies for some members. An interrupted announcement is continued:
+// existing parts are kept, and members without a copy get one in a missing or new part.
 import { collectInSlices, mapAbreast } from '#src/core/relay/in-slices.ts';
 import type { RekeyBlob } from '#src/community/protocol/blobs/rekey-content.ts';
 import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
@@ -13,18 +13,18 @@ const SENT_ABREAST = 8;
 
 export interface KeyAnnouncement {
   readonly step: RekeyStep;
-  /** Where others look for it. */
+  /** The stream in which members look for it. */
   readonly streamKey: StreamKey;
-  /** For those who are in no part yet. */
+  /** Copies for members who aren't in any existing part. */
   readonly copies: readonly RekeyBlob[];
-  /** What this account has announced of the same key before. */
+  /** The existing parts by this account for the same key. */
   readonly begun: RekeyRotation | undefined;
   readonly ms: number;
   readonly authority: EditionAuthority | undefined;
   readonly severed?: boolean;
-  /** How many bytes a part may have. */
+  /** Maximum size of a part in bytes. */
   readonly budget: number;
-  /** What the person reads when no relay takes a part. */
+  /** Error message for when no relay accepts a part. */
   readonly failure: string;
 }
 
@@ -44,9 +44,9 @@ export async function announceCopies(
     await keepOwnAnnouncement(community.idHex, await announcePart(access, community, rumor, streamKey, failure));
     onProgress(++done, rumors.length);
   };
-  // The first part has the account's own copy. With it any of its devices can finish what this one has begun.
+  // The first part contains the account's own copy, so that any of its devices can complete the announcement.
   const firstCount = begun ? 0 : 1;
-  // Parts that never came are filled last: whoever finds no copy in a whole announcement was left out.
+  // Missing parts are filled last, because members who find no copy in a complete announcement count as left out.
   const newCount = Math.max(firstCount, rumors.length - missing.length);
   for (const some of [rumors.slice(0, firstCount), rumors.slice(firstCount, newCount), rumors.slice(newCount)]) {
     await mapAbreast(some, SENT_ABREAST, send);

@@ -1,5 +1,5 @@
-// New keys leave in parts that the relays take. How long these may be, some relays say themselves (NIP-11), others only when
-// they refuse one.
+// Splits announcements of new keys into parts that the relays accept. Some relays publish their size limit (NIP-11),
+// others only reject larger messages.
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { fetchRelayInfo } from '#src/core/relay/relay-info.ts';
 import { smallestRefusedBy } from '#src/core/relay/size-refusal.ts';
@@ -15,13 +15,16 @@ const TOO_SMALL = {
   defaultMessage:
     "{relay} can't keep this community's keys: it takes only short messages, and they grow with each change.",
 };
-/** Each account has all keys of a community in one event, which is that long after a dozen changes. */
+/** After a dozen changes, the event with all of a community's keys in an account's list has this size. */
 const KEYS_CHARS = 8_192;
 
-/** What relays say of themselves, asked once for as long as the page is open. */
+/** The limits that relays publish, requested once per page. */
 const toldLimits = new Map<RelayUrl, Promise<number>>();
 
-/** Staff hear of a relay whose limit was the reason when no relay takes the part. Then it fails with the given text. */
+/**
+ * Rejects with the given message if no relay accepts the part. If that was due to a relay's size limit, staff are told
+ * which relay it was.
+ */
 export async function announcePart(
   { pool, user }: Pick<KeyAccess, 'pool' | 'user'>,
   { relays }: Pick<Community, 'relays'>,
@@ -35,19 +38,19 @@ export async function announcePart(
   throw new Error(failure);
 }
 
-/** How many bytes a part may have. */
+/** Maximum size of a part in bytes. */
 export async function partBudget({ relays }: Pick<Community, 'relays'>): Promise<number> {
   const limits = await readLimits(relays);
   const roomy = limits.filter((limit) => limit >= KEYS_CHARS);
-  // Nobody else has to read more parts for the sake of a relay that can't keep the keys anyway.
+  // Ignores relays that can't store the keys anyway, so that parts needn't be smaller for them.
   return rekeyBudgetFor(roomy.length > 0 ? Math.min(...roomy) : Math.max(...limits));
 }
 
-/** The longest messages that relays take. Staff hear of those that are too short. */
+/** The maximum message size of each relay. Warns staff about those that are too small. */
 async function readLimits(relays: readonly RelayUrl[]): Promise<number[]> {
   const told = await Promise.all(relays.map(toldLimit));
   return relays.map((relay, index) => {
-    // How much less would do, a relay that has refused something doesn't say.
+    // A relay that rejected a message doesn't say by how much it was too large.
     const limit = Math.min(told[index]!, smallestRefusedBy(relay) / 2);
     if (limit < KEYS_CHARS) {
       toast({ title: translate(TOO_SMALL, { relay: new URL(relay).host }), variant: 'destructive' });

@@ -1,5 +1,5 @@
-// Under a new root the community's entries stand at a new address, where only those count that its founder has brought
-// there. Their authors' signatures stay on them.
+// Carries a community's entries over to the address of a new root, where only entries carried over by its founder
+// count. They keep their authors' signatures.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
@@ -35,14 +35,17 @@ const TEXTS = messageDescriptorMap({
 });
 
 const SENT_ABREAST = 16;
-/** Relays give a few hundred events at a time. More of one second could never be read from them. */
+/** Relays return a few hundred events at a time. If more had the same timestamp, some could never be read. */
 const DATED_ALIKE = 100;
-/** Nobody waits for a slow relay with every single entry. */
+/** Avoids waiting for slow relays with every entry. */
 const GRACE_MS = 200;
 const RELAY_PAGE = 500;
 const RELAY_TIMEOUT_MS = 15_000;
 
-/** Brings the entries from the old root to the new one. Fails when one of them can't be; nobody has moved yet then. */
+/**
+ * Carries the entries over from the old root to the new one. Rejects if any of them can't be; at that point, no member
+ * has moved yet.
+ */
 export async function carryEditions(
   pool: Pool,
   prior: Community,
@@ -66,14 +69,15 @@ export async function carryEditions(
     onProgress(++done);
     return openStreamWrap(wrap, target).finish();
   });
-  // So this device need not read back what it has just written.
+  // Stored directly, so that this device needn't read them back.
   await ingestPlaneRumors(next.idHex, rows, 'control');
 }
 
 async function collectSeals(pool: Pool, prior: Community, editions: readonly ControlEdition[]): Promise<NostrEvent[]> {
   await loadSignatureEngine();
   const kept = await Promise.all(editions.map(({ opened }) => getCachedSeal(prior.idHex, opened.rumorId)));
-  // A seal counts as known by its id, whatever its signature says; others would refuse it where it goes now.
+  // Stored seals are only identified by their id, so the signature has to be verified. Others would reject an invalid
+  // one.
   const isGood = await mapInSlices(kept, (seal) => seal !== undefined && hasOwnSignature(seal));
   const missing = new Set(editions.filter((_, index) => !isGood[index]).map(({ opened }) => opened.rumorId));
   const fetched = missing.size > 0 ? await fetchSeals(pool, prior, missing) : new Map<EventId, NostrEvent>();
@@ -86,7 +90,7 @@ async function collectSeals(pool: Pool, prior: Community, editions: readonly Con
 
 const hasOwnSignature = (seal: NostrEvent): boolean => eventIdMatches(seal) && signatureEngine().verify(seal);
 
-/** Other copies of these entries, from whichever relay has a good one. */
+/** Looks for valid copies of these entries on all relays. */
 async function fetchSeals(
   pool: Pool,
   prior: Community,
@@ -107,11 +111,11 @@ async function fetchSeals(
           const { rumorId } = finish();
           if (wanted.has(rumorId) && !seals.has(rumorId) && hasOwnSignature(seal)) seals.set(rumorId, seal);
         } catch {
-          // No entry of this community.
+          // Not an entry of this community.
         }
       });
       const oldest = Math.min(...wraps.map(({ created_at }) => created_at));
-      // Some relays send less than they are asked for.
+      // Some relays return less than requested.
       if (wraps.length === 0 || seals.size === wanted.size || oldest === until) return;
       until = oldest;
     }

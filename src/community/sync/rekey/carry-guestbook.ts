@@ -1,5 +1,5 @@
-// Each root has a guestbook of its own. Its founder writes into it who moves along, and which time-outs and nicknames go
-// on; what members say of themselves their own devices write again.
+// Each root has its own guestbook. Its founder writes a snapshot of the members who are carried over, and the time-outs
+// and nicknames that stay in force. Members' own entries are written again by their devices.
 import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
@@ -33,7 +33,7 @@ import type { KeyAccess } from './types.ts';
 
 const SENT_ABREAST = 4;
 
-/** Fails unless every part has reached a relay: members' devices wait for the whole list. */
+/** Rejects unless every part has reached a relay, because members' devices wait for the complete list. */
 export async function carryGuestbook(
   { pool, user }: KeyAccess,
   prior: Community,
@@ -72,7 +72,7 @@ interface Carrier {
   readonly authority: EditionAuthority | undefined;
 }
 
-/** The time-outs that still run, and the nicknames that members were given by others. */
+/** The active time-outs, and nicknames given by others. */
 function carryGuestbookFacts(
   rumors: readonly PlainRumor[],
   community: Community,

@@ -1,5 +1,5 @@
-// Somebody may change the community while its founder is bringing everything to a new root. Nobody looks at the old place
-// any more, so whoever has made the change brings it along.
+// A member may change the community while its founder is carrying everything over to a new root. The old address isn't
+// read any more, so the member's device carries the change over.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -13,10 +13,10 @@ import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { carryEditions } from './carry-editions.ts';
 
-/** Founding a root takes its time, and what was changed meanwhile may not be there either. */
+/** Founding a root takes time, so changes from shortly before may also be missing. */
 const FOUNDING_SECS = 86_400;
 
-/** Resolves to how many there were. */
+/** Resolves to the number of entries carried over. */
 export function carryLateEditions(pool: Pick<RelayPool, 'relay'>, community: Community, self: Pubkey): Promise<number> {
   const { heldRoots, idHex, rootEpoch } = community;
   const { pk, sk } = currentControlStreamKey(community);
@@ -31,7 +31,7 @@ export function carryLateEditions(pool: Pick<RelayPool, 'relay'>, community: Com
   };
   return runSerialByKey(idHex, async () => {
     if ((await findLate()).length === 0) return 0;
-    // Mostly this device has only not read yet what is there.
+    // Usually the entries exist, and this device just hasn't read them yet.
     const late = (await foldControlPlaneExhaustive(pool, community)) ? await findLate() : [];
     if (late.length > 0) await carryEditions(pool, community, community, late, () => {});
     return late.length;

@@ -8,7 +8,9 @@ import { channelKeyPlaces } from './channel-key-places.ts';
 const MONTH_SECS = 2_592_000;
 const CHANGES = 50;
 
-/** Its root has been replaced every month, and so were the keys of its 31 private channels if `isRenewed`. */
+/**
+ * An old community whose root was replaced every month, and with `isRenewed` also the keys of its 31 private channels.
+ */
 function oldCommunity(isRenewed: boolean): Community {
   const { community } = freshCommunity('Harbour', newMember().pubkey, []);
   const olderRoots = Array.from({ length: CHANGES }, (_, month) => {

@@ -2,22 +2,24 @@ import { chunksOf } from '#src/core/chunks-of.ts';
 import type { ChannelKey, Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { epochsFrom } from './adopt-channel-keys.ts';
 
-/** Many relays take no message of more than 64 KiB, and an address takes 67 bytes of it. */
+/** Many relays reject messages larger than 64 KiB, and each address takes 67 bytes. */
 const PLACES_A_REQUEST = 800;
 const DAY_SECS = 86_400;
 
-/** Where the key of this epoch is announced. */
+/** Identifies the address at which the key of this epoch is announced. */
 export interface KeyPlace {
   readonly root: Uint8Array;
   readonly channelId: Uint8Array;
   readonly epoch: Epoch;
 }
 
-/** Where new keys of private channels may have been announced, in parts that fit into a request each. */
+/**
+ * The addresses at which new keys of private channels may have been announced, in parts that fit into one request each.
+ */
 interface ChannelKeyPlaces {
-  /** Under the last two roots: who founds one replaces keys under the one before. */
+  /** Under the last two roots, because the founder of a root replaces channel keys under the previous one. */
   readonly recent: readonly (readonly KeyPlace[])[];
-  /** Under those before them. Little comes there any more, for members who were away. */
+  /** Under earlier roots. Rarely contains anything new, but is needed by members who were away. */
   readonly older: readonly (readonly KeyPlace[])[];
 }
 
@@ -38,6 +40,6 @@ export function channelKeyPlaces({ heldRoots, privateChannels, rootEpoch }: Comm
   };
 }
 
-/** Under a root that had been replaced before the key came, nobody can have replaced the key. */
+/** A key can't have been replaced under a root that was retired before the key existed. */
 const isSince = ({ retiredAt = Infinity }: HeldRoot, { priors }: ChannelKey): boolean =>
   retiredAt >= (priors[0]?.retiredAt ?? 0) - DAY_SECS;

@@ -1,5 +1,5 @@
-// A new key for a private channel takes a moment, and its tab can be closed meanwhile. What was asked for stands here until it
-// is done, so that another tab, or the next visit, ends it.
+// Replacing a private channel's key takes a moment, and the tab may be closed meanwhile. Requests are stored until
+// completed, so that another tab or the next visit can finish them.
 import { randomId } from '#src/accounts/signers/random-id.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -10,7 +10,7 @@ import type { Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelRekeyRequest } from './types.ts';
 
 interface StoredRequest extends Omit<ChannelRekeyRequest, 'epoch'> {
-  /** Of the key that is to be replaced, in decimal. Until it is this one's turn, it may be any. */
+  /** Epoch of the key to be replaced, in decimal. Not set until the request is being processed. */
   readonly epoch?: string;
   readonly notedMs: number;
 }
@@ -20,7 +20,10 @@ export interface ChannelRekeyNote {
   readonly request: ChannelRekeyRequest;
 }
 
-/** Members may have been let in since then. Who must not have the key any more is found by the duties as well. */
+/**
+ * How long requests stay valid, because members may have been added since. The duties also find members who must lose
+ * the key.
+ */
 const LASTING_MS = 3_600_000;
 
 const notes = new KvPrefixMap<StoredRequest>({ prefix: CHANNEL_REKEYS_PREFIX });
@@ -40,11 +43,11 @@ export function noteChannelRekey(
   return { id, request };
 }
 
-/** From now on it is done as soon as the channel has another key than this one. */
+/** Records the key's epoch. The request counts as completed once the channel has another key. */
 export const beginChannelRekey = ({ id, request }: ChannelRekeyNote, epoch: Epoch): void =>
   storeRequest(id, { ...request, epoch });
 
-/** Resolves when other tabs know it. */
+/** Resolves when other tabs have been informed. */
 export const endChannelRekey = ({ id }: ChannelRekeyNote): Promise<void> => notes.update(id, () => undefined);
 
 export const channelRekeyNotes = (self: Pubkey, communityId: CommunityId): ChannelRekeyNote[] =>
@@ -53,7 +56,7 @@ export const channelRekeyNotes = (self: Pubkey, communityId: CommunityId): Chann
     return stored ? (parseNote(id, stored) ?? []) : [];
   });
 
-/** As the device has it now; nothing when another tab has just ended it. */
+/** Loads the request from the device; `undefined` if another tab has just completed it. */
 export async function latestChannelRekey({ id }: ChannelRekeyNote): Promise<ChannelRekeyNote | undefined> {
   const stored = await notes.latest(id);
   return stored && parseNote(id, stored);

@@ -7,28 +7,29 @@ import { communityFromEntry, joinMaterialFromCommunity } from '../list/join-mate
 import { markControlSnapshot } from '../store/control-snapshot-marks.ts';
 import type { KeyAccess } from './types.ts';
 
-/** With the keys that the account has by now. */
+/** The community with the keys that the account has now. */
 export function communityNow({ entryNow }: Pick<KeyAccess, 'entryNow'>, idHex: CommunityId): Community | undefined {
   const entry = entryNow(idHex);
   return entry && communityFromEntry(entry);
 }
 
-/** Puts the community's root, and the older ones, on all devices of the account. */
+/** Saves the community's current and earlier roots for all of the account's devices. */
 export async function saveNewRoot({ changeList, entryNow }: KeyAccess, next: Community): Promise<void> {
   const prior = entryNow(next.idHex)?.current;
-  if (prior?.root_epoch === 0) await noteFirstEntries(next).catch(() => {}); // Restoring notes what relays still have.
+  // The restore code also records entries that relays still have.
+  if (prior?.root_epoch === 0) await noteFirstEntries(next).catch(() => {});
   await changeList({ type: 'refresh-current', current: joinMaterialFromCommunity(next, { prior }) });
 }
 
 /**
- * Up to the first change of keys all entries have the same address, so nothing notes it with them. Members who are locked out
- * may be having them deleted there right now.
+ * Until the first key change, all entries have the same address, so the address isn't recorded with them. Do that now,
+ * because people who were locked out may already be having them deleted.
  */
 async function noteFirstEntries({ heldRoots, id, idHex }: Community): Promise<void> {
   const first = heldRoots.find(({ epoch }) => epoch === 0n);
   if (!first) return;
   const streamPk = first.controlPk ?? deriveControlStreamKey(first.key, id, 0n).pk;
-  // The founder has vouched for the next root already, at its own address.
+  // The founder has already published a voucher for the next root, which has its own address.
   const entries = (await loadControlEditions(idHex)).filter((edition) => !isRootVoucher(edition));
   await markControlSnapshot(
     idHex,

@@ -29,7 +29,7 @@ test('new keys that are dated a year back hide nothing, also from a device that 
 
   const phone = await deviceOf('bob');
   phone.enter(bob.community);
-  // The same modules as the device has.
+  // Imported now, to get the same module instances as the device.
   const { buildCommunityChannelList } = await import('../channels/build-channel-list.ts');
   const { syncChannelRound } = await import('../history/sync-channel-round.ts');
   const { queryChannelPage } = await import('../store/channel-queries.ts');

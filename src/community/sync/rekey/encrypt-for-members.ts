@@ -8,16 +8,16 @@ import { isValidXOnlyKey } from '#src/community/protocol/guestbook/admitted-rumo
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { requireCipher } from './rekey-texts.ts';
 
-/** A signer on another device answers several questions at once. */
+/** Remote signers can process several requests concurrently. */
 const ASKED_ABREAST = 4;
 
-/** A copy of a key for each member, which nobody else can open, or tell whose it is. */
+/** Encrypts a copy of a key for each member. Others can neither decrypt it nor see whose it is. */
 export function encryptForMembers(
   user: SignedInUser,
   members: readonly Pubkey[],
   scopeHex: Hex64,
   epoch: Epoch,
-  /** As bytes, or as the text that stands for them. */
+  /** Returns the key as bytes or in encoded form. */
   keyFor: (member: Pubkey) => Uint8Array | string,
   onProgress?: (done: number) => void,
 ): Promise<RekeyBlob[]> {
@@ -26,7 +26,8 @@ export function encryptForMembers(
   return mapAbreast(members, ASKED_ABREAST, async (member) => {
     const key = keyFor(member);
     const text = typeof key === 'string' ? key : bytesToBase64(key);
-    // Roles and permissions can name anything as a member. What is nobody's key gets an empty copy, and holds up no one.
+    // Roles and permissions can name invalid public keys as members. Those get an empty copy, so that the others aren't
+    // affected.
     const wrapped = isValidXOnlyKey(member) ? await cipher.encrypt(member, text) : '';
     onProgress?.(++done);
     return { locator: recipientLocator(user.pubkey, member, scopeHex, epoch), wrapped };

@@ -1,4 +1,5 @@
-// What follows once a new root is out. Each part is noted when it is done, so that the device can go on after a reload.
+// The steps after a new root has been announced. Each is recorded when complete, so that the device can continue after
+// a reload.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
@@ -35,7 +36,7 @@ const CHANNELS_ABREAST = 4;
 const LINK_TRIES = 3;
 
 export interface Founding {
-  /** The community under the root that was replaced, and under the new one. */
+  /** The community under the replaced root, and under the new one. */
   readonly prior: Community;
   readonly next: Community;
   readonly state: ControlState;
@@ -54,7 +55,7 @@ export async function finishRefound(
     saveRefoundJournal(self, next.idHex, journal);
   };
 
-  // At once, since whoever was sent away may have had the key to it. Where it fails, staff try again when they look.
+  // Moved immediately, because removed members may have the form's key. If this fails, staff devices try again.
   const movingForm = access.moveApplyForm(communityNow(access, next.idHex) ?? next).catch(() => {});
 
   if (!journal.guestbook) {
@@ -62,7 +63,7 @@ export async function finishRefound(
     report(0, 0);
     const isWritten = await carryGuestbook(access, prior, next, state, journal, report).then(
       () => true,
-      () => false, // Members keep their places meanwhile; the next visit tries again.
+      () => false, // Members stay members in the meantime. The next visit tries again.
     );
     if (isWritten) {
       note({ guestbook: true });
@@ -89,7 +90,7 @@ export async function finishRefound(
   if (journal.guestbook) note({ finished: true });
 }
 
-/** Those who left with the old root held these keys too. */
+/** Members who were removed with the old root also had these keys. */
 async function rotateChannels(
   access: KeyAccess,
   prior: Community,
@@ -99,7 +100,7 @@ async function rotateChannels(
 ): Promise<void> {
   const { changeList, pool, user } = access;
   const idOf = ({ id }: ChannelKey) => bytesToHex(id) as ChannelId;
-  // What somebody has replaced meanwhile, or was made since, is not in the hands of those who left.
+  // Skips channels whose key was replaced in the meantime or is newer, because the removed members don't have it.
   const held = (communityNow(access, prior.idHex)?.privateChannels ?? prior.privateChannels).filter(
     (channel) => channelBase[idOf(channel)] === String(channel.epoch),
   );
@@ -129,7 +130,7 @@ async function rotateChannels(
 
 async function endLinks({ hasInviteLinks, renewInviteLinks }: KeyAccess, next: Community): Promise<void> {
   if (!(await hasInviteLinks(next).catch(() => false))) return;
-  await renewInviteLinks(next, next.rootEpoch).catch(() => {}); // They lead to the old keys all the same.
+  await renewInviteLinks(next, next.rootEpoch).catch(() => {}); // The links lead to the old keys in any case.
   toast({ title: translate(TEXTS.linksDead), description: translate(TEXTS.linksDeadHint) });
 }
 
@@ -138,7 +139,7 @@ async function refreshLinks({ renewInviteLinks }: KeyAccess, next: Community): P
     try {
       return await renewInviteLinks(next);
     } catch {
-      // Asked once more, or the person hears of it.
+      // Tries once more before telling the user.
     }
   }
   toast({

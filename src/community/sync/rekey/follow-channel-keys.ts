@@ -1,4 +1,4 @@
-// Looks whether private channels have got new keys, and takes them up.
+// Checks for new keys of private channels and saves them.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
@@ -20,14 +20,14 @@ import type { KeyAccess } from './types.ts';
 
 const OLDER_INTERVAL_SECS = 86_400;
 
-/** Whose keys are looked for, up to which epoch: the name under which it is remembered what has been read. */
+/** Identifies the channels and epochs for which keys are looked up. Used to remember what has been read. */
 export const channelKeysSignature = ({ privateChannels }: Pick<Community, 'privateChannels'>): string =>
   privateChannels
     .map(({ epoch, id }) => `${bytesToHex(id)}:${epoch + 1n}`)
     .toSorted()
     .join();
 
-/** One look. True when the account's list has got other keys. */
+/** Checks once. Resolves to `true` if the keys in the account's list have changed. */
 export async function followChannelKeys(
   access: KeyAccess,
   community: Community,
@@ -75,7 +75,7 @@ export async function followChannelKeys(
   return true;
 }
 
-/** What is new since the last look. Under old roots a look a day is enough. */
+/** Reads announcements since the last check. Earlier roots are only checked once a day. */
 async function readAnnouncements(
   pool: KeyAccess['pool'],
   community: Community,
@@ -83,7 +83,7 @@ async function readAnnouncements(
 ): Promise<OpenedRumorRow[]> {
   const { idHex, relays, rootEpoch } = community;
   const { older, recent } = channelKeyPlaces(community);
-  // With another root there are other places to look at.
+  // A new root has other addresses.
   const signature = `${channelKeysSignature(community)}@${rootEpoch}`;
   const rows: OpenedRumorRow[] = [];
   for (const [part, places] of recent.entries()) {
@@ -105,6 +105,6 @@ async function readAnnouncements(
   return rows;
 }
 
-/** There can be thousands. */
+/** In slices, because there can be thousands. */
 const deriveKeys = (places: readonly KeyPlace[]) =>
   mapInSlices(places, ({ channelId, epoch, root }) => deriveRekeyPseudonymKey(root, channelId, epoch));

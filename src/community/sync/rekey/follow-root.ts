@@ -1,4 +1,4 @@
-// Looks whether somebody has founded the community anew, and moves along.
+// Checks whether another member has founded a new root, and moves to it.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
@@ -19,22 +19,22 @@ import { type RekeyScope, readRekeyScopes, storedRekeyChunks } from './read-reke
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
-/** So many are read again without regret. */
+/** Up to this number, parts can be read again without much cost. */
 const FEW_PARTS = 4;
 
 /**
- * `moved`: to another root. `cut`: the others have left this account behind on purpose. `stranded`: they had moved on when
- * it came in, and its invite link will lead to the new keys. `dead-end`: the link never will.
+ * `moved`: there is another root. `cut`: this account was locked out. `stranded`: the community had a new root before
+ * the account joined, and its invite link will lead to that. `dead-end`: the link never will.
  */
 export type RootStanding = 'current' | 'moved' | 'cut' | 'stranded' | 'dead-end';
 
-/** What a look has found, and what follows from it for the account's list. */
+/** The result of a check, and the change that it requires to the account's list. */
 interface Finding {
   readonly standing: RootStanding;
   readonly adopt?: () => Promise<unknown>;
 }
 
-/** One look. The account's list has whatever comes of it. While this device founds a root itself, it waits for that. */
+/** Checks once and updates the account's list. Waits while this device is founding a root itself. */
 export async function followRoot(
   access: KeyAccess,
   community: Community,
@@ -45,7 +45,7 @@ export async function followRoot(
   const { idHex, rootEpoch } = community;
   await rootSettled(community);
   if ((communityNow(access, idHex)?.rootEpoch ?? rootEpoch) !== rootEpoch) return 'moved';
-  // Relays can take their time, and nobody who founds a root should have to wait for a look.
+  // Outside the lock, because relays can be slow, and founding a root shouldn't have to wait for a check.
   const { adopt, standing } = await look(access, community, state, entry, signal);
   if (!adopt) return standing;
   return withRoot(access, community, async (now) => {
@@ -68,7 +68,7 @@ async function look(
   if (!reader) return { standing: 'current' };
   const { idHex, rootEpoch } = community;
   const prior = rivalledRoot(community);
-  // All of them at once: they can be long, and each reading of the store goes through those of every root.
+  // Loaded together: they can be long, and each query of the store scans those of all roots.
   const wanted = [rootEpoch + 1n, ...(prior ? [rootEpoch] : [])].map((newEpoch) => ({
     scopeIdHex: ROOT_SCOPE_HEX,
     newEpoch,
@@ -106,8 +106,8 @@ async function look(
 }
 
 /**
- * Where there may be news, and what of it the device lacks. Nothing while a long announcement is still coming in. `stored` is
- * what it has.
+ * The addresses to read, and what the device lacks there. `undefined` while a long announcement is still arriving.
+ * `stored`: the parts that the device has.
  */
 function scopesToRead(
   community: Community,
@@ -117,7 +117,7 @@ function scopesToRead(
   stored: readonly RekeyChunk[],
 ): RekeyScope[] | undefined {
   const { id, idHex, root, rootEpoch } = community;
-  /** Where the root after this one is announced. */
+  /** The address at which the root after this one is announced. */
   const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
     cursorAt: (relay: string) => rootRekeyScope(idHex, rootNameOf({ root: key, rootEpoch: epoch }), relay),
     keys: [deriveBaseRekeyPseudonymKey(key, id, epoch + 1n)],
@@ -127,13 +127,14 @@ function scopesToRead(
   const rotations = trustedRootRotations(announced, state, id, { epoch: rootEpoch, key: root });
   if (!rotations.some((rotation) => rotation.complete && isServed(rotation, self))) {
     const how = planLook(idHex, rotations);
-    // Founders whom the owner has locked out could keep announcing parts, so that nobody finds the way back.
+    // Otherwise, founders who were locked out by the owner could keep announcing parts, so that members never find
+    // their way back.
     if (how === 'later' && !isLedByOther(community)) return undefined;
     const { keys, ...further } = scopeOf(root, rootEpoch);
     if (how !== 'later') scopes.push({ keys, ...(how === 'further' && further) });
   }
   if (prior) {
-    // Of two long announcements the one that lost the race ends later.
+    // Of two long announcements, the losing one may end later.
     scopes.push({ ...scopeOf(prior.key, prior.epoch), stopsAtKnown: stored.length - announced.length > FEW_PARTS });
   }
   return scopes;
@@ -141,12 +142,16 @@ function scopesToRead(
 
 async function moveToRoot(access: KeyAccess, next: Community, isSevered: boolean): Promise<void> {
   await saveNewRoot(access, next);
-  // Whoever has founded the root is told about the links when that is finished.
+  // The founder of the root is told about the links when that is complete.
   if (next.refounder === access.user.pubkey) return;
-  await access.renewInviteLinks(next, isSevered ? next.rootEpoch : undefined).catch(() => {}); // The next visit tries again.
+  // The next visit tries again.
+  await access.renewInviteLinks(next, isSevered ? next.rootEpoch : undefined).catch(() => {});
 }
 
-/** The root before the present one, while a rival of that may turn up. The owner's may at any time. */
+/**
+ * The root before the current one, as long as a competitor of the current one may still arrive. The owner's may do so
+ * at any time.
+ */
 function rivalledRoot(community: Community): HeldRoot | undefined {
   const prior = community.heldRoots.find(({ epoch }) => epoch === community.rootEpoch - 1n);
   return prior && (isRecent(prior) || isLedByOther(community)) ? prior : undefined;
@@ -154,7 +159,7 @@ function rivalledRoot(community: Community): HeldRoot | undefined {
 
 const isLedByOther = ({ owner, refounder = owner }: Community): boolean => refounder !== owner;
 
-/** What was written under the root that lost is not read, by anybody: only some have had it. */
+/** Messages under the losing root aren't read by anyone, because only some members received it. */
 async function replaceLostRoot(
   { changeList, entryNow, moveApplyForm }: KeyAccess,
   { controlPk, refounder, root, rootEpoch }: Community,
@@ -174,5 +179,5 @@ async function replaceLostRoot(
     current: { ...material, held_roots: [...(material.held_roots ?? []), lost] },
   });
   const present = communityNow({ entryNow }, preferred.idHex);
-  if (present) void moveApplyForm(present).catch(() => {}); // Who applies meanwhile is read here all the same.
+  if (present) void moveApplyForm(present).catch(() => {}); // Applications sent in the meantime can still be read.
 }

@@ -5,15 +5,18 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { placeOf } from '../restore/types.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 
-/** As its author has signed it, for the day on which relays have lost it. */
+/** Stores an announcement with its author's signature, in case relays lose it. */
 export async function keepAnnouncement(idHex: CommunityId, { rumorId, seal, streamPk }: OpenedRumorRow): Promise<void> {
   const { kv } = getLocalDb();
   const key = announcementKey(idHex, placeOf(streamPk, rumorId));
-  // They are long.
+  // Announcements are large, so existing ones aren't stored again.
   if (!(await kv.get(key))) await kv.set(key, seal).catch(() => {}); // The next check tries again.
 }
 
-/** Members who are locked out can have relays delete it immediately, and then no other device has it. */
+/**
+ * Stored immediately, because people who were locked out can have relays delete it before any other device has received
+ * it.
+ */
 export async function keepOwnAnnouncement(idHex: CommunityId, sent: OpenedRumorRow): Promise<void> {
   await ingestPlaneRumors(idHex, [sent], 'rekey');
   await keepAnnouncement(idHex, sent);

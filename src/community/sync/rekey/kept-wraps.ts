@@ -1,5 +1,5 @@
-// Founding a root can take a thousand events, and the page can be closed in the middle. So each is on the device before it
-// leaves: whoever goes on sends only what no relay has taken, and the same events.
+// Founding a root can take a thousand events, and the page may be closed meanwhile. So each event is stored before it
+// is sent. When continuing, only events that no relay has accepted are sent, and they stay identical.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
@@ -12,23 +12,23 @@ interface KeptWrap {
   readonly isSent: boolean;
 }
 
-/** Resolves to the wrap of a rumor once a relay has it, and to nothing when none takes it. */
+/** Resolves to the wrap of a rumor once a relay has accepted it, or to `undefined` if none does. */
 export type SendWrap = (
   rumorId: EventId,
   make: () => Promise<NostrEvent>,
   send: (wrap: NostrEvent) => Promise<boolean>,
 ) => Promise<NostrEvent | undefined>;
 
-/** Readers look that far back for what comes late. What has waited for longer gets a new date, and so a new wrap. */
+/** Readers check this far back for late events. Older ones get a new date and therefore a new wrap. */
 const LASTING_SECS = 1_800;
 
-/** For what is sent in one go. */
+/** For rumors that needn't be stored. */
 export const sendNewWrap: SendWrap = async (_, make, send) => {
   const wrap = await make();
   return (await send(wrap)) ? wrap : undefined;
 };
 
-/** `founding`: the commitment to the new root. What was kept for another one is forgotten. */
+/** `founding`: the commitment to the new root. Deletes events stored for any other root. */
 export async function keepWrapsOf(communityId: CommunityId, founding: Hex64): Promise<SendWrap> {
   const { kv } = getLocalDb();
   const prefix = `${foundingWrapsPrefix(communityId)}${founding}:`;
@@ -36,7 +36,7 @@ export async function keepWrapsOf(communityId: CommunityId, founding: Hex64): Pr
   const [own, others] = [true, false].map((isOwn) => stored.filter(({ key }) => key.startsWith(prefix) === isOwn));
   for (const { key } of others!) void kv.delete(key).catch(() => {});
   const kept = new Map(own!.map(({ key, value }) => [key, value as KeptWrap]));
-  // Should the device be full, they are made anew after a reload.
+  // If the device is full, they are created again after a reload.
   const keep = (key: string, value: KeptWrap) => kv.set(key, value).catch(() => {});
   return async (rumorId, make, send) => {
     const key = prefix + rumorId;

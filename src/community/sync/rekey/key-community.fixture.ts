@@ -1,4 +1,4 @@
-// For tests: a community with moderators and a private channel, and a device for whoever is asked for.
+// For tests: a community with moderators and a private channel, and a device for each member that a test asks for.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -32,7 +32,7 @@ import type { KeyDevice } from './key-device.fixture.ts';
 
 const newMembers = () => ({
   owner: newMember(),
-  /** Two who may ban. */
+  /** Both may ban. */
   mod: newMember(),
   otherMod: newMember(),
   alice: newMember(),
@@ -41,7 +41,7 @@ const newMembers = () => ({
 });
 type Name = keyof ReturnType<typeof newMembers>;
 
-/** Everybody but bob sees the back room. */
+/** Bob is the only member who can't see the back room. */
 const BACK_ROOM: readonly Name[] = ['mod', 'otherMod', 'alice', 'eve'];
 
 export interface KeyCommunity {
@@ -50,14 +50,16 @@ export interface KeyCommunity {
   readonly community: Community;
   readonly general: ChannelId;
   readonly backRoom: ChannelId;
-  /** With the keys of the beginning. Each has modules, and so memory and storage, of its own. */
+  /**
+   * Opens a device with the community's first keys. Each device has its own modules, and so its own memory and storage.
+   */
   readonly deviceOf: (name: Name) => Promise<KeyDevice>;
   readonly close: () => Promise<void>;
 }
 
 export async function openKeyCommunity(): Promise<KeyCommunity> {
   vi.stubGlobal('WebSocket', WebSocket);
-  // Devices that run in one process share no locks.
+  // Devices that run in one process must not share locks.
   vi.stubGlobal('navigator', { onLine: true });
   const relays = await Promise.all([startTestRelay({ login: 'streams' }), startTestRelay(), startTestRelay()]);
   const urls = relays.map(({ url }) => url);

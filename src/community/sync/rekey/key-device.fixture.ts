@@ -1,5 +1,5 @@
-// For tests: a member's device with its own copy of a community's keys. What a page keeps in memory belongs to its modules,
-// so a test imports this one anew for each device.
+// For tests: a member's device with its own copy of a community's keys. Modules hold what a page keeps in memory, so a
+// test imports this one anew for each device.
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -64,11 +64,11 @@ export class KeyDevice {
   #pool = openPool();
   #list: CommunityList;
   readonly settleJournal: SettleJournal;
-  /** Everything that others could notice: events sent, and changes of the account's list. */
+  /** Counts everything that others could notice: events sent, and changes to the account's list. */
   actCount = 0;
-  /** The device goes dark before it does more than this. */
+  /** The device goes offline before it exceeds this count. */
   actLimit = Number.POSITIVE_INFINITY;
-  /** What the account's signer does before it signs. */
+  /** Runs before each signature, like a prompt of the account's signer. */
   beforeSigning: () => void | Promise<void> = () => {};
 
   constructor(member: FixtureMember, community: Community) {
@@ -106,12 +106,12 @@ export class KeyDevice {
     return communityNow(this.access, this.#idHex)!;
   }
 
-  /** With the keys that an invite would bring. */
+  /** Replaces the device's keys by those of `community`, as an invite would. */
   enter(community: Community): void {
     this.#list = listOf(community, nowMs());
   }
 
-  /** What is in memory goes, what is stored stays. */
+  /** Clears memory and keeps storage, like a reload. */
   async reload(): Promise<void> {
     await this.#pool.close();
     await runExitResets();
@@ -128,7 +128,7 @@ export class KeyDevice {
     return foldControlFromStore(this.community);
   }
 
-  /** Takes up whatever keys there are for this member. `known`: the community as the device has last seen it. */
+  /** Adopts all keys available to this member. `known`: the last state that the device has seen. */
   async follow(known?: ControlState): Promise<RootStanding> {
     const look = async () =>
       followRoot(this.access, this.community, known ?? (await this.state()), this.access.entryNow(this.#idHex)!);
@@ -148,10 +148,10 @@ export class KeyDevice {
   wasLeftBehind = (): Promise<boolean> =>
     wasLeftBehind(this.access.pool, this.access.user, this.access.entryNow(this.#idHex)!);
 
-  /** Brings what this member has changed too late to the present root. */
+  /** Republishes this member's late changes under the current root. */
   carryLate = (): Promise<number> => carryLateEditions(this.access.pool, this.community, this.member.pubkey);
 
-  /** What the device does for others, and for itself, every now and then. */
+  /** Runs the device's periodic duties until none is left. */
   async runDuties(): Promise<void> {
     const setup: DutySetup = {
       access: this.access,
@@ -168,7 +168,7 @@ export class KeyDevice {
     while (await runCommunityDuties(setup, this.settleJournal, signal));
   }
 
-  /** Takes up what others have handed over. */
+  /** Adopts keys and history that others have delivered. */
   async collectKeys(): Promise<void> {
     const { access, community, member } = this;
     const state = await this.state();
@@ -186,7 +186,7 @@ export class KeyDevice {
     await collectWriterMaterial(secrets, deliveries, state, community.id, channelId, member.pubkey, decrypt);
   }
 
-  /** With the keys that the device has. */
+  /** Whether the member can write with the keys on this device. */
   async canWrite(channelId: ChannelId): Promise<boolean> {
     await loadWriterKeys(this.access.secrets);
     return canSendInChannel(await this.state(), this.community.id, channelId, this.member.pubkey);
@@ -198,7 +198,7 @@ export class KeyDevice {
   rekeyChannel = async (request: ChannelRekeyRequest): Promise<void> =>
     rekeyChannel(this.access, this.community, await this.state(), request);
 
-  /** The next edition of something that the community consists of. */
+  /** Publishes the next edition of a control entity, such as a channel or a role. */
   async write(vsk: string, entityId: Uint8Array, content: string): Promise<void> {
     const fields = nextEditionFields(await this.#shownState(), this.community.id, this.member.pubkey, entityId);
     await this.#publish(buildControlEditionRumor({ ...fields, vsk, entityId, content }));
@@ -211,7 +211,7 @@ export class KeyDevice {
     await this.#publish(buildBanListEdition(id, [...state.banned, ...targets], fields));
   }
 
-  /** As the screen has it on which something is changed. */
+  /** Also saves the state, as the screen does on which the change is made. */
   async #shownState(): Promise<ControlState> {
     const state = await this.state();
     await writeFolded(foldStateKey(this.#idHex), state);
@@ -223,7 +223,7 @@ export class KeyDevice {
     await this.#send(rumor, currentGuestbookStreamKey(this.community));
   }
 
-  /** In the channel as this device has it. */
+  /** Sends under the newest key that this device has. */
   async say(channelId: ChannelId, content: string): Promise<void> {
     const { current } = await this.#channel(channelId);
     const tags = channelBindingTags(channelId, current.epoch);
@@ -231,7 +231,7 @@ export class KeyDevice {
     await this.#send(rumor, current.group);
   }
 
-  /** All that this device can open of a channel. */
+  /** The texts that this device can open in a channel. */
   async read(channelId: ChannelId): Promise<string[]> {
     const channel = await this.#channel(channelId).catch(() => undefined);
     if (!channel) return [];
@@ -283,7 +283,7 @@ export class KeyDevice {
   }
 }
 
-/** What these devices do next, they do at once: none announces anything before all have looked for what others have. */
+/** Makes the next change of these devices concurrent: none publishes before all have read the others' state. */
 export function actAtOnce(...devices: readonly KeyDevice[]): void {
   let looking = devices.length;
   let begin = () => {};
@@ -311,6 +311,6 @@ async function loadMembers(community: Community, state: ControlState): Promise<R
 
 function openPool(): RoutedRelayPool {
   const pool = new RoutedRelayPool({ relaySets: NO_RELAYS });
-  pool.watch(); // until it is closed
+  pool.watch(); // keeps it connected until it is closed
   return pool;
 }

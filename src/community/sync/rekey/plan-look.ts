@@ -1,30 +1,30 @@
-// The parts of a long announcement come one by one, over minutes where relays take few at a time. The live subscription brings
-// them, so nobody reads them again each time that one has come.
+// The parts of a long announcement arrive over minutes if relays accept few at a time. The live subscription delivers
+// them, so they needn't all be read again with each one.
 import { steadyMs } from '#src/core/clock.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
 
 interface Looks {
   readonly partCount: number;
-  /** Since when it is that many. */
+  /** When the count last changed. */
   readonly sinceMs: number;
-  /** How often relays were asked for more since then. */
+  /** How often relays have been queried since then. */
   readonly asked: number;
 }
 
 const QUIET_MS = 30_000;
 
-/** By the community whose next root is waited for. */
+/** By the community whose next root is awaited. */
 const looks = new Map<string, Looks>();
 
-/** The live subscription has brought a part. */
+/** Call this when the live subscription has delivered a part. */
 export const noteComingParts = (place: string): void => {
   if (!looks.has(place)) looks.set(place, { partCount: 0, sinceMs: steadyMs(), asked: 0 });
 };
 
 /**
- * `further`: whatever is new there. `whole`: everything once more, since a part may have slipped through. `later`: more is
- * on its way. `rotations` is what the device has of announcements that count.
+ * `further`: read what is new. `whole`: read everything again, because a part may have been missed. `later`: more parts
+ * are arriving. `rotations`: the stored announcements that count.
  */
 export function planLook(place: string, rotations: readonly RekeyRotation[]): 'further' | 'whole' | 'later' {
   registerExitReset('looks for new keys', () => looks.clear());

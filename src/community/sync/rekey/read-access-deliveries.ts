@@ -13,7 +13,7 @@ import { mergeByRumorId } from '../control/planes/merge-by-rumor-id.ts';
 import { loadDeliveryRumors } from '../store/rekey-rumors.ts';
 import { readRekeyScopes } from './read-rekey-scopes.ts';
 
-/** Relays refuse requests with many filters. */
+/** Relays reject requests with many filters. */
 const SCOPES_A_REQUEST = 8;
 
 export interface OpenedDelivery {
@@ -21,11 +21,11 @@ export interface OpenedDelivery {
   readonly opened: PlainRumor;
 }
 
-/** Where members hand keys of a channel to others. A new root brings a new place. */
+/** The stream through which a channel's keys are sent to members. Each root has a new one. */
 export const accessStreamOf = ({ root, rootEpoch }: Community, channelIdHex: ChannelId): StreamKey =>
   deriveChannelAccessKey(root, parseHex32(channelIdHex), rootEpoch);
 
-/** Everything that has been handed out for these channels, whoever it was for. */
+/** Reads all deliveries for these channels, regardless of the recipients. */
 export async function readChannelAccessDeliveries(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
@@ -54,7 +54,7 @@ export async function readChannelAccessDeliveries(
   });
 }
 
-/** What the keys that are handed out for a channel are said to be for. */
+/** The scopes under which a channel's keys are delivered. */
 export function deliveryScopesOf(channelId: ChannelId): Hex64[] {
   const id = parseHex32(channelId);
   return [
@@ -63,6 +63,6 @@ export function deliveryScopesOf(channelId: ChannelId): Hex64[] {
   ];
 }
 
-/** What is no delivery of a key is left out. */
+/** Skips rumors that aren't valid deliveries. */
 export const accessDeliveriesOf = (deliveries: readonly OpenedDelivery[]): AccessDelivery[] =>
   deliveries.flatMap(({ opened }) => parseAccessDelivery(opened) ?? []);

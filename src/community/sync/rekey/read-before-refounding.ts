@@ -1,4 +1,4 @@
-// Whoever founds a community anew decides what moves along, so all of it has to be there.
+// The founder of a root decides what is carried over, so everything has to be loaded first.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -40,7 +40,7 @@ export interface WholeState {
   readonly editions: readonly ControlEdition[];
 }
 
-/** The community's state as its relays have it now. Fails with a text for the person when it can't be complete. */
+/** The latest state from the relays. Rejects with a message for the user if it may be incomplete. */
 export async function readWholeState(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<WholeState> {
   const { isTruncated, reached } = await readWholeControlPlane(pool, community, { silentMs: SILENT_MS }).catch(() => {
     throw new Error(translate(TEXTS.refetchFailed));
@@ -51,14 +51,14 @@ export async function readWholeState(pool: Pick<RelayPool, 'relay'>, community: 
   return foldStoredState(community);
 }
 
-/** The same from what the device has. */
+/** Like `readWholeState`, but only from stored data. */
 export async function foldStoredState(community: Community): Promise<WholeState> {
   const state = await foldKnownControl(community);
   if (!state || state.incomplete.size > 0) throw new Error(translate(REKEY_TEXTS.stateUnreachable));
   return { state, editions: await loadControlEditions(community.idHex) };
 }
 
-/** Who belongs to the community, after asking its relays until none has more to say. */
+/** The members of the community, after querying its relays until none has more. */
 export async function readMembers(
   { loadMembers, pool }: RefoundAccess,
   community: Community,

@@ -1,5 +1,5 @@
-// An announcement of new keys can have a thousand parts of 60 KB. On a slow line they take minutes, so a reading ends when
-// nothing comes any more, and whoever reads keeps each page.
+// Announcements of new keys can have a thousand parts of 60 KB, which take minutes on a slow connection. So the
+// time-out applies to silence rather than the total time, and each page is stored.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
@@ -14,17 +14,17 @@ type Client = Pick<RelayClient, 'req'>;
 
 export interface RekeyWalk {
   readonly relay: Client;
-  /** Its limit is that of the first page. */
+  /** Its limit applies to the first page. */
   readonly filter: NostrFilter;
   readonly firstPage: readonly NostrEvent[];
-  /** Gets each page, and the second of its oldest event. Resolves to whether anything in it was new to the device. */
+  /** Receives each page and the timestamp of its oldest event. Resolves to whether any of it was new to the device. */
   readonly onPage: (events: readonly NostrEvent[], oldest: number) => Promise<boolean>;
-  /** What is older than a page without news has been read before. */
+  /** Whether to stop at a page without new events, because everything older has already been read. */
   readonly stopsAtKnown: boolean;
   readonly signal: AbortSignal | undefined;
 }
 
-/** Whether all that a relay holds for the filter has been read. A rotation with a part missing is none. */
+/** Resolves to whether everything matching the filter has been read. A rotation with a missing part is useless. */
 export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
   const { filter, firstPage, onPage, relay, signal, stopsAtKnown } = walk;
   const take = async (events: readonly NostrEvent[]) => events.length > 0 && onPage(events, oldestOf(events));
@@ -52,7 +52,7 @@ export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
         until = oldest;
         continue;
       }
-      // More than a page in one second: it is read by itself.
+      // More than one page with the same timestamp: read that second separately.
       const second = await ask({ since: until, until, limit: SECOND_LIMIT });
       await take(second);
       if (second.length <= REKEY_PAGE || second.length >= SECOND_LIMIT) isProven = false;
@@ -60,12 +60,12 @@ export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
       if (until < (filter.since ?? 0)) return isProven;
     }
   } catch {
-    // What was read counts; the rest is asked for again.
+    // What was read counts. The rest is requested again.
   }
   return false;
 }
 
-/** One answer. Fails when the relay falls silent before it has sent all of it. */
+/** Reads one page. Rejects if the relay falls silent before it is complete. */
 export const readRekeyPage = (
   relay: Client,
   filters: readonly NostrFilter[],

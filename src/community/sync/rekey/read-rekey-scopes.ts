@@ -1,4 +1,4 @@
-// Where new keys are announced. What is found stays on the device, so each announcement is read and opened once.
+// Reads announcements of new keys. They are stored on the device, so that each is read and opened only once.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -22,25 +22,25 @@ import { REKEY_PAGE, readRekeyPage, walkRekeyPages } from './read-rekey-pages.ts
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-/** Events may reach a relay some time after they were dated, most of all one that takes few at a time. */
+/** Events may reach a relay some time after their date, especially if it accepts few at a time. */
 const OVERLAP_SECS = 120;
 
 export interface RekeyScope {
-  /** Names how far a relay has been read; absent to read everything. */
+  /** The name under which progress is stored per relay. If omitted, everything is read. */
   readonly cursorAt?: (relay: RelayUrl) => string;
-  /** What is older than the newest that this device knows has been read before. */
+  /** Whether to stop at events that this device already has. */
   readonly stopsAtKnown?: boolean;
   readonly keys: readonly StreamKey[];
 }
 
 export interface RekeyReading {
-  /** What this device did not have; the rest it has stored. */
+  /** New rumors that weren't on this device. All others can be loaded from it. */
   readonly rows: readonly OpenedRumorRow[];
-  /** How many relays have given all they have. */
+  /** Number of relays that have returned everything. */
   readonly wholeRelays: number;
 }
 
-/** Reads all relays of a community at once; what one of them lacks another may have. */
+/** Reads all relays of a community concurrently, because each may lack something. */
 export async function readRekeyScopes(
   pool: Pool,
   community: Pick<Community, 'idHex' | 'relays'>,
@@ -89,7 +89,7 @@ async function readRelay(
     plans.map(async (plan) => {
       const { filter, stopsAtKnown } = plan;
       const onPage = async (wraps: readonly NostrEvent[], oldest: number) => {
-        // Other relays send the same ones side by side. One after the other, each is opened once.
+        // Other relays send the same wraps concurrently. Processing them sequentially opens each only once.
         const taken = await runSerialByKey(`rekey of ${idHex}`, () => takeRekeyWraps(idHex, wraps, keys));
         rows.push(...taken.rows);
         isKept &&= taken.isStored;
@@ -104,12 +104,12 @@ async function readRelay(
   );
   const answer = { rows, isWhole: readings.every(Boolean) };
   if (!answer.isWhole || !isKept || !plans.some(({ pass }) => pass.until !== undefined)) return answer;
-  // What came since the reading began that has now been ended.
+  // Reads what has arrived since the interrupted read started.
   const newer = await readRelay(pool, relay, { idHex }, scopes, signal);
   return { rows: [...rows, ...newer.rows], isWhole: newer.isWhole };
 }
 
-/** Opens and stores what this device has not seen yet. */
+/** Opens and stores wraps that this device hasn't seen yet. */
 async function takeRekeyWraps(idHex: CommunityId, wraps: readonly NostrEvent[], keys: readonly StreamKey[]) {
   const unseen = await filterUnseenPlaneWraps(wraps);
   const { junk, rows } = await sortWraps(unseen, keys);
@@ -118,7 +118,7 @@ async function takeRekeyWraps(idHex: CommunityId, wraps: readonly NostrEvent[], 
   return { isStored, rows, isNew: unseen.length > 0 };
 }
 
-/** A walk back in time to `since`, from the second at which an earlier look was cut short, or from now. */
+/** A backward walk to `since`, starting where an earlier one was interrupted, or now. */
 interface RekeyPass {
   readonly since: number;
   readonly until?: number;
@@ -126,7 +126,7 @@ interface RekeyPass {
 }
 
 interface ReadingPlan {
-  /** Absent when everything is read, whatever was read before. */
+  /** `undefined` if everything is read regardless of earlier reads. */
   readonly cursor: string | undefined;
   readonly pass: RekeyPass;
   readonly filter: NostrFilter;
@@ -145,17 +145,17 @@ async function planReading(scope: RekeyScope, relay: RelayUrl): Promise<ReadingP
   const filter = {
     kinds: [STREAM_WRAP_KIND],
     authors: keys.map(({ pk }) => pk),
-    // The newest one tells whether there is any news.
+    // The newest event shows whether there is anything new.
     limit: stopsAtKnown ? 1 : REKEY_PAGE,
     ...(since > 0 && { since }),
     ...(until !== undefined && { until }),
-    // One from the future would be the newest for as long as its author likes, and hide what comes meanwhile.
+    // An event with a future date would stay the newest and hide others that arrive meanwhile.
     ...(stopsAtKnown && { until: nowSecs }),
   };
   return { cursor, pass, filter, stopsAtKnown };
 }
 
-/** What was read is stored. Should the look end here, the next one goes on from this second. */
+/** The page has been stored. If the read is interrupted, the next one continues from this second. */
 async function notePage({ cursor, pass, stopsAtKnown }: ReadingPlan, until: number): Promise<void> {
   if (cursor !== undefined && !stopsAtKnown) await writeFolded(rekeyPassName(cursor), { ...pass, until });
 }
@@ -166,13 +166,13 @@ async function noteWhole({ cursor, pass }: ReadingPlan): Promise<void> {
   if (await readFolded(rekeyPassName(cursor))) await deleteFolded(rekeyPassName(cursor));
 }
 
-/** Keys that are to be replaced by those of an epoch. */
+/** Identifies a key rotation by its scope and the new epoch. */
 export interface WantedRotation {
   readonly scopeIdHex: Hex64;
   readonly newEpoch: Epoch;
 }
 
-/** What this device has of these rotations, with what has just been read. What is malformed is left out. */
+/** Combines the stored chunks of these rotations with newly read ones. Skips malformed ones. */
 export async function storedRekeyChunks(
   { idHex }: Pick<Community, 'idHex'>,
   wanted: readonly WantedRotation[],
@@ -180,7 +180,7 @@ export async function storedRekeyChunks(
 ): Promise<RekeyChunk[]> {
   const names = new Set(wanted.map(({ newEpoch, scopeIdHex }) => `${scopeIdHex}:${newEpoch}`));
   const stored = await loadRekeyRumorsFor(idHex, wanted).catch(() => []);
-  // The parts of a large community are long.
+  // In slices, because those of a large community are long.
   const chunks = await mapInSlices(mergeByRumorId(stored, fresh), parseOrNothing);
   return chunks.flatMap((chunk) => (chunk && names.has(`${chunk.scopeHex}:${chunk.newEpoch}`) ? chunk : []));
 }

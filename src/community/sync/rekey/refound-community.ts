@@ -1,5 +1,5 @@
-// Members are removed for good by founding the community anew without them. It can end at any moment, and goes on from
-// where it was.
+// Removes members permanently by founding a new root without them. Can be interrupted at any time, and continues where
+// it stopped.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -38,8 +38,8 @@ const TEXTS = messageDescriptorMap({
 });
 
 /**
- * Gives the community a new root, and everything below it new keys. False when it should only resume, and there was
- * nothing to. Fails with a text for the person; the next call goes on from there.
+ * Replaces the community's root and all keys below it. Resolves to `false` if it was only to resume and there was
+ * nothing to resume. Rejects with a message for the user; the next call continues from there.
  */
 export const refoundCommunity = (
   access: RefoundAccess,
@@ -71,7 +71,7 @@ async function refound(access: RefoundAccess, community: Community, request: Ref
         await foundNextRoot(access, community, united, journal);
         return true;
       }
-      // Who has to go now may have that root already. It is completed as it was begun, and then replaced as well.
+      // The members to be removed may already have that root. It is completed first and then replaced.
       await foundNextRoot(access, community, { keep: [], exclude: excluded, onProgress }, journal);
       if (isCovered) return true;
       const moved = communityNow(access, idHex);
@@ -83,7 +83,7 @@ async function refound(access: RefoundAccess, community: Community, request: Ref
     case 'overtaken': {
       const { exclude: excluded, recipients } = journal!;
       const rotation = excluded.length > 0 ? await findPresentRotation(access.pool, community) : undefined;
-      // While that can't be told, everybody counts as having the root that is in force.
+      // Until that is known, everyone counts as having the current root.
       const holdsRoot = (member: Pubkey) => !rotation || isServed(rotation, member);
       const isHeld = excluded.some(holdsRoot);
       if (!isHeld) clearRefoundJournal(self, idHex);
@@ -104,7 +104,10 @@ async function refound(access: RefoundAccess, community: Community, request: Ref
   }
 }
 
-/** Whoever has to go may have got the next root from another device of the account. Then it takes two. */
+/**
+ * If another device of the account has already sent the next root to the members to be removed, founds another one
+ * after it.
+ */
 async function foundWithout(access: RefoundAccess, community: Community, request: RefoundRequest): Promise<void> {
   if (await foundNextRoot(access, community, request)) return;
   const moved = communityNow(access, community.idHex);
@@ -112,7 +115,7 @@ async function foundWithout(access: RefoundAccess, community: Community, request
   await foundNextRoot(access, moved, request);
 }
 
-/** Whether this account has begun something here that it should finish by itself. */
+/** Whether this account has an unfinished key change that should be completed automatically. */
 export function isRefoundOwed(self: Pubkey, community: Community): boolean {
   const journal = getRefoundJournal(self, community.idHex);
   return journal !== undefined && stageOf(journal, community) !== 'finished';
@@ -121,7 +124,7 @@ export function isRefoundOwed(self: Pubkey, community: Community): boolean {
 const stageOf = (journal: RefoundJournal, { root, rootEpoch }: Community) =>
   refoundStage(journal, rootEpoch, commitmentOf(rootEpoch, root));
 
-/** What the rest of the work needs, from what the device has kept. */
+/** Restores the data needed for the remaining steps. */
 async function refoundResumeInput(next: Community, journal: RefoundJournal): Promise<Founding> {
   const priorRoot = next.heldRoots.find(({ epoch }) => String(epoch) === journal.priorEpoch);
   if (!priorRoot || !next.controlRoot || !next.controlPk) throw new Error(translate(TEXTS.cantResume));
@@ -138,7 +141,7 @@ async function refoundResumeInput(next: Community, journal: RefoundJournal): Pro
   return { prior, next, state, journal };
 }
 
-/** How the root in force was handed out; nothing when that can't be read to the end. */
+/** The announcement of the current root; `undefined` if it can't be read completely. */
 export async function findPresentRotation(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,

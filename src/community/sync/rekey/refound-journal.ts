@@ -1,5 +1,5 @@
-// Founding a community anew takes a while, and the page can be closed at any moment. What is done stands here, so that the
-// same device finishes it. Keys are not among it: the device keeps those that it has minted, sealed.
+// Founding a new root takes a while, and the page may be closed at any time. The journal records the progress, so that
+// the device can finish it. It contains no keys; those are stored encrypted elsewhere.
 import { type ChannelId, type CommunityId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { REFOUNDINGS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
@@ -7,24 +7,30 @@ import { parseEpoch } from '#src/community/protocol/keys/key-info.ts';
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 
 export interface RefoundJournal {
-  /** Decimal texts, like all epochs here. */
+  /** Decimal strings, like all epochs in the journal. */
   readonly newEpoch: string;
   readonly priorEpoch: string;
-  /** The `epochKeyCommitment` of the new root: another one can win the same epoch. */
+  /** The `epochKeyCommitment` of the new root, because another root may win this epoch. */
   readonly newCommit: Hex64;
   readonly recipients: readonly Pubkey[];
   readonly exclude: readonly Pubkey[];
-  /** Nobody is added to the recipients any more. */
+  /** Whether no further recipients may be added. */
   readonly onlyKeep?: boolean;
   readonly rotatedAtMs: number;
-  /** The private channels that were held at the beginning, with their epochs. */
+  /** The private channels held at the start, with their epochs. */
   readonly channelBase: Readonly<Record<ChannelId, string>>;
-  /** Names the list of members, which is the same for every try: members' devices wait for all parts of each. */
+  /**
+   * Id of the guestbook snapshot. The same for every attempt, because members' devices wait for all parts of each
+   * snapshot.
+   */
   readonly snapshotId: Hex64;
   readonly guestbook?: boolean;
-  /** The invite links have been looked after. */
+  /** Whether the invite links have been updated. */
   readonly links?: boolean;
-  /** All is done. It is remembered for a while, since somebody else may have founded the same epoch. */
+  /**
+   * Whether everything is complete. Remembered for a while, because another member may have founded a root for the same
+   * epoch.
+   */
   readonly finished?: boolean;
 }
 
@@ -45,7 +51,7 @@ export function getRefoundJournal(self: Pubkey, communityId: CommunityId): Refou
   return isWhole ? (journal as RefoundJournal) : undefined;
 }
 
-/** Reads it again first: another tab may have gone on with it. */
+/** Loads it again first, because another tab may have continued. */
 export async function latestRefoundJournal(
   self: Pubkey,
   communityId: CommunityId,
@@ -55,7 +61,7 @@ export async function latestRefoundJournal(
   return getRefoundJournal(self, communityId);
 }
 
-/** The communities to which the account has begun to give new keys, and has not ended it. */
+/** The communities for which the account has unfinished key changes. */
 export async function listOpenRefoundings(self: Pubkey): Promise<CommunityId[]> {
   await journals.ready();
   return journals.ids().flatMap((id) => {
@@ -74,15 +80,15 @@ export const clearRefoundJournal = (self: Pubkey, communityId: CommunityId): voi
 const journalId = (self: Pubkey, communityId: CommunityId): string => `${self}:${communityId}`;
 
 export type RefoundStage =
-  /** Keys may be out, but the account's own list does not have them yet. */
+  /** Keys may have been sent, but aren't in the account's own list yet. */
   | 'announced'
-  /** The community has the new root; something is left to do. */
+  /** The community has the new root, but some steps are missing. */
   | 'unfinished'
-  /** Somebody else's root is in force. */
+  /** Another member's root is in force. */
   | 'overtaken'
   | 'finished';
 
-/** Where a founding stands, now that the community is at this root. */
+/** The state of a key change, given the community's current root. */
 export function refoundStage(
   { finished, newCommit, newEpoch }: Pick<RefoundJournal, 'finished' | 'newCommit' | 'newEpoch'>,
   rootEpoch: Epoch,

@@ -4,12 +4,13 @@ import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
 import { readControlPlane } from '../control/planes/read-planes.ts';
 
-/** A relay that says nothing would hold up the new keys by a minute, and with them all that is written meanwhile. */
+/** Limits how long a silent relay can delay new keys and everything written under them. */
 const GRACE_MS = 4_000;
 
 /**
- * What the relays say by now of who may change keys. `known` can be from the last visit: whoever was banned since then still
- * holds the old keys, and could hand out new ones. Once one relay has answered, the others get a moment to do the same.
+ * Reads the current permissions from relays before keys are accepted. `known` may be from the last visit: members who
+ * were banned since still have the old keys and could send new ones. Once one relay has answered, the others get a
+ * short time to do so.
  */
 export async function refreshState(
   pool: Pick<RelayPool, 'relay'>,

@@ -35,7 +35,7 @@ test('who got the key of an earlier try loses it when it is their turn to go', a
       keepRecipients: keep.map((name) => members[name].pubkey),
       removedTargets: [members[removed].pubkey],
     });
-  // The announcement reaches the relays, and the device is gone before its own list has the key.
+  // The announcement reaches the relays, but the device goes offline before its own list has the key.
   mod.actLimit = mod.actCount + 3;
   await cut('bob', ['owner', 'alice', 'eve']);
   await mod.reload();
@@ -55,7 +55,7 @@ test('two who replace a key at once end with the same one, and the channel keeps
   const settings = { name: 'back room', private: true, topic: 'tides' };
   await (await deviceOf('otherMod')).write(EDITION.channel, parseHex32(backRoom), JSON.stringify(settings));
   await retire(owner, members.otherMod.pubkey);
-  // Of two keys the one that sorts first wins, and of two seals the owner's.
+  // Of two competing keys, the one that sorts first wins; of two seals, the owner's.
   const commitment = bytesToHex(epochKeyCommitment(0n, community.privateChannels[0]!.key));
   const firstKey = encodeFolded(new Uint8Array(32).fill(1, 31));
   await mod.access.secrets.set(mintedKey(community.idHex, backRoom, 1n, commitment), firstKey);
@@ -137,7 +137,7 @@ test('whoever is banned and has old keys ends no history of those who were away'
   await owner.say(backRoom, 'second');
   await owner.ban(members.mod.pubkey, members.eve.pubkey);
 
-  // The right key once more, as if the one before it had been replaced long ago.
+  // Sends the right key again, as if its predecessor had been replaced long ago.
   const [first, second] = [community.privateChannels[0]!, eve.community.privateChannels[0]!];
   const { pool, user } = eve.access;
   const plain = wrapEpochKey(second.id, 1n, second.key);
@@ -155,7 +155,7 @@ test('whoever is banned and has old keys ends no history of those who were away'
   expect(await alice.read(backRoom)).toEqual(['first', 'second', 'third']);
 });
 
-/** Takes the member's roles. What the member has decided stays in force. */
+/** Removes the member's roles. The member's earlier decisions stay in force. */
 async function retire(owner: KeyDevice, member: Pubkey): Promise<void> {
   const { headEditions, roster } = await owner.state();
   const decisions = [...headEditions.values()].filter(({ author }) => author === member);

@@ -36,7 +36,7 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Replaces the key of a private channel, one channel after another. Fails with a text for the person. */
+/** Replaces the key of a private channel. Changes run one after another. Rejects with a message for the user. */
 export function rekeyChannel(
   access: KeyAccess,
   community: Community,
@@ -44,20 +44,20 @@ export function rekeyChannel(
   request: ChannelRekeyRequest,
 ): Promise<void> {
   const note = noteChannelRekey(access.user.pubkey, community.idHex, request);
-  // Of two announcements of one key, each member would find a copy in only one or the other part.
+  // If one key were announced twice, each member would only find a copy in one of the announcements.
   return withChannelKeys(access, community, async (now) => {
-    // Whoever ended what a closed tab had left may have done this as well.
+    // The code that completes unfinished requests may already have done this.
     if (!(await latestChannelRekey(note))) return;
     try {
       await replaceKey(access, now, state, note);
     } finally {
-      // Who is told that it failed tries again.
+      // If it fails, the user is told and can try again.
       await endChannelRekey(note);
     }
   });
 }
 
-/** Ends what closed tabs have begun. */
+/** Completes requests by closed tabs. */
 export const finishChannelRekeys = (
   access: KeyAccess,
   community: Community,
@@ -103,9 +103,9 @@ async function announceNewKey(
   const earlier = (await findOwnChannelRotations(pool, community, [channel], user.pubkey)).get(channelIdHex);
   const rotation = { community, state, channel, recipients, removed: removedTargets, earlier };
   const next = await rotateChannelKey(access, rotation);
-  // The relays have it, so this device finds its own announcement again when something fails from here on.
+  // The relays have it, so this device can find its own announcement if anything fails from here on.
   await adoptOwnKeys(changeList, community.idHex, [next]).catch(() => {});
-  await resealChannels(access, community, state, [next]).catch(() => {}); // A duty looks after what is left open.
+  await resealChannels(access, community, state, [next]).catch(() => {}); // A duty does this if it fails.
 }
 
 export const adoptOwnKeys = (

@@ -1,4 +1,4 @@
-// What people are told when keys can't be changed, or have been.
+// Messages about key changes.
 import type { Cipher } from '#src/core/contracts/signer.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -33,7 +33,7 @@ export const REKEY_TEXTS = messageDescriptorMap({
   },
 });
 
-/** The encryption from member to member, without which no key can be handed over. */
+/** The signer's encryption, which is needed to send keys. Throws if it isn't available. */
 export function requireCipher({ signer }: SignedInUser): Cipher {
   if (!signer.nip44) throw new Error(translate(REKEY_TEXTS.signerCantRotate));
   return signer.nip44;

@@ -1,5 +1,5 @@
-// Members who were left behind by mistake hold an old root, and can only read where the next one was announced. Whoever
-// founded the epochs since then adds them to those announcements.
+// Members who missed a key change by mistake have an old root, and can only read the address at which the next one was
+// announced. The founders of the later epochs add them to those announcements.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -44,12 +44,14 @@ const MEMBERS_PER_SNAPSHOT = 400;
 
 export interface RescueReport {
   readonly targets: number;
-  /** Epochs whose root was sent again, that were founded by somebody else, and whose keys this device lacks. */
+  /**
+   * Number of epochs whose root was sent again, that were founded by others, and for which this device lacks the keys.
+   */
   readonly hops: number;
   readonly notMine: number;
   readonly missingKeys: number;
   readonly chunks: number;
-  /** The guestbook names them as members again. */
+  /** Whether the guestbook lists them as members again. */
   readonly relisted: boolean;
 }
 
@@ -58,7 +60,7 @@ interface RootHop {
   readonly rumors: readonly StreamRumor[];
 }
 
-/** Fails with a text for the person. Nobody founds the next root meanwhile. */
+/** Rejects with a message for the user. Keeps the lock, so that no new root is founded meanwhile. */
 export const rescueMembers = (
   access: RefoundAccess,
   community: Community,
@@ -113,7 +115,7 @@ function rootAt(community: Community, epoch: HeldRoot['epoch']): HeldRoot | unde
   return { epoch, key: root, ...(controlPk && { controlPk }), ...(refounder && { refounder }) };
 }
 
-/** Nothing when somebody else has founded the epoch. */
+/** Resolves to `undefined` if another member founded the epoch. */
 async function planHop(
   { pool, user }: RefoundAccess,
   community: Community,
@@ -162,7 +164,7 @@ async function isOwnRoot(
   return sent ? bytesToHex(sent.newRoot) === bytesToHex(root.key) : root.refounder === user.pubkey;
 }
 
-/** False when a part of the list was not taken. */
+/** Resolves to `false` if any part of the list wasn't accepted. */
 async function relist(
   { loadMembers, pool, user }: RefoundAccess,
   community: Community,

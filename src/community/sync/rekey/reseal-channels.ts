@@ -1,5 +1,5 @@
-// What a private channel is called and how it is set up stands sealed in the community's entries. After a change of its
-// key somebody has to seal it anew, or new members could not read it.
+// A private channel's name and settings are encrypted in the community's entries. After a key change, they have to be
+// encrypted again, because new members couldn't read them.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { readChannel } from '#src/community/protocol/editions/edition-contents.ts';
@@ -26,7 +26,7 @@ export interface ChannelReseal {
   readonly content: string;
 }
 
-/** The channels whose details are still sealed under an older key, or not at all. `editions`: all that the device has. */
+/** The channels whose metadata is encrypted with an older key or not at all. `editions`: all stored ones. */
 export function planReseals(
   state: ControlState,
   channels: readonly ChannelKey[],
@@ -42,7 +42,7 @@ export function planReseals(
   });
 }
 
-/** What was last said of the channel by somebody who might, as far as its keys at hand open that. */
+/** The latest metadata by an authorised member that the available keys can decrypt. */
 function lastReadable(
   { ownerHex, roster, tenure }: ControlState,
   channel: ChannelKey,
@@ -67,7 +67,7 @@ function lastReadable(
   return undefined;
 }
 
-/** Seals them under the keys at hand. `known` is the state to go by when the device can't fold the newest. */
+/** Encrypts the metadata with the current keys. `known`: the state to use if the latest one can't be folded. */
 export function resealChannels(
   { pool, user }: Pick<KeyAccess, 'pool' | 'user'>,
   community: Community,

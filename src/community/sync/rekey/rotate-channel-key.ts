@@ -1,4 +1,4 @@
-// A new key for a private channel, handed to all who stay.
+// Replaces a private channel's key and sends the new one to all remaining readers.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -36,19 +36,19 @@ const EARLIER_ROTATION_LANDING = {
 export interface ChannelRotation {
   readonly community: Community;
   readonly state: ControlState | undefined;
-  /** With the key that is replaced. */
+  /** With the key to be replaced. */
   readonly channel: ChannelKey;
-  /** Everybody who gets the new key, this account included. */
+  /** All members who get the new key, including this account. */
   readonly recipients: readonly Pubkey[];
-  /** Who must not have it. */
+  /** Members who must not get it. */
   readonly removed: readonly Pubkey[];
-  /** What this account has announced before, from the same key. */
+  /** This account's earlier announcement of a replacement for the same key. */
   readonly earlier?: RekeyRotation | undefined;
 }
 
 /**
- * Resolves to the channel with its new key once the relays have it. A second try hands out the same key as the first;
- * if that one went to somebody who has to go now, it is finished, and replaced in its turn.
+ * Resolves to the channel with its new key once relays have it. A retry sends the same key as the first attempt. If a
+ * member who now has to be removed already received that, the rotation is completed and then replaced by another one.
  */
 export async function rotateChannelKey(access: KeyAccess, rotation: ChannelRotation): Promise<ChannelKey> {
   const { channel, earlier, recipients, removed } = rotation;
@@ -92,11 +92,11 @@ async function announceKey(
   const step = { scopeHex: idHex, newEpoch: epoch, prevEpoch: channel.epoch, prevCommit: commitmentOf(channel) };
   const key = knownKey ?? (await mintRekeyKey(secrets, community.idHex, idHex, epoch, step.prevCommit));
   const plain = wrapEpochKey(channel.id, epoch, key);
-  // What is out with another key than this one, nobody can go on with.
+  // Announcements of a different key can't be continued.
   const begun = knownKey && rotation.earlier;
   const waiting = recipients.filter((member) => !begun || !isServed(begun, member));
   const copies = await encryptForMembers(user, waiting, idHex, epoch, () => plain);
-  // From here on they may have it.
+  // From here on, these members may have the key.
   await writeFolded(readersNameOf(rotation), [...recipients]);
 
   const ms = nowMs();
@@ -115,8 +115,8 @@ async function announceKey(
 }
 
 /**
- * What this account has announced for these channels from the keys at hand, perhaps on another device. Fails when no
- * relay could say: nobody knows then who has which key.
+ * This account's announcements that replace the current keys of these channels, possibly from another device. Rejects
+ * if no relay answered, because it isn't known then who has which key.
  */
 export async function findOwnChannelRotations(
   pool: KeyAccess['pool'],

@@ -15,10 +15,13 @@ import { settleAfterFirstSuccess } from '../control/settle-after-first-success.t
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-/** Several parts of 60 KB leave at once, also over a slow line. */
+/** Allows several parts of 60 KB to be sent concurrently over a slow connection. */
 const TIMEOUT_MS = 20_000;
 
-/** Signs a rumor into a stream that only members can read. Resolves to it as they will open it; nothing when no relay took it. */
+/**
+ * Signs a rumor and sends it to a stream that only members can read. Resolves to the rumor as recipients will receive
+ * it, or to `undefined` if no relay accepted it.
+ */
 export async function sendKeyRumor(
   pool: Pool,
   relays: readonly string[],
@@ -38,8 +41,8 @@ export async function sendKeyRumor(
 }
 
 /**
- * To all relays at once. False when none took it; those that are slower than the first get another moment. One that takes
- * only so many events a minute is waited for if it has to be, and gets what it lacks afterwards.
+ * Sends an event to all relays concurrently. Resolves to `false` if none accepted it. After the first success, the
+ * others get a little more time. Rate-limited relays are only awaited if necessary, and get what they lack afterwards.
  */
 export async function sendToRelays(
   pool: Pool,

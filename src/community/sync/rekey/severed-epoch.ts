@@ -1,5 +1,5 @@
-// An invite link leads to whatever keys its maker publishes at its address. Whoever was cut off may still have an old link,
-// so none that is older than the cut may be brought up to date.
+// An invite link leads to the keys that its creator publishes. People who were locked out may still have old links, so
+// links from before the lock-out must not be updated.
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { checkRotation, groupRekeyChunks } from '#src/community/protocol/blobs/rekey-rotation.ts';
@@ -8,7 +8,7 @@ import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream
 import type { Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 
-/** The newest root epoch that began with somebody being cut off, or of which that can't be told; 0 without one. */
+/** The latest root epoch that locked anyone out or may have; 0 if there is none. */
 export async function findSeveredEpoch(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<Epoch> {
   const { id, rootEpoch } = community;
   const steps = rootSteps(community);
@@ -30,14 +30,14 @@ interface RootStep {
   readonly root: HeldRoot;
 }
 
-/** The changes of the root of which this account has both sides. */
+/** The root changes for which this account has both roots. */
 const rootSteps = ({ heldRoots }: Community): RootStep[] =>
   heldRoots.flatMap((root) => {
     const before = heldRoots.find(({ epoch }) => epoch === root.epoch - 1n);
     return before ? [{ before, root }] : [];
   });
 
-/** Nothing until the whole announcement is there. */
+/** `undefined` until the announcement is complete. */
 function stepVerdict(chunks: readonly RekeyChunk[], { before, root }: RootStep): 'cut' | 'harmless' | undefined {
   const rotations = groupRekeyChunks(chunks).filter(
     (rotation) =>

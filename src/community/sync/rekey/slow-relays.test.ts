@@ -57,7 +57,7 @@ test('a page loads a long announcement once from each relay, however often it lo
   const mod = await deviceOf('mod');
   const alice = await deviceOf('alice');
   const bob = await deviceOf('bob');
-  // The same modules as the device has.
+  // Imported now, to get the same module instances as the device.
   const { takePlaneWraps } = await import('../wire/take-plane-wraps.ts');
   for (const device of [mod, alice, bob]) await device.join();
   for (const device of [alice, bob]) await device.follow();
@@ -83,13 +83,13 @@ test('a page loads a long announcement once from each relay, however often it lo
   }
   const partCount = Math.ceil((crowd.length + 4) / 60);
   await alice.follow();
-  // Somebody else may have founded a root at the same moment, so each further look asks for the newest part.
+  // Another member may have created a competing root at the same moment, so each further poll fetches the newest part.
   expect([alice.community.rootEpoch, loaded]).toEqual([1n, (partCount + 1) * relays.length]);
   loaded = 0;
   for (let look = 0; look < 4; look++) await alice.follow();
   expect(loaded).toBeLessThanOrEqual(4 * relays.length);
 
-  // What the live subscription brings is not asked for again.
+  // Parts that arrive through the live subscription aren't fetched again.
   loaded = 0;
   const address = deriveBaseRekeyPseudonymKey(community.root, community.id, 1n);
   const parts = relays[1]!.events.filter(({ pubkey }) => pubkey === address.pk);

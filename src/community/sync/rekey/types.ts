@@ -1,4 +1,4 @@
-// What changing the keys of a community takes, and what can be asked for.
+// The types for changing a community's keys.
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -6,54 +6,54 @@ import type { KvStore } from '#src/core/contracts/store.ts';
 import type { Community, ControlState, Epoch } from '#src/community/protocol/types.ts';
 import type { CommunityListAction, CommunityListEntry } from '../list/types.ts';
 
-/** Whose keys move, and the ways to what is kept elsewhere. */
+/** The account whose keys are changed, and access to data in other folders. */
 export interface KeyAccess {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly user: SignedInUser;
-  /** Seals what it keeps. */
+  /** Must encrypt its values. */
   readonly secrets: KvStore;
-  /** The community as the account's list has it now; nothing once it has been left. */
+  /** The community's current entry in the account's list; `undefined` if it was left. */
   readonly entryNow: (idHex: CommunityId) => CommunityListEntry | undefined;
-  /** Takes over what other tabs have done to that list, so that `entryNow` knows it. */
+  /** Loads changes of the list by other tabs, so that `entryNow` returns them. */
   readonly readList: () => Promise<unknown>;
-  /** Changes the account's published list of communities, on all of its devices. Fails when that can't be done now. */
+  /** Changes the account's community list and publishes it. Rejects if that isn't possible now. */
   readonly changeList: (action: CommunityListAction) => Promise<unknown>;
-  /** Whether this account has made invite links into the community. */
+  /** Whether this account has created invite links for the community. */
   readonly hasInviteLinks: (community: Community) => Promise<boolean>;
   /**
-   * Makes them lead to the community's present keys. `severedEpoch`: somebody has just been cut off with that root epoch,
-   * and the links from before it lead nowhere from now on.
+   * Updates them to the community's current keys. `severedEpoch`: the root epoch that just locked someone out. Links
+   * from before it are revoked.
    */
   readonly renewInviteLinks: (community: Community, severedEpoch?: Epoch) => Promise<void>;
-  /** Brings the form by which people apply to the community's present keys. */
+  /** Moves the application form to the community's current keys. */
   readonly moveApplyForm: (community: Community) => Promise<void>;
 }
 
-/** A new key for one private channel. */
+/** A request to replace the key of a private channel. */
 export interface ChannelRekeyRequest {
   readonly channelIdHex: ChannelId;
-  /** The key that is to be replaced. When the channel has another one by then, nothing is done. */
+  /** The epoch of the key to be replaced. If the channel has another one by then, nothing is done. */
   readonly epoch?: Epoch;
-  /** Who gets the new key, beside the one who makes it. */
+  /** The members who get the new key, in addition to its creator. */
   readonly keepRecipients: readonly Pubkey[];
-  /** Who is cut off by it. */
+  /** The members to be locked out. */
   readonly removedTargets: readonly Pubkey[];
-  /** For a ban, whose right is enough to cut somebody off. */
+  /** Whether this is part of a ban. The permission to ban is then sufficient. */
   readonly forBan?: boolean;
 }
 
-/** A new root for the whole community. */
+/** A request to replace the community's root. */
 export interface RefoundRequest {
-  /** Members who get the new keys, beside those whom the guestbook names. */
+  /** Members who get the new keys, in addition to those in the guestbook. */
   readonly keep: readonly Pubkey[];
-  /** Members who must not. */
+  /** Members who must not get them. */
   readonly exclude: readonly Pubkey[];
   /** They are all. For a ban: whoever the guestbook has named since then may be one of the banned, under another name. */
   readonly onlyKeep?: boolean;
   readonly onProgress?: (progress: RefoundProgress) => void;
-  /** Only finishes what was begun earlier. */
+  /** Only complete an earlier, unfinished change. */
   readonly resumeOnly?: boolean;
-  /** Asked when it is this one's turn: another tab may have done it meanwhile. */
+  /** Called after acquiring the lock, because another tab may have done it in the meantime. */
   readonly isOwed?: () => Promise<boolean>;
 }
 
@@ -65,8 +65,8 @@ export type RefoundProgress =
       readonly total: number;
     };
 
-/** What founding anew has to know beside the keys. */
+/** What founding a new root needs in addition. */
 export interface RefoundAccess extends KeyAccess {
-  /** Who belongs to the community, from what this device has stored. */
+  /** Loads the members from stored data. */
   readonly loadMembers: (community: Community, state: ControlState) => Promise<ReadonlySet<Pubkey>>;
 }

@@ -20,7 +20,10 @@ interface VoucherAccess {
   readonly user: SignedInUser;
 }
 
-/** Signs that these keys are the community's, for those who come in by an invite link. False when no relay takes it. */
+/**
+ * Signs that these keys are the community's, for people who join by an invite link. Resolves to `false` if no relay
+ * accepts it.
+ */
 export async function vouchForRoot(
   { pool, user }: VoucherAccess,
   community: Community,
@@ -36,7 +39,7 @@ export async function vouchForRoot(
     const edition = buildSignalEdition(id, ROOT_SIGNAL, rootVoucherOf(community), fields);
     return wrapControlEdition(addEditionBinding(edition, editionBindingKey(id)), streamKey, user.signer);
   };
-  // There is one for each root, whenever it is written.
+  // The entity id is used as the key, because there is one voucher per root, whatever its date.
   const wrap = await sendWrap(bytesToHex(entity) as EventId, make, (made) => sendToRelays(pool, relays, made));
   if (wrap) await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], 'control');
   return wrap !== undefined;

@@ -11,7 +11,7 @@ import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
 
-/** Whether the community has moved on to a root that this account didn't get. Only then it needs one from somebody else. */
+/** Whether the community has a new root that this account didn't get, so that another member has to send it. */
 export async function wasLeftBehind(
   pool: Pick<RelayPool, 'relay'>,
   user: SignedInUser,

@@ -9,7 +9,7 @@ export interface NewRoot {
   readonly refounder: Pubkey;
 }
 
-/** The community under another root. The one before it reads on, up to the second in which it was replaced. */
+/** Changes the community's root. The previous one stays readable up to the second in which it was replaced. */
 export function withNewRoot(community: Community, root: NewRoot, retiredAtSecs: number): Community {
   const { controlPk: _, controlRoot: __, ...rest } = community;
   const { controlPk, controlRoot, epoch, key, refounder } = root;
@@ -30,7 +30,7 @@ export function withNewRoot(community: Community, root: NewRoot, retiredAtSecs: 
   };
 }
 
-/** The same for the key of a private channel. */
+/** The same for a private channel's key. */
 export const withNewChannelKey = (
   channel: ChannelKey,
   { epoch, key }: Pick<ChannelKey, 'epoch' | 'key'>,

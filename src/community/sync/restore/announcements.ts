@@ -1,5 +1,5 @@
-// Where new keys were announced, whoever was away finds the way to the present ones. So managers keep these announcements as
-// their authors have signed them.
+// Members who were away find the current keys through the announcements of earlier ones. So managers restore these
+// announcements with their authors' signatures.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -32,7 +32,7 @@ import { rootInForce } from './root-in-force.ts';
 import { sealAgain } from './seal-again.ts';
 import { type OwedRumor, placeOf, placeOfOwed, type RestoreContext, type RestorePart } from './types.ts';
 
-/** Each has keys for up to 60 members. */
+/** Each contains keys for up to 60 members. */
 const MOST = 1_000;
 const PAGE = 100;
 const MAX_CHANNEL_KEYS = 30;
@@ -44,11 +44,11 @@ export const announcements: RestorePart = {
   waitForTurn: ({ control, me, signal }) => waitForTurn(control, me, signal),
 };
 
-/** One key that has taken the place of another. */
+/** The replacement of one key by another. */
 interface KeyStep {
   readonly scopeIdHex: Hex64;
   readonly newEpoch: Epoch;
-  /** Where the rumor was announced; nothing when it is not the one that members have followed. */
+  /** The address of the announcement; `undefined` if it isn't the one that members followed. */
   readonly addressOf: (rumor: PlainRumor) => StreamKey | undefined;
 }
 
@@ -60,7 +60,7 @@ async function listOwed(context: RestoreContext) {
   let rumors = await loadRekeyRumorsFor(community.idHex, steps);
   const unread = roots.filter((step) => !rumors.some((rumor) => isOf(step, rumor)));
   if (unread.length > 0) {
-    // Whoever has made a key, or has come with it, has never looked for it there.
+    // A member who created a key or joined with it has never read its announcement.
     await readRekeyScopes(patientPool(pool), community, [{ keys: unread.map(({ address }) => address) }], signal);
     rumors = await loadRekeyRumorsFor(community.idHex, steps);
   }
@@ -71,7 +71,7 @@ async function listOwed(context: RestoreContext) {
   return { owed: owed.toSorted((a, b) => b.createdAt - a.createdAt).slice(0, MOST), hasMore: false };
 }
 
-/** Keys that were handed to single members stand elsewhere. */
+/** Keys delivered to individual members have other addresses. */
 const isOf = ({ newEpoch, scopeIdHex }: KeyStep, { tags }: PlainRumor): boolean =>
   tagValue(tags, 'scope')?.toLowerCase() === scopeIdHex &&
   tagValue(tags, 'newepoch') === String(newEpoch) &&
@@ -97,7 +97,10 @@ function findMissing(context: RestoreContext, owed: readonly OwedRumor[], sinceS
   return findMissingAtAddresses(context, owed, { pageWraps: PAGE, sinceSecs, onOpened });
 }
 
-/** A second announcement of a root would read as an expulsion to all who are not in it, so only the one that holds counts. */
+/**
+ * Only the root in force counts. Announcing a competing one again would look like a lock-out to all members who aren't
+ * in it.
+ */
 const rootSteps = ({ heldRoots, id }: Community): (KeyStep & { readonly address: StreamKey })[] =>
   heldRoots.flatMap(({ epoch, refounder }) => {
     const before = heldRoots.find((root) => root.epoch === epoch - 1n);

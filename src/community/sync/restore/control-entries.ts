@@ -1,5 +1,5 @@
-// The entries that the community consists of. Every manager can bring back those of all others, since their authors'
-// signatures stay on them.
+// Restores the community's control entries. Every manager can restore those of others, because they keep their authors'
+// signatures.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
@@ -40,23 +40,23 @@ async function listOwed(context: RestoreContext) {
     const [streamKey] = controlWriteKeysAt(community, root);
     if (!streamKey) continue;
     const all = Array.from(needed, ({ createdAt, opened }) => owedAt(idHex, streamKey, opened.rumorId, createdAt));
-    // Before the first change of keys nothing that this device has read stood elsewhere.
+    // Before the first key change, everything this device has read was at this address.
     const stoodThere = community.rootEpoch === 0n ? undefined : await controlSnapshotIds(idHex, streamKey.pk);
     if (community.rootEpoch === 0n) owed.push(...all);
     else if (stoodThere) owed.push(...all.filter(({ rumorId }) => stoodThere.has(rumorId)));
-    // Read for the first time: the next look knows what is there.
+    // This address hasn't been read before. The next check will know what is there.
     else await findMissing(context, all);
   }
   return { owed, hasMore: false };
 }
 
-/** What is at an address is noted: at those of former roots nothing else is ever restored. */
+/** Records what is at an address, because for former roots nothing else is ever restored. */
 function findMissing(context: RestoreContext, owed: readonly OwedRumor[], sinceSecs?: number) {
   const onOpened = (rows: readonly OpenedRumorRow[]) => markControlSnapshot(context.community.idHex, rows);
   return findMissingAtAddresses(context, owed, { pageWraps: PAGE_WRAPS, sinceSecs, onOpened });
 }
 
-/** Whoever reads for the first time follows each entity from its first version: where one is missing, they stop before it. */
+/** Devices that read for the first time follow each entity from its first version, and stop where one is missing. */
 function neededEditions(
   { id }: Community,
   state: ControlState,

@@ -6,7 +6,10 @@ import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { channelOf, communityStore } from '../store/community-store.ts';
 import type { RestoreContext } from './types.ts';
 
-/** Those that this account or the staff have deleted, with the corrections of deleted messages: the text stands there too. */
+/**
+ * The rumors deleted by this account or by staff. Includes edits of deleted messages, because they contain the text
+ * too.
+ */
 export async function findDeleted(
   { community, control, me }: Pick<RestoreContext, 'community' | 'control' | 'me'>,
   own: readonly PlainRumor[],

@@ -1,4 +1,4 @@
-// What many write at an address can only be found by reading all that stands there.
+// Finds missing events at addresses to which many members write. That requires reading everything there.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { patientRelay } from '#src/core/relay/patient-relay.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -9,19 +9,19 @@ import { placesInWraps } from './places-in-wraps.ts';
 import type { OwedRumor, RestoreContext } from './types.ts';
 
 interface AddressReading {
-  /** How many wraps relays are asked for at once. */
+  /** Page size of relay requests. */
   readonly pageWraps: number;
-  /** Nothing older can have come since. */
+  /** Only read what has been added since. */
   readonly sinceSecs?: number | undefined;
   readonly onOpened: (rows: readonly OpenedRumorRow[]) => unknown;
 }
 
-/** Clocks differ. */
+/** Tolerance for differing clocks. */
 const OVERLAP_SECS = 600;
 
 /**
- * `onOpened` gets what stands there and was not seen before. Junk among the rest only makes it longer; a relay that does not
- * answer to the end says nothing.
+ * `onOpened` receives rumors that weren't seen before. Junk only makes the read longer. Relays that don't answer
+ * completely are ignored.
  */
 export function findMissingAtAddresses(
   context: RestoreContext,

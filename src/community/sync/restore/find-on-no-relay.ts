@@ -5,15 +5,15 @@ import { quorumOf } from '../control/planes/plane-status.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { type OwedRumor, placeOfOwed, type RestoreContext } from './types.ts';
 
-/** The wraps that a relay has, by the place of what is in them. */
+/** The rumors that a relay has, identified by `placeOf`. */
 export type StandingThere = ReadonlySet<string>;
 
-/** Relays that ask for logins, and have shown a stream without its own. */
+/** Relays that have returned a stream's events without a login for that stream. */
 const unlocked = new Set<RelayUrl>();
 
 /**
- * Those that stand on none of the relays. One after another is asked, and only for what those before it lack: mostly the first
- * has it all. Nothing while too few of them answer.
+ * The rumors that are on none of the relays. Queries one relay after another, each only for what the previous ones
+ * lack, since usually the first has everything. `undefined` if too few relays answer.
  */
 export async function findOnNoRelay<Owed extends OwedRumor>(
   { community, signal }: RestoreContext,
@@ -23,7 +23,7 @@ export async function findOnNoRelay<Owed extends OwedRumor>(
   const { relays } = community;
   const quorum = quorumOf(relays.length);
   const first = Math.floor(Math.random() * relays.length);
-  /** How many relays have said that they lack it. */
+  /** The number of relays that don't have it. */
   const lacking = new Map<Owed, number>();
   let missing = owed;
   let answers = 0;
@@ -42,7 +42,7 @@ export async function findOnNoRelay<Owed extends OwedRumor>(
       missing = missing.filter((thing) => !standing.has(placeOfOwed(thing)));
       for (const thing of missing) if (isShown(thing.streamKey)) lacking.set(thing, (lacking.get(thing) ?? 0) + 1);
     } catch {
-      // What it has, another one may have as well.
+      // Other relays may have the same events.
     } finally {
       giveBackKeys();
     }

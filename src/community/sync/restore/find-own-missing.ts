@@ -1,4 +1,4 @@
-// Looks for what this account has written by the keys that own its wraps.
+// Finds this account's missing wraps by the keys that own them.
 import { chunksOf } from '#src/core/chunks-of.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -14,13 +14,13 @@ import { placesInWraps } from './places-in-wraps.ts';
 import { placeOfOwed, type RestoreContext } from './types.ts';
 
 const TIMEOUT_MS = 15_000;
-/** Some relays take no more filters in one request. */
+/** Some relays reject requests with more filters. */
 const MAX_FILTERS = 10;
-/** How long before and after its date something may have been wrapped. */
+/** How long before and after a rumor's date its wrap may be dated. */
 const EARLY_SECS = 60;
 const LATE_SECS = 600;
 
-/** The wraps of what is owned by none of these keys, as when another program has sent it. By rumor id. */
+/** Ids of wraps that aren't owned by these keys, for example because another app sent them. By rumor id. */
 const foreignWraps = new KvPrefixMap<string>({ prefix: STANDING_WRAPS_PREFIX });
 
 export async function findOwnMissing(
@@ -54,7 +54,8 @@ async function findOn(
       const thing = wanted.get(rumorId);
       if (!thing) continue;
       if (!isOwnedBy(wraps.get(wrapId), thing.owners)) foreignWraps.set(rumorId, wrapId);
-      // Nobody is asked to sign it once more. What is to disappear leaves nothing behind.
+      // Keeps the seal, so that the user needn't sign again. Not for expiring messages, which must not leave anything
+      // behind.
       if (!localSecret && !thing.isPassing) void keepSeal(community.idHex, rumorId, seal);
     }
   });
@@ -81,7 +82,7 @@ function filtersByKey(owed: readonly OwnRumor[]): NostrFilter[] {
   ];
 }
 
-/** Finds what nobody knows the owner of, among everything that was written at the same time. */
+/** Finds wraps with unknown owners by date. */
 function filtersByDate(owed: readonly OwnRumor[]): NostrFilter[] {
   const spans: { since: number; until: number }[] = [];
   for (const { createdAt } of owed.toSorted((a, b) => a.createdAt - b.createdAt)) {

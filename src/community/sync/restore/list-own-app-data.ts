@@ -1,5 +1,5 @@
-// What this account has added to what members keep together: topics of messages, dialogs, definitions, and what its owner
-// says about themselves.
+// Lists this account's entries in the data that members keep together: topics of messages, dialogs, definitions, and
+// what members state about themselves.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import {
@@ -22,7 +22,7 @@ export async function listOwnAppData(context: RestoreContext): Promise<ListedRum
     (await loadPlaneRumors(community.idHex, 'appData')).filter(({ author }) => author === me),
     community.idHex,
   );
-  // Whoever has written more looks for others each time.
+  // If there are more, each check selects other ones.
   const some = own.length > MOST ? own.toSorted(() => Math.random() - 0.5).slice(0, MOST) : own;
   const owed = some.flatMap((row) => {
     const streamKey = streamKeyOf(community, row);
@@ -31,7 +31,7 @@ export async function listOwnAppData(context: RestoreContext): Promise<ListedRum
   return { owed: await Promise.all(owed), hasMore: some.length < own.length };
 }
 
-/** Nobody misses an entry whose place a newer one has taken. */
+/** Entries replaced by newer ones aren't needed. */
 function withoutReplaced(own: readonly PlainRumor[], communityId: CommunityId): readonly PlainRumor[] {
   const labels = new Set<string>(Object.values(APP_DATA).map((id) => appDataLabel(id, communityId)));
   const newest = new Map<string, PlainRumor>();
@@ -43,7 +43,7 @@ function withoutReplaced(own: readonly PlainRumor[], communityId: CommunityId): 
   return [...newest.values()];
 }
 
-/** It was written under the root of its time. */
+/** The stream of the root that was in force at the time. */
 function streamKeyOf(community: Community, { createdAt, tags }: PlainRumor): StreamKey | undefined {
   const { idHex } = community;
   const name = tagValue(tags, 'd');

@@ -1,5 +1,5 @@
-// What this account has written into the present guestbook and what still holds: that it belongs to the community, whom it has
-// kicked, timed out or named, and who moved along when it founded the community anew.
+// Lists this account's entries in the current guestbook that are still in force: its membership, its kicks, time-outs
+// and nicknames, and the snapshot of members if it founded the root.
 import { nowSeconds } from '#src/core/clock.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { MAX_TIMEOUT_SECONDS } from '#src/community/protocol/guestbook/fold-timeouts.ts';
@@ -23,13 +23,13 @@ export async function listOwnGuestbookEntries(context: RestoreContext): Promise<
   const written = (await loadPlaneRumors(community.idHex, 'guestbook')).filter(({ author }) => author === me);
   const here = (await fillGuestbookAddresses(community, written)).filter(({ streamPk }) => streamPk === streamKey.pk);
   const standing = entriesThatHold(here, nowSeconds());
-  // Whoever has written more looks for others each time.
+  // If there are more, each check selects other ones.
   const some = standing.length > MOST ? standing.toSorted(() => Math.random() - 0.5).slice(0, MOST) : standing;
   const owed = await Promise.all(some.map((row) => ownRumorOf(context, row, streamKey)));
   return { owed, hasMore: some.length < standing.length };
 }
 
-/** The newest first. */
+/** Newest first. */
 function entriesThatHold(own: readonly PlainRumor[], nowSecs: number): PlainRumor[] {
   const newest = new Map<string, PlainRumor>();
   for (const entry of own.toSorted((a, b) => b.ms - a.ms)) {
@@ -40,7 +40,7 @@ function entriesThatHold(own: readonly PlainRumor[], nowSecs: number): PlainRumo
   return [...newest.values()].filter(
     ({ content, createdAt, kind }) =>
       !(kind === GUESTBOOK_MEMBERSHIP_KIND && content === 'leave') &&
-      // Without one that has ended, or was lifted, an earlier one would hold again.
+      // Keeps expired and lifted time-outs as long as an earlier one could otherwise take effect again.
       !(kind === GUESTBOOK_TIMEOUT_KIND && createdAt + MAX_TIMEOUT_SECONDS <= nowSecs),
   );
 }

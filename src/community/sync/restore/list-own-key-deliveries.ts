@@ -1,4 +1,5 @@
-// Keys of channels that this account has handed to single members. Until they have been online, their key is only there.
+// Lists the channel keys that this account has sent to individual members. Until those members are online, relays have
+// the only copy.
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
@@ -27,6 +28,6 @@ export async function listOwnKeyDeliveries(context: RestoreContext): Promise<Lis
   return { owed, hasMore: false };
 }
 
-/** A new root brings a new place for them. */
+/** Each root has a new address for them. */
 const rootSince = ({ heldRoots, rootEpoch }: Community): number =>
   heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n)?.retiredAt ?? 0;

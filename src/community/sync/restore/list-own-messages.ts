@@ -1,4 +1,4 @@
-// What this account has written in the channels of a community and not taken back.
+// Lists this account's messages in a community's channels, except for deleted ones.
 import { nowSeconds } from '#src/core/clock.ts';
 import { restorePositionName } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
@@ -18,29 +18,31 @@ import { findDeleted } from './find-deleted.ts';
 import { type OwnRumor, ownRumorOf } from './own-rumor.ts';
 import type { ListedRumors, RestoreContext } from './types.ts';
 
-/** Relays know for no longer that somebody has taken a message back: 90 days. */
+/** How long relays remember that a message was deleted: 90 days. */
 const KEPT_SECS = 7_776_000;
-/** Members' devices are told of it for 30 days. One that was away for longer may have missed it. */
+/**
+ * Members' devices are informed of deletions for 30 days. Devices that were offline for longer may have missed some.
+ */
 const LONGEST_ABSENCE_SECS = 2_160_000;
-/** Some devices are seldom on. */
+/** Margin for devices that are rarely used. */
 const FORGETTING_SECS = 2_592_000;
-/** A message that has just been written is still on its way. */
+/** Newer messages may still be on their way. */
 const ON_ITS_WAY_SECS = 60;
-/** Relays take no requests that name many more. */
+/** Relays reject requests with many more ids. */
 const NEWEST = 30;
 const OLDER = 70;
 const KINDS = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS];
 
 /** All times are in unix seconds. */
 interface Position {
-  /** Down to here the account has looked for its messages; missing when it is to begin anew. */
+  /** Messages down to here have been checked. `undefined` to start over. */
   readonly below?: number;
   readonly lookedAt: number;
-  /** What is older may have been taken back. */
+  /** Older messages may have been deleted without this device knowing. */
   readonly sureSince?: number;
 }
 
-/** The newest always, and some of the others. */
+/** Always returns the latest messages, and some of the others. */
 export async function listOwnMessages(context: RestoreContext): Promise<ListedRumors<OwnRumor>> {
   const { community, me } = context;
   const name = restorePositionName(me, community.idHex);
@@ -61,7 +63,7 @@ export async function listOwnMessages(context: RestoreContext): Promise<ListedRu
   return { owed: await withoutTakenBack(context, rows), hasMore };
 }
 
-/** The newest first. */
+/** Newest first. */
 async function ownRows(
   { community, me }: RestoreContext,
   since: number,
@@ -75,7 +77,7 @@ async function ownRows(
   });
 }
 
-/** They were kept for those who would be asked to sign again. */
+/** The seals were kept to avoid prompting the user for another signature. */
 async function forgetOldSeals(context: RestoreContext, until: number): Promise<void> {
   const rows = await ownRows(context, until - FORGETTING_SECS, until, OLDER);
   await Promise.all(rows.map(({ rumorId }) => forgetCachedSeals([context.community.idHex], rumorId)));
@@ -90,7 +92,7 @@ async function withoutTakenBack(context: RestoreContext, rows: readonly ChannelR
     ({ rumorId, tags }) =>
       !deleted.has(rumorId) &&
       !isExpired(tags, nowSeconds() + ON_ITS_WAY_SECS) &&
-      // It is being delivered, or its author knows that it has failed.
+      // It is being delivered, or the user knows that sending has failed.
       !getOutboxEntry(rumorId),
   );
   const owed = await Promise.all(
@@ -100,7 +102,7 @@ async function withoutTakenBack(context: RestoreContext, rows: readonly ChannelR
       return streamKey ? ownRumorOf(context, row, streamKey) : undefined;
     }),
   );
-  // Without its key nobody can tell whether a message was taken back.
+  // Without the owner key, it can't be determined whether a message was deleted.
   return owed.flatMap((thing) => (thing && thing.owners.length > 0 ? thing : []));
 }
 

@@ -3,15 +3,15 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { restoringLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 
-/** Everything that somebody waits for comes first. */
+/** Delay, so that the user's requests come first. */
 export const FIRST_MS = 60_000;
 const SHORTEST_MS = 30_000;
-/** The device's clock can be set, and computers sleep. */
+/** Maximum delay, because the device's clock can be changed and computers sleep. */
 const LONGEST_MS = 1_200_000;
 
 /**
- * Looks after something for as long as the page is open. One tab does it; when that is closed, the next one goes on. `look`
- * resolves to when there is something to do again, by the device's clock.
+ * Runs a recurring check while the page is open. Only one tab does it; when that is closed, the next one continues.
+ * `look` resolves to the time of the next check, in device time.
  */
 export function lookInOneTab(name: string, look: (signal: AbortSignal) => Promise<number>): Release {
   const over = new AbortController();

@@ -13,11 +13,11 @@ import { findDeleted } from './find-deleted.ts';
 import { sealAgain } from './seal-again.ts';
 import type { OwedRumor, RestoreContext } from './types.ts';
 
-/** Something that this account has written. */
+/** A rumor written by this account. */
 export interface OwnRumor extends OwedRumor {
-  /** Whoever has such a key can have relays delete the wraps, and so can tell that they were taken back. */
+  /** Only with such a key can relays be asked to delete the wraps, so these keys also show whether that happened. */
   readonly owners: readonly Pubkey[];
-  /** It disappears after some time. */
+  /** Whether the message expires. */
   readonly isPassing: boolean;
 }
 
@@ -35,7 +35,7 @@ async function wrapAgain(
 ): Promise<NostrEvent | undefined> {
   const { community, localSecret } = context;
   const { rumorId, tags } = row;
-  // Its author may have thought better of it since it was looked for.
+  // The user may have deleted it since it was searched for.
   const [stored] = await communityStore(community.idHex).query([{ ids: [rumorId] }]);
   if (!stored || isExpired(tags, nowSeconds()) || (await findDeleted(context, [row])).size > 0) return undefined;
   const seal = localSecret
@@ -48,7 +48,7 @@ async function wrapAgain(
   return holds(wrap, streamKey, row) ? wrap : undefined;
 }
 
-/** A seal that was kept can be of another stream, and a row can lack something that its id was made of. */
+/** A stored seal can belong to another stream, and a row may lack fields from which its id was computed. */
 function holds(wrap: NostrEvent, streamKey: StreamKey, { rumorId }: PlainRumor): boolean {
   try {
     return openStreamRumor(wrap, streamKey).rumorId === rumorId;

@@ -6,7 +6,7 @@ import { listOwnMessages } from './list-own-messages.ts';
 import type { OwnRumor } from './own-rumor.ts';
 import type { RestorePart } from './types.ts';
 
-/** All of it shares a request. */
+/** Combines them, so that they share one request. */
 export const ownWritings: RestorePart<OwnRumor> = {
   async listOwed(context) {
     const lists = await Promise.all([

@@ -1,5 +1,5 @@
-// Whoever can read a stream can also have relays delete what stands there, since its readers share its key. So each account
-// looks after what it has written, and sends it again.
+// Anyone who can read a stream can also have relays delete its events, because readers share its key. So each account
+// checks its own events and sends missing ones again.
 import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { RESTORED_WRAP_LOCK } from '#src/core/names/locks.ts';
@@ -10,7 +10,7 @@ import { sendToRelays } from '../rekey/send-key-rumor.ts';
 import { isForgotten, noteLoss, noteReturn, type RestoreNote } from './restore-times.ts';
 import { type OwedRumor, placeOfOwed, type RestoreContext, type RestorePart } from './types.ts';
 
-/** Relays bring everything to all members, so nobody sends more than twenty a minute. */
+/** At most twenty per minute, because relays send each one to all members. */
 const GAP_MS = 3_000;
 const MOST_AT_ONCE = 20;
 const CALM_MS = 1_200_000;
@@ -18,12 +18,12 @@ const BUSY_MS = 60_000;
 
 const notes = new KvPrefixMap<RestoreNote>({ prefix: RESTORE_NOTES_PREFIX });
 
-/** One part of one community, for as long as the page is open. */
+/** Restores one type of events of a community while the page is open. */
 export class PartRestorer<Owed extends OwedRumor> {
   readonly #name: string;
   readonly #part: RestorePart<Owed>;
   readonly #gapMs: number;
-  /** What was missing, by its place, and when that was seen. */
+  /** Missing events by `placeOf`, and when they were found missing. */
   readonly #lost = new Map<string, { readonly thing: Owed; readonly atSecs: number }>();
   #nextLookMs = 0;
 
@@ -33,7 +33,9 @@ export class PartRestorer<Owed extends OwedRumor> {
     this.#gapMs = gapMs;
   }
 
-  /** Looks when it is time to, and restores what is due. Resolves to when there is something to do again. */
+  /**
+   * Checks for missing events if it is time to, and restores those that are due. Resolves to the time of the next run.
+   */
   async run(context: RestoreContext): Promise<number> {
     await notes.ready();
     if (deviceMs() >= this.#nextLookMs) await this.#look(context);
@@ -48,7 +50,7 @@ export class PartRestorer<Owed extends OwedRumor> {
     const atSecs = nowSeconds();
     const { hasMore, owed } = await listOwed(context);
     const missing = (owed.length > 0 && (await findMissing(context, owed))) || [];
-    // Where one thing is gone, others may be.
+    // If one event is missing, others may be too.
     const waitMs = missing.length > 0 && hasMore ? BUSY_MS : CALM_MS * Math.max(1, owed.length / easilyRead);
     this.#nextLookMs = deviceMs() + waitMs;
     for (const thing of missing) {
@@ -59,7 +61,10 @@ export class PartRestorer<Owed extends OwedRumor> {
     if (missing.length > 0) syncLog('restore', `${this.#name}: ${missing.length} of ${owed.length} on no relay`);
   }
 
-  /** Looks again first: another device may have been faster. What can't be sent now is found missing again. */
+  /**
+   * Checks again first, because another device may have been faster. If sending fails, the next check finds the event
+   * missing again.
+   */
   async #restore(
     context: RestoreContext,
     due: readonly (readonly [place: string, { readonly thing: Owed; readonly atSecs: number }])[],
@@ -74,7 +79,9 @@ export class PartRestorer<Owed extends OwedRumor> {
     for (const [place] of due) notes.set(place, noteReturn(notes.get(place) ?? { losses: 1 }, deviceMs()));
   }
 
-  /** In the turn of all tabs, and after the pause: a tab that is closed leaves none behind. */
+  /**
+   * Uses a lock and a delay across all tabs. The wrap is created afterwards, so that a closed tab leaves none behind.
+   */
   #send({ community, pool, signal }: RestoreContext, thing: Owed): Promise<unknown> {
     return withTabLock(RESTORED_WRAP_LOCK, async () => {
       await sleep(this.#gapMs, signal);
@@ -84,7 +91,7 @@ export class PartRestorer<Owed extends OwedRumor> {
   }
 }
 
-/** What has stood for long is forgotten. */
+/** Deletes notes about events that have been present for a long time. */
 export async function forgetOldLosses(): Promise<void> {
   await notes.ready();
   for (const place of notes.ids()) {

@@ -5,10 +5,12 @@ import type { OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts
 import { openWraps } from '../control/planes/open-wraps.ts';
 import { placeOf } from './types.ts';
 
-/** By wrap id. Each look finds mostly the same wraps again, and opening them is what costs. */
+/** By wrap id. Each check finds mostly the same wraps, and decrypting them is expensive. */
 const known = new BoundedMap<string, string>(10_000);
 
-/** The places of what is in these wraps, without junk. `onOpened` gets what nobody has looked for before. */
+/**
+ * Identifies the rumors in these wraps by `placeOf`. Skips junk. `onOpened` receives rumors that weren't opened before.
+ */
 export async function placesInWraps(
   wraps: readonly NostrEvent[],
   streams: readonly StreamKey[],

@@ -1,21 +1,21 @@
-// When something that has disappeared is restored. Somebody may go on deleting it, so each time takes longer.
+// Determines when a missing event is restored. The delay increases each time, because someone may keep deleting it.
 
-/** Times are the device's, in milliseconds. */
+/** All times are device time, in milliseconds. */
 export interface RestoreNote {
-  /** How often it has disappeared lately. */
+  /** How often it has recently gone missing. */
   readonly losses: number;
-  /** When it is to be restored; missing while it stands. */
+  /** When to restore it; `undefined` while it is present. */
   readonly dueMs?: number;
-  /** When it came back last. */
+  /** When it was last restored. */
   readonly backMs?: number;
 }
 
 const FIRST_WAIT_MS = 60_000;
 const LONGEST_WAIT_MS = 86_400_000;
-/** What has stood for so long begins anew. */
+/** After being present for this long, the count starts over. */
 const FORGOTTEN_MS = 7 * 86_400_000;
 
-/** `luck` is between 0 and 1: devices that notice the same loss don't all act at once. */
+/** `luck`: random number between 0 and 1, so that devices that notice the same loss don't act at the same time. */
 export function noteLoss(note: RestoreNote | undefined, nowMs: number, luck: number): RestoreNote {
   const known = note && !isForgotten(note, nowMs) ? note : undefined;
   if (known?.dueMs !== undefined && known.dueMs <= nowMs + LONGEST_WAIT_MS) return known;
@@ -24,7 +24,7 @@ export function noteLoss(note: RestoreNote | undefined, nowMs: number, luck: num
   return { losses, dueMs: nowMs + Math.round((waitMs * (1 + luck)) / 2) };
 }
 
-/** It stands again, whoever has seen to it. */
+/** Call this when the event is present again, no matter who restored it. */
 export const noteReturn = ({ losses }: RestoreNote, nowMs: number): RestoreNote => ({ losses, backMs: nowMs });
 
 export const isForgotten = ({ backMs, dueMs = 0 }: RestoreNote, nowMs: number): boolean =>

@@ -44,7 +44,7 @@ type Name = keyof KeyCommunity['members'];
 let harbour: KeyCommunity;
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
-  // Devices act at once, and the owner's first.
+  // Removes the random delays, so that devices act immediately, the owner's first.
   vi.spyOn(Math, 'random').mockReturnValue(0);
   harbour = await openKeyCommunity();
 });
@@ -58,12 +58,12 @@ const MINUTE_MS = 60_000;
 const pass = (ms: number): void => void vi.setSystemTime(Date.now() + ms);
 
 /**
- * A member's device that writes as the program does, and looks after that. `isAsked`: the account's key lies elsewhere, and a
- * person is asked for each signature.
+ * A member's device that writes like the app and restores deleted events afterwards. `isAsked`: an external signer asks
+ * the user for each signature.
  */
 async function openDevice(name: Name, { isAsked = false } = {}) {
   const device = await harbour.deviceOf(name);
-  // The same modules as the device has.
+  // Imported now, to get the same module instances as the device.
   const { CommunityRestorer } = await import('./start-restoring.ts');
   const { sendChannelMessage } = await import('../send/send-channel-message.ts');
   const { deleteChannelMessage } = await import('../send/delete-channel-message.ts');
@@ -87,7 +87,7 @@ async function openDevice(name: Name, { isAsked = false } = {}) {
       };
     },
   };
-  // Nobody lets others go first.
+  // Requests don't wait for their turn.
   Object.assign(device.access, { pool });
   const sender = async () => {
     const { community } = device;
@@ -99,7 +99,7 @@ async function openDevice(name: Name, { isAsked = false } = {}) {
     const settings = DEFAULT_APP_CONFIG;
     return { user, community, channel, state, settings, queryClient: new QueryClient(), delivery, localSecret };
   };
-  /** The device has found its messages on the relays. */
+  /** Waits until sent messages are due for the check on the relays, and marks them as found. */
   const delivered = async () => {
     await expect.poll(() => entriesAwaitingReadBack().length).toBeGreaterThan(0);
     for (const { rumorId } of entriesAwaitingReadBack()) removeOutboxEntry(rumorId);
@@ -138,7 +138,10 @@ async function openDevice(name: Name, { isAsked = false } = {}) {
   };
 }
 
-/** Has all relays delete what stands in streams whose key somebody holds, and leaves junk in its place. */
+/**
+ * Deletes the wraps of these streams from all relays, as every holder of a stream's key can, and leaves junk in their
+ * place.
+ */
 function deleteAll(...streams: readonly StreamKey[]): void {
   for (const { pk, sk } of streams) {
     for (const relay of harbour.relays) {
@@ -153,7 +156,7 @@ function deleteAll(...streams: readonly StreamKey[]): void {
   }
 }
 
-/** The next keys that this device makes sort before all others. */
+/** Makes the device's next keys sort before all others, so that they win. */
 async function chooseFirstKeys({ access, community }: KeyDevice): Promise<void> {
   const { idHex, privateChannels, root, rootEpoch } = community;
   const channels = privateChannels.map(({ epoch, id, key }) => ({ scope: bytesToHex(id), epoch, key }));
@@ -163,7 +166,7 @@ async function chooseFirstKeys({ access, community }: KeyDevice): Promise<void> 
   }
 }
 
-/** Only what has come since. */
+/** Deletes only wraps that aren't in `stood`. */
 function deleteNewer(stood: ReadonlySet<string>, { pk, sk }: StreamKey): void {
   for (const relay of harbour.relays) {
     const newer = relay.events.filter(({ id, pubkey }) => pubkey === pk && !stood.has(id));
@@ -175,7 +178,7 @@ function deleteNewer(stood: ReadonlySet<string>, { pk, sk }: StreamKey): void {
 const streamOf = ({ community: { root, rootEpoch } }: KeyDevice, channelId: ChannelId): StreamKey =>
   deriveChannelStreamKey(root, hexToBytes(channelId), rootEpoch);
 
-/** A device that has never been here, with the keys of the others. */
+/** A new device that has the others' keys but no history. */
 async function openNewcomer({ community }: KeyDevice): Promise<KeyDevice> {
   const newcomer = await harbour.deviceOf('bob');
   newcomer.enter({ ...community, privateChannels: [] });
@@ -271,7 +274,7 @@ test('somebody new finds channels, roles and bans again that an organiser had de
   expect(present.channels.get(general)?.name).toBe('market');
   expect([...present.banned].toSorted()).toEqual([members.alice.pubkey, members.eve.pubkey].toSorted());
   expect(present.roster.roles.length).toBeGreaterThan(0);
-  // Whoever comes by an old way is judged by the bans of that time.
+  // A member who enters with the old keys sees the bans of that time.
   const former = await deviceOf('bob');
   former.enter({ ...before, privateChannels: [] });
   const then = await former.state();
@@ -297,7 +300,7 @@ test('whoever was away finds the new keys, though somebody has had their announc
   expect(bob.community.root).toEqual(owner.device.community.root);
 }, 60_000);
 
-/** What an organiser can do whose ban relays have lost, with a client of his own. `ban`: as it was signed. */
+/** What a banned organiser can do with a modified client after relays have lost the ban. `ban`: the signed event. */
 type Trick = (organiser: KeyDevice, member: KeyDevice, ban: NostrEvent) => Promise<void>;
 
 async function foundCopy(organiser: KeyDevice, member: KeyDevice): Promise<void> {
@@ -344,10 +347,10 @@ test.each<[string, Trick]>([
     await owner.device.ban(members.mod.pubkey);
     const ban = relays[1]!.events.find(({ id, pubkey }) => pubkey === control.pk && !stood.has(id))!;
     await owner.device.refound({ exclude: [members.mod.pubkey] });
-    // The old keys open both places.
+    // The old keys can still delete events at both addresses.
     deleteAll(deriveBaseRekeyPseudonymKey(before.root, before.id, 1n));
     deleteNewer(stood, control);
-    // The copy has keys of the same epoch, so how far it was read tells nothing of these.
+    // The copy's keys have the same epoch, so how far the copy was read says nothing about these.
     await owner.device.refound({});
     pass(10 * MINUTE_MS);
     await trick(mod, alice, openStreamWrap(ban, control).seal);

@@ -1,6 +1,6 @@
 import type { Community, HeldRoot } from '#src/community/protocol/types.ts';
 
-/** The root under which something was written then, in unix seconds. */
+/** The root that was in force at this time, in unix seconds. */
 export const rootInForce = ({ heldRoots }: Pick<Community, 'heldRoots'>, secs: number): HeldRoot =>
   heldRoots
     .filter(({ retiredAt = Infinity }) => retiredAt >= secs)

@@ -5,7 +5,7 @@ import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { PlainRumor, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
 import { toUnsignedEvent } from '../store/community-store.ts';
 
-/** The same rumor under its author's key, which lies on this device. */
+/** Signs the same rumor again with the author's key, which is stored on this device. */
 export function sealAgain(row: PlainRumor, streamKey: StreamKey, localSecret: Uint8Array): Promise<NostrEvent> {
   const signEvent = async (template: EventTemplate) => signWithSecretKey(template, localSecret, row.author);
   return sealStreamRumor(toUnsignedEvent(row) as StreamRumor, ENCRYPTED_SEAL_KIND, streamKey, { signEvent });

@@ -13,11 +13,11 @@ import type { RestoreContext } from './types.ts';
 
 type Surroundings = Omit<RestoreContext, 'control' | 'signal'>;
 
-/** Looks after what the account has written in a community. `now` gives what holds at the moment. */
+/** Maintains what the account has written in a community. `now`: returns the current data. */
 export function startRestoring(idHex: CommunityId, now: () => Surroundings | undefined): Release {
   const restorer = new CommunityRestorer(idHex);
   return lookInOneTab(idHex, (signal) =>
-    // Relays are not to be asked for all communities at once.
+    // Limits relay requests to one community at a time.
     runSerialByKey('restoring', async () => {
       await forgetOldLosses();
       const surroundings = signal.aborted ? undefined : now();
@@ -31,7 +31,7 @@ export class CommunityRestorer {
 
   constructor(idHex: CommunityId, gapMs?: number) {
     const name = idHex.slice(0, 8);
-    // Without the entries nobody who comes finds anything else.
+    // The control entries come first, because newcomers can't find anything without them.
     this.#parts = [
       new PartRestorer(`${name} entries`, controlEntries, gapMs),
       new PartRestorer(`${name} new keys`, announcements, gapMs),
@@ -39,7 +39,7 @@ export class CommunityRestorer {
     ];
   }
 
-  /** Resolves to when there is something to do again, by the device's clock. */
+  /** Resolves to the time of the next run, in device time. */
   async run(surroundings: Omit<RestoreContext, 'control'>): Promise<number> {
     const { community, me } = surroundings;
     const control = await foldKnownControl(community);

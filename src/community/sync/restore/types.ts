@@ -3,7 +3,7 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Community, ControlState, StreamKey } from '#src/community/protocol/types.ts';
 
-/** Whose device looks, and what it knows at this moment. */
+/** The account that checks for missing events, and the data that it has. */
 export interface RestoreContext {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly me: Pubkey;
@@ -13,13 +13,13 @@ export interface RestoreContext {
   readonly signal: AbortSignal;
 }
 
-/** Something that has to stand on the community's relays. */
+/** An event that has to be on the community's relays. */
 export interface OwedRumor {
   readonly rumorId: EventId;
   readonly streamKey: StreamKey;
   /** In unix seconds. */
   readonly createdAt: number;
-  /** A new wrap, dated now. Nothing when this device can't make one without asking somebody. */
+  /** Creates a new wrap with the current date. Resolves to `undefined` if that would require prompting the user. */
   readonly wrap: () => Promise<NostrEvent | undefined>;
 }
 
@@ -28,25 +28,25 @@ export interface ListedRumors<Owed extends OwedRumor = OwedRumor> {
   readonly hasMore: boolean;
 }
 
-/** One sort of things that this account looks after. */
+/** A type of events that this account maintains. */
 export interface RestorePart<Owed extends OwedRumor = OwedRumor> {
-  /** As many as one look takes; the next one goes on from there. */
+  /** Returns as many as one check can process. The next one continues from there. */
   readonly listOwed: (context: RestoreContext) => Promise<ListedRumors<Owed>>;
   /**
-   * Those of which no relay has a good copy; nothing while too few relays answer to tell. `lostAtSecs`: they were missing then,
-   * and what is missing still is sent again.
+   * The rumors of which no relay has a valid copy; `undefined` if too few relays answer. `lostAtSecs`: when they were
+   * first found missing; those still missing are sent again.
    */
   readonly findMissing: (
     context: RestoreContext,
     owed: readonly Owed[],
     lostAtSecs?: number,
   ) => Promise<readonly Owed[] | undefined>;
-  /** How many are no burden for relays when all of them are read every twenty minutes. */
+  /** The number of events that relays can easily return every twenty minutes. */
   readonly easilyRead?: number;
-  /** For what several can restore. */
+  /** For events that several members can restore. */
   readonly waitForTurn?: (context: RestoreContext) => Promise<void>;
 }
 
-/** Names it among all others: the same can stand in more than one stream. */
+/** Identifies a rumor in a stream, because the same rumor can be in several. */
 export const placeOf = (streamPk: Pubkey, rumorId: EventId): string => `${streamPk}:${rumorId}`;
 export const placeOfOwed = ({ rumorId, streamKey }: OwedRumor): string => placeOf(streamKey.pk, rumorId);

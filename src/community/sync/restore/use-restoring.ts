@@ -5,7 +5,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import { startRestoring } from './start-restoring.ts';
 
-/** For as long as it is mounted, and anew with each new root. */
+/** Runs while mounted. Restarts with each new root. */
 export function useRestoring(community: Community): void {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();

@@ -28,7 +28,7 @@ describe('whatever the order of the rows', () => {
   ];
   const reactionIds = people.flatMap((person) => targets.map((target) => `👍 ${person} ${target}`));
 
-  /** Anybody does anything to any message, in few moments, so that many things happen at once. */
+  /** Anybody may do anything to any message. There are only a few distinct times, so that many actions coincide. */
   const deeds = fc
     .record({
       by: fc.constantFrom(...people),
@@ -70,7 +70,7 @@ describe('whatever the order of the rows', () => {
 
   test('nobody changes what is not theirs', () => {
     const eve = personOf('eve');
-    // She edits and deletes, but has nothing of her own here.
+    // Eve edits and deletes, but has no messages of her own here.
     const meddled = histories.map((history) =>
       history.filter(({ author, kind }) => author !== eve || kind === 5 || kind === 3302),
     );

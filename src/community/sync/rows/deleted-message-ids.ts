@@ -4,7 +4,7 @@ import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import type { ChatRowRules } from './types.ts';
 
-/** Those among the rows that their authors have deleted, or somebody else whom the rules allow it. */
+/** The ids of messages that were deleted by their authors or by others who may do so. */
 export function deletedMessageIds(
   rumors: readonly PlainRumor[],
   canDelete: NonNullable<ChatRowRules['canDelete']> = () => false,

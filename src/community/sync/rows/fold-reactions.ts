@@ -14,7 +14,7 @@ interface GrowingGroup extends ChatReactionGroup {
   urls?: Map<Pubkey, string>;
 }
 
-/** By message and emoji. A person's last reaction with an emoji counts, unless it was taken back. */
+/** By message and emoji. For each person and emoji, the last reaction counts unless it was withdrawn. */
 export function foldReactions(
   rows: readonly ChatRow[],
   isDeletedByAuthor: (row: ChatRow) => boolean,

@@ -8,12 +8,12 @@ import { onchainZapTxid, verifyPrivateZapReceipt } from '#src/wallet/zaps/paymen
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from './types.ts';
 
-/** By rumor, `null` for a receipt without proof: reading an invoice is slow. */
+/** By rumor id; `null` for a receipt without proof. Cached, because decoding an invoice is slow. */
 const paymentHashes = new BoundedMap<string, string | null>(8_192);
 
 /**
- * By message. Whoever reads a proof can copy it, and transactions are there for all to see, so each payment counts once
- * for each author: a copy takes nothing from the one who has paid.
+ * By message. Proofs can be copied and transactions are public, so each payment counts once per author. That way, a
+ * copy doesn't take the credit from the real payer.
  */
 export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {
   const paid = new Set<string>();

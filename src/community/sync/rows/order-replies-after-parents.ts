@@ -6,11 +6,14 @@ import type { ChatRow } from './types.ts';
 
 interface Place {
   readonly ms: number;
-  /** How many messages stand above it in its chain of answers. */
+  /** Number of messages above it in its chain of replies. */
   readonly depth: number;
 }
 
-/** By time, but no answer above what it quotes: its writer's clock may have run behind. */
+/**
+ * Sorts by time, but never puts a reply above the message that it quotes, because its author's clock may have been
+ * slow.
+ */
 export function orderRepliesAfterParents(rows: readonly ChatRow[]): readonly ChatRow[] {
   const answering = rows.filter((row) => quotedIdOf(row) !== undefined);
   const quotedIds = new Set(answering.map(quotedIdOf));
@@ -22,12 +25,13 @@ export function orderRepliesAfterParents(rows: readonly ChatRow[]): readonly Cha
   const answers = new Map<ChatRow, Place>();
   const placeOf = (row: ChatRow): Place => answers.get(row) ?? { ms: row.ms, depth: 0 };
   for (const row of answering) {
-    // Up to the first message with a place, then down again: chains can be thousands of answers long.
+    // Goes up to the first message with a known position, then down again. A loop, because chains can have thousands of
+    // replies.
     const chain: { readonly answer: ChatRow; readonly parent: ChatRow }[] = [];
     for (let answer = row; !answers.has(answer);) {
       const parent = quoted.get(quotedIdOf(answer));
       if (!parent) break;
-      answers.set(answer, placeOf(answer)); // ends a chain that leads back here
+      answers.set(answer, placeOf(answer)); // ends the loop if the chain is circular
       chain.push({ answer, parent });
       answer = parent;
     }

@@ -1,9 +1,9 @@
-// Reactions that their authors took back. Remembered beyond the rows at hand, since a reaction can be loaded without
-// its deletion.
+// Reactions withdrawn by their authors. Remembered independently of the loaded rows, because a reaction can be loaded
+// without its deletion.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
-/** A reaction's id and who took it back: others can't, so their word must not stand in the author's place. */
+/** Reaction id and author of the withdrawal, because only the reaction's own author can withdraw it. */
 const retractions = new BoundedSet<string>(8_192);
 
 export function rememberRetraction(reactionId: string, deleter: string): void {
@@ -13,10 +13,10 @@ export function rememberRetraction(reactionId: string, deleter: string): void {
 
 const MYSELF = 'me';
 
-/** For an own reaction that was just taken back, so that its pill goes before the deletion has arrived. */
+/** For the user's own reaction, so that it disappears before the deletion arrives. */
 export const rememberRetractedReaction = (reactionId: string): void => rememberRetraction(reactionId, MYSELF);
 
-/** For one that could not be taken back after all. */
+/** Call this if withdrawing the reaction failed. */
 export const forgetRetractedReaction = (reactionId: string): void => void retractions.delete(`${reactionId}:${MYSELF}`);
 
 export const isRetracted = (reactionId: string, author: string): boolean =>

@@ -1,10 +1,11 @@
-// Messages dated ahead: clocks differ a little, and whoever dates further ahead must not stand below all others for good.
+// Handles messages with a future date: clocks differ slightly, and a message dated far ahead must not stay at the end
+// of the list.
 
-/** A message is shown as long as it is dated no further ahead. */
+/** Messages dated further ahead aren't shown yet. */
 export const FUTURE_SKEW_MS = 5_000;
-/** What is dated further ahead is not waited for. */
+/** Messages dated further ahead than this are ignored. */
 export const MAX_WAIT_MS = 3_600_000;
 
-/** Whether the message will show by itself before long. */
+/** Whether the message will be shown soon. */
 export const isScheduledAhead = (ms: number, nowMs: number): boolean =>
   ms - nowMs > FUTURE_SKEW_MS && ms - nowMs <= MAX_WAIT_MS;

@@ -16,7 +16,7 @@ import type { ChannelSendInput, ControlState, Epoch, StreamRumor } from '#src/co
 
 export interface ChannelRumorContext {
   readonly channel: { readonly idHex: ChannelId; readonly current: { readonly epoch: Epoch } };
-  /** Says how long messages stay here. */
+  /** Determines how long messages are kept. */
   readonly state?: Pick<ControlState, 'metadata'>;
   readonly sender: Pubkey;
   readonly ms: number;
@@ -27,11 +27,11 @@ export interface ChannelRumorContext {
 
 const TEXT_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, CHANNEL_EDIT_KIND]);
 
-/** What answers something is a comment, whatever else it was meant to be. */
+/** Replies are always comments. */
 export const sentKindOf = ({ kind = CHAT_MESSAGE_KIND, replyTo }: ChannelSendInput): number =>
   replyTo ? COMMENT_KIND : kind;
 
-/** The message as every member will read it. */
+/** The message in the form that every member receives. */
 export function buildChannelRumor(input: ChannelSendInput, context: ChannelRumorContext): StreamRumor {
   const { channel, ms, sender, writerTags = [] } = context;
   const { content, extraTags = [], replyTo } = input;
@@ -48,7 +48,7 @@ export function buildChannelRumor(input: ChannelSendInput, context: ChannelRumor
   return buildStreamRumor({ kind: sentKindOf(input), content, tags, pubkey: sender, ms });
 }
 
-/** What the message reacts to, changes or takes back. */
+/** The message to which a reaction, edit or deletion refers. */
 function targetTags({ kind, target, targetKind = CHAT_MESSAGE_KIND, targetPubkey }: ChannelSendInput): string[][] {
   const namesKind = kind === REACTION_KIND || kind === DELETION_KIND;
   return [

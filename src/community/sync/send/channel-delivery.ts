@@ -1,4 +1,4 @@
-// How a signed message gets to the relays of its community, and how the outbox hears of it.
+// Sends signed messages to the relays of their community and updates the outbox.
 import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -13,15 +13,18 @@ import { relayCountsAsDelivered } from '#src/core/publish/relay-acks.ts';
 export interface ChannelDelivery {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly method: LoginMethod;
-  /** The entry's message in a new wrap, signed if it wasn't; nothing when this device lacks the keys. */
+  /**
+   * Creates a new wrap for the entry's message, and signs it if necessary. Resolves to `undefined` if this device lacks
+   * the keys.
+   */
   readonly renewWrap: (entry: ChannelOutboxEntry) => Promise<NostrEvent | undefined>;
-  /** Of the stream on which it went out. */
+  /** The key of the stream to which the message was sent. */
   readonly findStreamKey: (entry: ChannelOutboxEntry) => Promise<StreamKey | undefined>;
 }
 
 type WrappedEntry = ChannelOutboxEntry & { readonly wrap: NostrEvent };
 
-/** The wrap leaves first; the outbox notes it in the same moment. */
+/** Sends the wrap first, and then updates the outbox synchronously. */
 export function sendOutboxEntry(delivery: ChannelDelivery, entry: Omit<WrappedEntry, 'updatedAt'>): void {
   const { relays, rumorId, wrap } = entry;
   const tracker = createDeliveryTracker(delivery, rumorId, wrap.id);
@@ -30,20 +33,20 @@ export function sendOutboxEntry(delivery: ChannelDelivery, entry: Omit<WrappedEn
 }
 
 /**
- * Sends an entry once more. Its wrap is made anew: members ask only for what is dated within the last minutes, and would
- * miss one that was made before the device went offline.
+ * Sends an entry again in a new wrap. Members only request wraps from the last minutes, and would miss one created
+ * before the device went offline.
  */
 export async function resendOutboxEntry(delivery: ChannelDelivery, entry: ChannelOutboxEntry): Promise<void> {
-  // Nobody is asked for a signature at a moment that they have not chosen. A key of this device asks nobody.
+  // Doesn't prompt the user for a signature at an unexpected time. Only keys on this device sign without a prompt.
   if (!entry.wrap && delivery.method !== 'nsec') return failOutboxEntry(entry.rumorId);
   putOutboxEntry(entry);
   const wrap = (await delivery.renewWrap(entry).catch(() => undefined)) ?? entry.wrap;
   if (!wrap) return failOutboxEntry(entry.rumorId);
-  // It may have come back from a relay, or have been discarded.
+  // It may have been received from a relay or discarded in the meantime.
   if (getOutboxEntry(entry.rumorId)) sendOutboxEntry(delivery, { ...entry, wrap });
 }
 
-/** What relays say of an earlier wrap doesn't concern the present one. */
+/** Ignores answers for an earlier wrap of the same message. */
 function createDeliveryTracker(delivery: ChannelDelivery, rumorId: EventId, wrapId: string): DeliveryTracker {
   const accepted: RelayUrl[] = [];
   const entry = () => {

@@ -1,26 +1,26 @@
-// The rows of a channel in the query cache, where the view reads them. Sending puts its own rows there at once.
+// The rows of a channel in the query cache, from which the view reads them. Sent messages are added immediately.
 import type { QueryClient } from '@tanstack/react-query';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 
-/** The `OpenedRumorRow`s of a channel, in the order of `mergeChannelRows`. */
+/** Query key of a channel's `OpenedRumorRow`s, sorted like `mergeChannelRows`. */
 export const channelQueryKey = (channelId: string | null) => ['tavrine', 'channel', channelId] as const;
-/** Rumor ids of messages that this account is deleting. */
+/** Query key of the ids of messages that this account is deleting. */
 export const deletedMessagesKey = (channelId: string | null) => ['tavrine', 'msg-deleted', channelId] as const;
 
-/** A row from the store lacks the wrap that it came in. */
+/** Rows from the store have no wrap id. */
 export type ChannelRow = PlainRumor & Partial<OpenedRumorRow>;
 type Rows = readonly ChannelRow[];
 type RowKey = Pick<OpenedRumorRow, 'ms' | 'rumorId'>;
 
-/** Each rumor once, oldest first. A later list's row takes the place of an earlier one. */
+/** Removes duplicates and sorts, oldest first. Rows in later lists replace earlier ones. */
 export const mergeChannelRows = <Row extends RowKey>(...lists: (readonly Row[])[]): Row[] =>
   [...new Map(lists.flat().map((row) => [row.rumorId, row])).values()].sort(
     (a, b) => a.ms - b.ms || compareTexts(a.rumorId, b.rumorId),
   );
 
-/** Adds the row, in the place of what stands there under its id or under `replaced`. */
+/** Adds the row, and replaces any with the same id or the id `replaced`. */
 export const replaceChannelRow = (
   queryClient: QueryClient,
   channelIdHex: ChannelId,
@@ -44,7 +44,7 @@ export const findChannelRow = (
 ): ChannelRow | undefined =>
   queryClient.getQueryData<Rows>(channelQueryKey(channelIdHex))?.find(({ rumorId }) => rumorId === wanted);
 
-/** A channel that nobody has opened yet stays empty, or it would pass for read. */
+/** Does nothing for a channel that hasn't been loaded, because it would otherwise count as loaded. */
 export function changeChannelRows(
   queryClient: QueryClient,
   channelIdHex: ChannelId,

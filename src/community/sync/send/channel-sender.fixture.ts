@@ -1,4 +1,4 @@
-// For tests: a member who writes in the channel of a community, over real sockets and with the device's own store.
+// For tests: a member who writes in a community's channel, over real sockets and with the device's own store.
 import { QueryClient } from '@tanstack/react-query';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { WebSocket } from 'ws';
@@ -34,7 +34,7 @@ export class SenderFixture {
   channel: CommunityChannel;
   readonly state: ControlState;
   readonly #relays: readonly RelayUrl[];
-  /** What the signer does before it signs. */
+  /** Runs before each signature. */
   beforeSigning: () => Promise<unknown> = async () => {};
   pool: RoutedRelayPool;
   queryClient = new QueryClient();
@@ -51,7 +51,7 @@ export class SenderFixture {
     this.pool = this.#openPool();
   }
 
-  /** The device knows the community and shows the channel. */
+  /** Saves the community on the device and opens the channel. */
   async open(): Promise<void> {
     const current = joinMaterialFromCommunity(this.community, { relays: this.#relays });
     const entry = { community_id: this.community.idHex, current, added_at: 1 };
@@ -62,14 +62,14 @@ export class SenderFixture {
     await outboxReady();
   }
 
-  /** Everybody has had another root since then, and the device knows it from the next reload on. */
+  /** Replaces the root, as of `retiredSecs`. The device uses it from the next reload on. */
   foundAnew(retiredSecs: number): void {
     const root = { epoch: this.community.rootEpoch + 1n, key: randomKey32(), refounder: this.owner.pubkey };
     this.community = withNewRoot(this.community, root, retiredSecs);
     this.channel = buildCommunityChannelList(this.community, this.state)[0]!;
   }
 
-  /** What is in memory goes, what is stored stays. */
+  /** Clears memory and keeps storage, like a reload. */
   async reload(): Promise<void> {
     await this.pool.close();
     await runExitResets();
@@ -109,7 +109,7 @@ export class SenderFixture {
 
   rows = (): readonly OpenedRumorRow[] => this.queryClient.getQueryData(channelQueryKey(this.channel.idHex)) ?? [];
 
-  /** What the screen says of a message: nothing when it is simply there. */
+  /** The state that the screen shows for a message; `undefined` once it is delivered. */
   shownState = (rumorId: EventId) => pendingSendStates(this.member.pubkey, this.channel.idHex).get(rumorId);
 
   #openPool(): RoutedRelayPool {

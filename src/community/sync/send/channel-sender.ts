@@ -4,16 +4,16 @@ import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import type { ChannelDelivery } from './channel-delivery.ts';
 
-/** Who writes where, and with what. */
+/** Everything needed to send messages to a channel. */
 export interface ChannelSender {
   readonly user: SignedInUser;
   readonly community: Community;
   readonly channel: CommunityChannel;
-  /** Absent until the community's entries have been read. */
+  /** `undefined` until the community's entries have been loaded. */
   readonly state: ControlState | undefined;
   readonly settings: Pick<AppConfig, 'definitions' | 'definitionsAutoAttach'>;
   readonly queryClient: QueryClient;
   readonly delivery: ChannelDelivery;
-  /** The account's secret key, where it lies on this device. */
+  /** The account's secret key, if it is stored on this device. */
   readonly localSecret: Uint8Array | undefined;
 }

@@ -1,4 +1,4 @@
-// Everything that can be done in a channel is a message in it, which only its members can read.
+// Builds the input for all actions in a channel. Each is sent as an encrypted message to its members.
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { editedEmojiTags } from '#src/chat/composer/edited-emoji-tags.ts';
@@ -44,13 +44,13 @@ const UNKNOWN_ROOT = messageDescriptor({
   defaultMessage: 'Original message not loaded. It may be older than the channel window.',
 });
 
-/** They name the group and the parent for conversations of other kinds; here the answer gets its own. */
+/** Tags for replies in other kinds of conversations. Community replies have their own tags. */
 const FOREIGN_REPLY_TAGS: ReadonlySet<string | undefined> = new Set(['h', 'e', 'q']);
 
 export interface ReactionTarget {
   readonly id: string;
   readonly kind: number;
-  /** Absent when the message itself is not at hand. */
+  /** `undefined` if the message isn't loaded. */
   readonly pubkey?: string;
 }
 
@@ -72,7 +72,7 @@ export const reactionWithdrawal = (reactionId: string): ChannelSendInput => ({
 
 const afterSecond = (secs: number): number => (secs + 1) * 1000;
 
-/** Nothing when there is nothing to change. `emojis`: those that the writer can use. */
+/** `undefined` if nothing has changed. `emojis`: the custom emoji available to the user. */
 export function editOf(
   { content, id, kind, tags }: TimelineMessage,
   text: string,
@@ -80,14 +80,14 @@ export function editOf(
 ): ChannelSendInput | undefined {
   const edited = text.trim();
   if (!edited || edited === content.trim()) return undefined;
-  // It goes with the message.
+  // The edit expires with the message.
   const expiration = expirationOf(tags) ?? null;
   const minMs = afterSecond(Number(tagValue(tags, 'edited')) || 0);
   const extraTags = editedEmojiTags(edited, tags, emojis);
   return { kind: CHANNEL_EDIT_KIND, content: edited, target: id, targetKind: kind, expiration, minMs, extraTags };
 }
 
-/** Nobody outside can vouch for the payment, so it brings its own proof. Fails without one. */
+/** No third party can confirm the payment, so the receipt contains the proof. Throws without one. */
 export function zapOf({ id, kind, pubkey }: ZappedMessage, payment: LightningPayment): ChannelSendInput {
   const { amountMsats, bolt11, comment, preimage } = payment;
   if (!preimage) throw new Error(translate(NEEDS_PROOF));
@@ -135,7 +135,7 @@ export function pollOf({ durationDays, options, pollType, question }: NewPoll): 
   return { kind: POLL_KIND, content, extraTags: buildPollTags(content, options, pollType, durationDays, nowSeconds()) };
 }
 
-/** `previous`: the edition that this one takes the place of. */
+/** `previous`: the edition that this one replaces. */
 export const calendarEventOf = (input: CalendarEventInput, previous?: CalendarEntry): ChannelSendInput => ({
   kind: input.kind,
   content: input.description ?? '',
@@ -154,7 +154,7 @@ export const rsvpTo = ({ event }: CalendarEntry, status: RsvpStatus): ChannelSen
   ],
 });
 
-/** `answers`: those in the thread. Where its first message is gone, they name who wrote it. */
+/** `answers`: the replies in the thread. If its first message isn't available, they name its author. */
 export function threadReplyTo(
   parent: TimelineMessage,
   content: string,

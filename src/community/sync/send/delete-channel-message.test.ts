@@ -33,9 +33,9 @@ const wrapsOn = ({ events }: TestRelay) => events.filter(({ kind }) => kind === 
 const hidden = () => fixture.queryClient.getQueryData(deletedMessagesKey(fixture.channel.idHex));
 
 test.each<[string, Partial<ChannelSender>, boolean]>([
-  // In a month nobody can come upon the message any more.
+  // The deletion event may expire after a month, when clients can't receive the message any more.
   ['that lies here', {}, true],
-  // It was signed before the relays were asked.
+  // Signed before the relays answered, so it can't have an expiration yet.
   ['elsewhere', { localSecret: undefined }, false],
 ])('relays forget a message and its edits, for an account with its key %s', async (_, account, mayExpire) => {
   const { rumorId } = await sendChannelMessage(fixture.sender(account), { content: 'secret' });
@@ -44,7 +44,7 @@ test.each<[string, Partial<ChannelSender>, boolean]>([
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([2, 2]);
   await deleteChannelMessage(fixture.sender(account), rumorId);
   expect(hidden()).toEqual([rumorId]);
-  // Nor does this device look for them any longer, which would send them again.
+  // The device no longer checks for them on relays either, which would send them again.
   expect([rumorId, editId].map(getOutboxEntry)).toEqual([undefined, undefined]);
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
   const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);

@@ -28,18 +28,18 @@ const TEXTS = messageDescriptorMap({
   notDeleted: { id: 'useChannelSendRetry.notDeleted', defaultMessage: "The message couldn't be deleted" },
 });
 
-/** A relay that takes its time must not keep the message on the others' screens. It is asked all the same. */
+/** How long to wait for relays before informing the members. Slow relays still process the deletion. */
 const RETRACTION_WAIT_MS = 1_000;
 
 /**
- * Deletes a message for everybody. It is gone from the screen at once, and comes back when that fails. `fromStore` is for
- * messages that no open channel shows.
+ * Deletes a message for everyone. Hides it immediately, and shows it again if that fails. `fromStore`: for messages
+ * that aren't in an open channel.
  */
 export async function deleteChannelMessage(sender: ChannelSender, rumorId: EventId, fromStore = false): Promise<void> {
   const { channel, community, localSecret, queryClient, state, user } = sender;
   const shown = queryClient.getQueryData<readonly PlainRumor[]>(channelQueryKey(channel.idHex)) ?? [];
   const isTarget = (row: PlainRumor) => row.rumorId === rumorId;
-  // The channel's events are shown with messages that are not loaded.
+  // Calendar events are shown even if the messages around them aren't loaded.
   const isStored = fromStore || !shown.some(isTarget);
   const stored = isStored ? await loadChannelMessagesById(community.idHex, channel.idHex, [rumorId]) : [];
   const message = (isStored ? stored : shown).find(isTarget);
@@ -66,7 +66,7 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
     if (!isOwn) await tellMembers(null);
     else if (localSecret) await tellMembers(await takeBack(sender, message, [...shown, ...stored]));
     else {
-      // Whoever is asked to sign can refuse, and the message has to be on the relays then as it was.
+      // Informs the members first, because the user may refuse to sign. The message must still be on the relays then.
       await tellMembers(expirationOf(message.tags) ?? null);
       await takeBack(sender, message, [...shown, ...stored]);
     }
@@ -76,7 +76,7 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
   }
 }
 
-/** For a screen that doesn't wait for it. */
+/** Reports errors in a toast instead of rejecting. */
 export async function deleteOrTell(sender: ChannelSender, rumorId: EventId): Promise<void> {
   try {
     await deleteChannelMessage(sender, rumorId);
@@ -85,7 +85,10 @@ export async function deleteOrTell(sender: ChannelSender, rumorId: EventId): Pro
   }
 }
 
-/** Has relays forget an own message with its edits. Resolves to until when the deletion must be known; null for ever. */
+/**
+ * Has relays delete an own message and its edits. Resolves to the time until which members have to know about the
+ * deletion; `null` means forever.
+ */
 async function takeBack(
   { channel, community, delivery, localSecret, user }: ChannelSender,
   message: PlainRumor,
@@ -96,7 +99,7 @@ async function takeBack(
     (row) => row.kind === CHANNEL_EDIT_KIND && row.author === user.pubkey && tagValue(row.tags, 'e') === rumorId,
   );
   const ids = [...new Set([rumorId, ...edits.map((edit) => edit.rumorId)])];
-  // What is still being looked for on relays would be sent again.
+  // Otherwise, unconfirmed messages would be sent again.
   for (const id of ids) removeOutboxEntry(id);
   if (!(await hasWrapOwnKey(localSecret, rumorId))) return null;
   const ofEpoch = channel.streams.filter((stream) => stream.epoch === epoch).map(({ group }) => group);

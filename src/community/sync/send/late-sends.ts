@@ -1,5 +1,5 @@
-// Messages that have left some time after they were written, as when there was no network. Should a key have been replaced
-// in between, the members look under the new one and miss them.
+// Records messages that were sent some time after they were written, for example because the device was offline. If a
+// key was replaced in between, members don't find them under the new one.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -8,10 +8,10 @@ import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 
 const sentSecs = new KvPrefixMap<number>({ prefix: LATE_SENDS_PREFIX });
 
-/** For a message that leaves now, and was written before. */
+/** Call this when a message is sent that was written earlier. */
 export const noteLateSend = (rumorId: EventId): void => sentSecs.set(rumorId, nowSeconds());
 
-/** When they have left, by rumor id. Those from before `sinceSecs` are forgotten. */
+/** Send times by rumor id. Deletes entries from before `sinceSecs`. */
 export async function lateSendsSince(sinceSecs: number): Promise<ReadonlyMap<string, number>> {
   registerExitReset('late sends', () => sentSecs.reset());
   await sentSecs.ready();

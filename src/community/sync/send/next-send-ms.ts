@@ -1,11 +1,14 @@
 import { nowMs } from '#src/core/clock.ts';
 
-/** So far messages may run ahead of the clock, when many are written at once. */
+/** How far messages may be dated ahead of the clock if many are written at the same time. */
 const MAX_AHEAD_MS = 1_000;
 
 let lastMs = -Infinity;
 
-/** The moment of a new message. No two of this device share one, so everybody has them in the order of this call. */
+/**
+ * Returns the date for a new message. Unique on this device, so that everyone sees messages in the order of these
+ * calls.
+ */
 export function nextSendMs(): number {
   const now = nowMs();
   const isTaken = lastMs >= now && lastMs < now + MAX_AHEAD_MS;

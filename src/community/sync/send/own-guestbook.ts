@@ -1,5 +1,5 @@
-// What a community's guestbook says of the person who writes: whether they are timed out, and whether they were kicked
-// since they got a writer's key. It is read beforehand, since a message must show at once.
+// What a community's guestbook says about the sender: time-outs, and kicks since they received a writer key. Loaded in
+// advance, because a message must be shown immediately.
 import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -18,18 +18,18 @@ import { storeRevision } from '../store/store-revision.ts';
 export interface OwnGuestbook {
   readonly member: Pubkey;
   readonly revision: number;
-  /** Those that are about the member. */
+  /** The rumors about this member. */
   readonly rumors: readonly PlainRumor[];
 }
 
 const known = new Map<CommunityId, OwnGuestbook>();
 
-/** As it was last read, at once, while it is read again; the first time it has to be waited for. */
+/** Resolves immediately to the last result and refreshes it in the background. The first call has to wait. */
 export async function readOwnGuestbook(community: Community, member: Pubkey): Promise<OwnGuestbook> {
   const kept = known.get(community.idHex);
   const reading = refreshOwnGuestbook(community, member);
   if (kept?.member !== member) return reading;
-  reading.catch(() => {}); // What is known goes on to count.
+  reading.catch(() => {}); // The last result stays valid.
   return kept;
 }
 
@@ -46,7 +46,7 @@ export async function refreshOwnGuestbook(community: Community, member: Pubkey):
   return own;
 }
 
-/** Until when the member may not write, in unix seconds. */
+/** The end of the member's time-out, in unix seconds. */
 export function ownTimeoutEnd(
   { member, rumors }: OwnGuestbook,
   { id }: Community,

@@ -1,5 +1,5 @@
-// A relay's word that it took a message is not the message. Some seconds later the relays are asked for it, and what
-// none of them holds is sent once more.
+// Verifies that accepted messages are really stored: after some seconds, relays are queried for them, and messages that
+// none of them has are sent again.
 import { deviceMs } from '#src/core/clock.ts';
 import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -25,12 +25,12 @@ const READ_BACK_DELAY_MS = 10_000;
 const QUERY_TIMEOUT_MS = 8_000;
 const MAX_REBROADCASTS = 1;
 
-/** How relays are asked, and how a message is sent again; whoever came last knows best. */
+/** The latest pool and function for sending again. */
 let means: { readonly pool: Pool; readonly resend: Resend } | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let isRunning = false;
 
-/** Notes who has accepted a message, and asks for it soon. */
+/** Records which relays accepted a message, and schedules a check. */
 export function recordWrapAcks(pool: Pool, rumorId: EventId, relays: readonly RelayUrl[], resend: Resend): void {
   const entry = getOutboxEntry(rumorId);
   if (!entry?.wrap) return;
@@ -39,7 +39,7 @@ export function recordWrapAcks(pool: Pool, rumorId: EventId, relays: readonly Re
   scheduleReadBack(pool, resend);
 }
 
-/** Sees to all messages that await their read-back, one after another as they fall due. */
+/** Checks all unconfirmed messages, each when it is due. */
 export function scheduleReadBack(pool: Pool, resend: Resend): void {
   registerExitReset('read-back', stopReadBack);
   means = { pool, resend };
@@ -55,7 +55,7 @@ function stopReadBack(): void {
   cancelResends();
 }
 
-/** A time further ahead was written before somebody set the clock back. */
+/** If it is further in the future, the device's clock has been set back. */
 const isDue = ({ verifyAt = 0 }: ChannelOutboxEntry): boolean =>
   verifyAt <= deviceMs() || verifyAt > deviceMs() + READ_BACK_DELAY_MS;
 
@@ -82,7 +82,7 @@ async function readBack(pool: Pool, due: readonly ChannelOutboxEntry[]): Promise
   for (const entry of due) settle(entry, held);
 }
 
-/** The ids of those messages' wraps that the relay has; nothing when it doesn't say. */
+/** The ids of those wraps that the relay has; `undefined` if it doesn't answer. */
 async function heldIds(
   pool: Pool,
   relay: RelayUrl,
@@ -94,7 +94,7 @@ async function heldIds(
   try {
     const options = { turn: 'later', timeoutMs: QUERY_TIMEOUT_MS } as const;
     const found = await pool.relay(relay).queryStrict([filter], options);
-    // Before a login it may show nothing of the stream.
+    // Before the login, it may return nothing of the stream.
     if (found.length === 0 && !streamAuthSettled(relay, authors)) return undefined;
     return new Set(found.map(({ id }) => id));
   } catch {
@@ -106,7 +106,7 @@ function settle(
   { acked = [], relays, rumorId, verifyAttempts = 0, wrap }: ChannelOutboxEntry,
   held: ReadonlyMap<RelayUrl, ReadonlySet<string> | undefined>,
 ): void {
-  // Sent again or discarded meanwhile.
+  // Sent again or discarded in the meantime.
   if (!wrap || getOutboxEntry(rumorId)?.wrap?.id !== wrap.id) return;
   const answered = relays.filter((relay) => held.get(relay));
   const holding = answered.filter((relay) => held.get(relay)?.has(wrap.id));

@@ -1,4 +1,4 @@
-// Messages that were on their way when the page was closed, or when the device went offline.
+// Resumes sending messages that were interrupted because the page closed or the device went offline.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
@@ -19,25 +19,28 @@ import { nextSendMs } from './next-send-ms.ts';
 import { scheduleReadBack } from './read-back.ts';
 import { OUTBOX_KINDS } from './send-refusals.ts';
 
-/** 30 days. Some relays refuse for good, and nobody sees a waiting edit or deletion that could be discarded. */
+/**
+ * 30 days. Some relays reject messages permanently, and pending edits and deletions aren't visible, so the user can't
+ * discard them.
+ */
 const MAX_UNSEEN_SECS = 2_592_000;
 
-/** Sends those again that no tab is sending. */
+/** Sends all messages again that no tab is currently sending. */
 export function recoverPendingSends(delivery: ChannelDelivery, viewer: Pubkey): void {
   for (const { rumorId } of outboxEntriesOf(viewer)) {
     void channelDeliveries.ifFree(rumorId, () => recoverSend(delivery, rumorId));
   }
 }
 
-/** The tab that was sending it has let it go. What has failed waits for its next try; anything else was left undone. */
+/** Takes over a message from a closed tab. Failed ones wait for their next attempt. */
 export async function goOnWithSend(delivery: ChannelDelivery, rumorId: EventId): Promise<void> {
   const entry = await latestOutboxEntry(rumorId);
   if (entry && entry.state !== 'failed') await recoverSend(delivery, rumorId);
 }
 
-/** Whoever calls has the message to itself. */
+/** The caller must hold the message's lock. */
 async function recoverSend(delivery: ChannelDelivery, rumorId: EventId): Promise<void> {
-  // A clock that is ahead would give up what has time left.
+  // With a wrong clock, messages could be treated as expired.
   await relayTimeSettled();
   const kept = await latestOutboxEntry(rumorId);
   if (!kept) return;
@@ -47,7 +50,7 @@ async function recoverSend(delivery: ChannelDelivery, rumorId: EventId): Promise
     noteLateSend(entry.rumorId);
     return resendOutboxEntry(delivery, entry);
   }
-  // It is looked for first. Its stream may have been retired since, and relays show it to nobody who hasn't logged in.
+  // Checks relays for it first. Its stream may have been retired since, so the login has to be registered again.
   channelDeliveries.begin(entry.rumorId);
   const key = await delivery.findStreamKey(entry).catch(() => undefined);
   if (key) registerStreamAuthKeys([key], entry.relays);
@@ -58,8 +61,8 @@ const isPast = ({ createdAt, kind, tags }: ChannelOutboxEntry): boolean =>
   isExpired(tags, nowSeconds()) || (!OUTBOX_KINDS.has(kind) && createdAt < nowSeconds() - MAX_UNSEEN_SECS);
 
 /**
- * The page was closed before the relays' time was known. Nobody has seen the message, so it can still get its date: that of
- * now, since somebody may have set the device's clock in between.
+ * Dates a message whose page was closed before relay time was known. No one has received it yet, so the current time is
+ * used, because the device's clock may have been changed in between.
  */
 function dateEntry(entry: ChannelOutboxEntry): ChannelOutboxEntry {
   const { content, createdAt, kind, rumorId, viewer } = entry;

@@ -25,8 +25,8 @@ import { signingGroupOf } from './signing-group.ts';
 import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
 /**
- * Puts a message that is still on its way into a new wrap, dated now; one that was never signed is signed first. Nothing
- * when this device has left the community or lacks a key.
+ * Creates a new wrap with the current date for an unconfirmed message, and signs it if necessary. Resolves to
+ * `undefined` if this device has left the community or lacks a key.
  */
 export async function renewWrap(
   queryClient: QueryClient,
@@ -42,7 +42,7 @@ export async function renewWrap(
   return wrapStreamSeal(seal, group, nowSeconds(), { owner, expiration: expirationOf(tags) });
 }
 
-/** The key of the stream on which a message goes out; nothing when this device does not have it any more. */
+/** The key of the stream to which a message is sent; `undefined` if this device doesn't have it any more. */
 export async function findStreamKey(
   queryClient: QueryClient,
   entry: ChannelOutboxEntry,
@@ -63,7 +63,7 @@ function signHere(entry: ChannelOutboxEntry, group: StreamKey, localSecret: Uint
   return sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, { signEvent });
 }
 
-/** Also before any screen has read the list. */
+/** Also works before any component has loaded the list. */
 async function findCommunity(
   queryClient: QueryClient,
   viewer: Pubkey,

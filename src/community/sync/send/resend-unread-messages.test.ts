@@ -27,7 +27,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-/** What somebody reads who has the community's present root alone. */
+/** What a member reads who has only the community's current root. */
 async function readUnder({ community, state }: { readonly community: Community } & Pick<SenderFixture, 'state'>) {
   const newest = { ...community, heldRoots: community.heldRoots.slice(0, 1) };
   const rows = await openChatBatch(relay.events, buildCommunityChannelList(newest, state)[0]!);
@@ -74,7 +74,7 @@ test.each([
   expect(await readUnder({ community: moved, state })).toContainEqual(
     expect.objectContaining({ content: 'From the tunnel', ms: writtenMs }),
   );
-  // Whoever comes later, or was late too, reads what stands under the old key as well.
+  // Members who still have the old key read the copy under it as well.
   const rows = await openChatBatch(relay.events, buildCommunityChannelList(moved, state)[0]!);
   expect(assembleChatRows(rows, nowSeconds()).messages.map(({ content }) => content)).toEqual(['From the tunnel']);
 });

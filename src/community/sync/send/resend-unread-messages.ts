@@ -1,5 +1,6 @@
-// Who has not heard yet of a new key goes on writing under the old one, and nobody reads that. When this device gets the new
-// key it sends those messages again. So it does with those that were written in time and left too late.
+// Members who don't have a new key yet keep writing under the old one, where no one reads. When this device receives
+// the new key, it sends those messages again. It does the same for messages that were written in time but sent too
+// late.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
@@ -21,7 +22,7 @@ import { MADE_BY_SENDING, resendInPlace } from './retry-channel-message.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
 import { withdrawMessage } from './withdraw-message.ts';
 
-/** What nobody has read for longer than that is better not said any more. */
+/** Messages older than this aren't sent again. */
 const RECENT_SECS = 604_800;
 
 export interface CommunitySender extends Omit<ChannelSender, 'channel'> {
@@ -29,13 +30,13 @@ export interface CommunitySender extends Omit<ChannelSender, 'channel'> {
   readonly lostRoot: Uint8Array | undefined;
 }
 
-/** Resolves to how many there were. What may not be sent any more stays as it is. */
+/** Resolves to the number of messages. Skips those that may not be sent any more. */
 export async function resendUnreadMessages(sender: CommunitySender): Promise<number> {
   const { community, state } = sender;
   const channels = buildCommunityChannelList(community, state);
   const lostName = lostRootName(sender);
   const isLostRootOwed = lostName !== undefined && !(await readFolded(lostName));
-  /** Answers and reactions name the messages that they belong to. */
+  /** Replies and reactions refer to messages by id. */
   const newIds = new Map<string, EventId>();
   const lateSends = await lateSendsSince(nowSeconds() - RECENT_SECS);
   let count = 0;
@@ -43,7 +44,7 @@ export async function resendUnreadMessages(sender: CommunitySender): Promise<num
     const rows = await ownRecentRows(sender, channel);
     const readable = new Set(filterRetiredEpochRows(rows, channel));
     const asSent = rows.map(({ createdAt, epoch, rumorId }) => {
-      // What has failed so far is yet to leave.
+      // Failed messages haven't been sent yet.
       const isWaiting = getOutboxEntry(rumorId)?.state === 'failed';
       const sentSecs = isWaiting ? nowSeconds() : (lateSends.get(rumorId) ?? 0);
       return { epoch, rumorId, createdAt: Math.max(createdAt, sentSecs) };
@@ -66,7 +67,7 @@ export async function resendUnreadMessages(sender: CommunitySender): Promise<num
   return count;
 }
 
-/** Names the root that has lost against the present one; nothing when there was none. */
+/** A name for the root that lost against the current one; `undefined` if there is none. */
 function lostRootName({ community, lostRoot, user }: CommunitySender): string | undefined {
   const { idHex, rootEpoch } = community;
   const commitment = lostRoot && bytesToHex(epochKeyCommitment(rootEpoch, lostRoot));
@@ -84,7 +85,7 @@ async function ownRecentRows(
   return rows.filter(({ rumorId }) => !deleted.has(rumorId)).toSorted((a, b) => a.ms - b.ms);
 }
 
-/** The same message under another root. What the relays have of it is of no use to anybody. */
+/** Sends the same message under another root. Copies on relays can't be read by anyone. */
 async function sendOnceMore(sender: ChannelSender, row: ChannelRumor): Promise<void> {
   removeOutboxEntry(row.rumorId);
   await resendInPlace(sender, row);
@@ -95,14 +96,15 @@ async function sendAnew(sender: ChannelSender, row: ChannelRumor, newIds: Map<st
   const extraTags = tags
     .filter(([name]) => !MADE_BY_SENDING.has(name))
     .map((tag) => tag.map((value) => newIds.get(value) ?? value));
-  // With its own time it is the same message from each device of the account that sends it again.
+  // Keeps the original time, so that all of the account's devices create the identical message.
   const sent = await sendChannelMessage(sender, { content, kind, extraTags, ms, bypassRateLimit: true }, rumorId);
   newIds.set(rumorId, sent.rumorId);
   removeOutboxEntry(rumorId);
-  await withdrawMessage(sender.community.idHex, sender.channel.idHex, rumorId).catch(() => {}); // Nobody shows it.
+  // It isn't shown anywhere.
+  await withdrawMessage(sender.community.idHex, sender.channel.idHex, rumorId).catch(() => {});
 }
 
-/** Some have read it under the old key after all, or will when they read the history. Nobody is to have it twice. */
+/** Some members may have read the message under the old key, so it is also deleted there to avoid duplicates. */
 async function sendInPlaceOf(sender: ChannelSender, row: ChannelRumor, newIds: Map<string, EventId>): Promise<void> {
   await sendAnew(sender, row, newIds);
   const { kind: targetKind, rumorId: target } = row;

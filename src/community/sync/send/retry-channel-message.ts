@@ -1,4 +1,4 @@
-// Another try for a message that did not get out.
+// Sends a failed message again.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -17,7 +17,7 @@ import { tellUnsigned } from './tell-unsigned.ts';
 import { withdrawMessage } from './withdraw-message.ts';
 import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
-/** They belong to the moment of sending, and are made anew. */
+/** These tags depend on when a message is sent, and are created again. */
 export const MADE_BY_SENDING: ReadonlySet<string | undefined> = new Set([
   'channel',
   'epoch',
@@ -27,7 +27,7 @@ export const MADE_BY_SENDING: ReadonlySet<string | undefined> = new Set([
   'wcert',
 ]);
 
-/** Fails with the reason when the message may not be sent any more; it stays as it is then. */
+/** Rejects with the reason if the message may not be sent any more, and leaves it unchanged. */
 export async function retryChannelMessage(sender: ChannelSender, rumorId: EventId): Promise<void> {
   const { channel, community, queryClient } = sender;
   const entry = getOutboxEntry(rumorId);
@@ -37,14 +37,15 @@ export async function retryChannelMessage(sender: ChannelSender, rumorId: EventI
   const isCurrent = row.epoch === undefined || row.epoch === channel.current.epoch;
   if (isCurrent && !entry?.isUndated) return resendInPlace(sender, row);
 
-  // Nobody reads what is written under an old key now, or knows one without a date, so it becomes a new message.
+  // Messages under an old key aren't read, and an undated one needs a date, so this creates a new message.
   const { content, kind, tags } = row;
   const extraTags = tags.filter(([name]) => !MADE_BY_SENDING.has(name));
   await sendChannelMessage(sender, { content, kind, extraTags, bypassRateLimit: true }, rumorId);
-  await withdrawMessage(community.idHex, channel.idHex, rumorId).catch(() => {}); // It is shown as failed, and can be discarded.
+  // It is shown as failed and can be discarded.
+  await withdrawMessage(community.idHex, channel.idHex, rumorId).catch(() => {});
 }
 
-/** The same message, in a new wrap. */
+/** Sends the same message in a new wrap. */
 export async function resendInPlace(sender: ChannelSender, row: ChannelRow): Promise<void> {
   const { channel, community, localSecret, state, user } = sender;
   const known = getOutboxEntry(row.rumorId);
@@ -62,7 +63,7 @@ export async function resendInPlace(sender: ChannelSender, row: ChannelRow): Pro
       epoch: String(channel.current.epoch),
     }),
     state: 'signing',
-    // Where it is sent now is where it will be looked for.
+    // It will also be looked up on these relays.
     relays: community.relays,
     wrap: undefined,
     verifyAt: undefined,
@@ -87,9 +88,9 @@ export async function resendInPlace(sender: ChannelSender, row: ChannelRow): Pro
   }
 }
 
-/** What has been signed before need not be signed again. */
+/** Reuses an existing signature. */
 function sealOf(wrap: NostrEvent | undefined, { seal }: ChannelRow, group: StreamKey): NostrEvent | undefined {
   if (wrap) return openStreamWrap(wrap, group).seal;
-  // One that was never signed is empty.
+  // The seal of an unsigned message has no signature.
   return seal?.sig ? seal : undefined;
 }

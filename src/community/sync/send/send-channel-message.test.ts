@@ -50,12 +50,12 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-/** Larger ones would be over before a socket has opened. */
+/** With larger steps, timeouts would expire before a socket has opened. */
 const STEP_MS = 1_000;
 
 const say = (content: string) => sendChannelMessage(fixture.sender(), { content });
 const scriptAll = (script?: RelayScript) => relays.forEach((relay) => relay.script(script));
-/** What another member reads on a relay. */
+/** The messages that another member reads on this relay. */
 const readOn = async ({ events }: TestRelay) =>
   (await openChatBatch(events, fixture.channel, { remember: false })).map(({ content }) => content);
 
@@ -69,7 +69,7 @@ test('stands in the channel before it is signed, and on the relays afterwards', 
   const { rumorId, wrap } = await sending;
   expect(fixture.rows()).toMatchObject([{ rumorId, wrapId: wrap?.id, author: fixture.member.pubkey }]);
   await expect.poll(() => Promise.all(relays.map(readOn))).toEqual([['hello'], ['hello']]);
-  // Ten seconds later a relay has it for certain, and nothing is left to do.
+  // Ten seconds later the relay is found to have stored it, and nothing is left to do.
   await expect.poll(() => getOutboxEntry(rumorId)).toMatchObject({ state: 'verifying' });
   await vi.advanceTimersByTimeAsync(10_000);
   await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
@@ -135,15 +135,15 @@ describe('relays that do not play along', () => {
     ['refuse', { refuseEvents: 'blocked: not you' }, 0],
     ['are gone', { down: true }, 0],
     ['say nothing', { silent: true }, 8],
-    // It is looked for after ten seconds, sent once more, and looked for again.
+    // The device checks after ten seconds, sends the message again, and checks once more.
     ['forget what they took', { forget: true }, 21],
   ])('when they %s, the message fails and can be sent again', async (_, script, waitSecs) => {
-    // Connected, so that the message gets there before time is moved.
+    // Connects first, so that the message arrives before the clock is advanced.
     await Promise.all(relays.map(({ url }) => fixture.pool.relay(url).query([{ kinds: [0] }])));
     scriptAll(script);
     const { rumorId } = await say('hello');
     let secs = 0;
-    // What is on its way arrives between the steps.
+    // Events on their way arrive between the steps.
     await vi.waitFor(async () => {
       if (secs++ < waitSecs) await vi.advanceTimersByTimeAsync(STEP_MS);
       expect(fixture.shownState(rumorId)).toBe('failed');
@@ -152,7 +152,7 @@ describe('relays that do not play along', () => {
     await vi.advanceTimersByTimeAsync(3_600_000);
     await retryChannelMessage(fixture.sender(), rumorId);
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
-    // Members who are here now ask for what is dated now.
+    // Members who are online ask for current messages only.
     expect(relays[0].events[0]?.created_at).toBeGreaterThan(Date.now() / 1000 - 60);
     await expect.poll(() => fixture.shownState(rumorId)).toBeUndefined();
   });
@@ -205,7 +205,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
   let tellTime: () => void;
   let stop: Release;
 
-  /** As a page that was just opened. */
+  /** Like a newly loaded page. */
   const startClock = () => {
     resetClockOffset();
     told = new Promise((resolve) => (tellTime = resolve));
@@ -236,7 +236,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
   });
 
-  /** The relays have had the right time all along. */
+  /** Corrects the device's clock. The relays' clocks were right all along. */
   const setClockRight = (byMs: number) => {
     vi.setSystemTime(Date.now() + byMs);
     aheadMs = 0;
@@ -277,7 +277,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     ['with the same clock', 0, -1],
     ['after the clock was set right', HOUR_MS, 0],
   ])('one whose page is closed meanwhile gets its date at the next visit, %s', async (_, byMs, hours) => {
-    // The page that is gone would go on here.
+    // The closed page must not continue in this process.
     fixture.beforeSigning = () => new Promise(() => {});
     void say('hello');
     await expect.poll(() => fixture.rows()).toHaveLength(1);
@@ -295,7 +295,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
 
   describe('and messages disappear after ten minutes', () => {
     const LIFETIME_SECS = 600;
-    /** The relay here has the clock of the device, and keeps none of them. */
+    /** Reads what was sent, as the test relay goes by the device's clock and has dropped these messages as expired. */
     const sentTo = ({ received }: TestRelay) =>
       received.flatMap(([type, event]) => (type === 'EVENT' ? [event as NostrEvent] : []));
     const sayForAWhile = () => {
@@ -307,7 +307,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
       [
         'nobody had dated',
         async () => {
-          // The page that is gone would go on here.
+          // The closed page must not continue in this process.
           fixture.beforeSigning = () => new Promise(() => {});
           void sayForAWhile();
           await expect.poll(() => fixture.rows()).toHaveLength(1);

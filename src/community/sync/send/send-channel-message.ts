@@ -1,4 +1,4 @@
-// The road of everything that a member writes in a channel, from the composer to the relays.
+// Sends everything that a member writes in a channel, from the composer to the relays.
 import { clockCorrectionMs, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -26,15 +26,15 @@ import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
 export interface SentMessage {
   readonly rumorId: EventId;
-  /** Absent when it could not be signed. It is kept then, for another try. */
+  /** `undefined` if it couldn't be signed. In that case it is kept for another attempt. */
   readonly wrap?: NostrEvent;
 }
 
 export type UnsentEntry = Omit<ChannelOutboxEntry, 'updatedAt'>;
 
 /**
- * Resolves once the message has left; the outbox tells whether it has arrived. What may not be sent fails with the reason
- * and leaves no trace. `replaced` names an unsent message whose place this one takes.
+ * Resolves once the message has been sent; the outbox tracks its delivery. Rejects with the reason if the message may
+ * not be sent, and stores nothing. `replaced`: id of an unsent message that this one replaces.
  */
 export async function sendChannelMessage(
   sender: ChannelSender,
@@ -42,11 +42,11 @@ export async function sendChannelMessage(
   replaced?: EventId,
 ): Promise<SentMessage> {
   const { channel, community, localSecret, queryClient, settings, state, user } = sender;
-  // Checks take longer for one message than for another, and must not change their order.
+  // Determined first, because the duration of the checks varies and must not change the order of messages.
   const sentMs = input.ms ?? nextSendMs();
   const ms = Math.max(sentMs, input.minMs ?? 0);
   const correctionMs = clockCorrectionMs();
-  // Nearly always it is known, and then nothing waits.
+  // Usually relay time is already known, so this doesn't wait.
   const timeSettled = input.ms === undefined ? relayTimeSettled() : undefined;
   const { group, tags: writerTags } = await requireSendable(sender, input);
   const context = { channel, state, sender: user.pubkey, ms, settings, writerTags };
@@ -74,13 +74,13 @@ export async function sendChannelMessage(
     putOutboxEntry({ ...entry, ...(timeSettled && { isUndated: true }) });
     replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
     if (replaced && replaced !== rumor.id) removeOutboxEntry(replaced);
-    // An undated one may still be refused.
+    // An undated message may still be rejected.
     if (!timeSettled) input.onKept?.();
   };
   if (timeSettled) {
     if (isKept) show();
     await timeSettled;
-    // Discarded meanwhile.
+    // Discarded in the meantime.
     if (isKept && !getOutboxEntry(rumor.id)) return { rumorId: rumor.id };
     const dated = { ...input, ms: sentMs + clockCorrectionMs() - correctionMs, bypassRateLimit: true };
     return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
@@ -91,7 +91,7 @@ export async function sendChannelMessage(
   if (!mayLeaveFirst) show();
   try {
     const sending = signAndSend(sender, entry, rumor, group, () => isShown && !getOutboxEntry(rumor.id));
-    // A key on this device signs at once: the message has left before the page draws it. Proof of work takes longer.
+    // A key on this device signs immediately, so the message is sent before it is rendered. Proof of work takes longer.
     if (mayLeaveFirst && !(await endsInSameTask(sending))) show();
     return { rumorId: rumor.id, wrap: await sending };
   } catch (error) {
@@ -102,7 +102,7 @@ export async function sendChannelMessage(
   }
 }
 
-/** Nothing when the message was discarded while somebody was asked to sign it. */
+/** Resolves to `undefined` if the message was discarded while waiting for the signature. */
 export async function signAndSend(
   sender: ChannelSender,
   entry: UnsentEntry,
@@ -111,7 +111,7 @@ export async function signAndSend(
   isDiscarded = () => OUTBOX_KINDS.has(rumor.kind) && !getOutboxEntry(rumor.id),
 ): Promise<NostrEvent | undefined> {
   const { method, signer } = sender.user;
-  // Looked up while somebody signs, so that the message leaves right after.
+  // Determined while waiting for the signature, so that the message can be sent right after that.
   const owner = wrapOwnerOf(sender.localSecret, group.pk, rumor.id);
   const name = rumor.id.slice(0, 8);
   const startMs = steadyMs();
@@ -129,7 +129,7 @@ export async function signAndSend(
   }
 }
 
-/** The wrap leaves before anything is noted of it. */
+/** Sends the wrap before storing anything. */
 export async function sendSeal(
   { delivery, queryClient }: ChannelSender,
   entry: UnsentEntry,
@@ -139,7 +139,7 @@ export async function sendSeal(
 ): Promise<NostrEvent> {
   const { channelIdHex, communityIdHex, tags } = entry;
   const wrap = await wrapStreamSeal(seal, group, nowSeconds(), { owner, expiration: expirationOf(tags) });
-  // Its author sees it as done from now on, a vote as well as a message. So it outlives the page until a relay has it.
+  // The user considers it done from now on, even a vote. So it stays in the outbox until a relay has it.
   sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
 
   const row: OpenedRumorRow = { ...rowOf(entry, group), seal, wrapId: wrap.id as EventId };

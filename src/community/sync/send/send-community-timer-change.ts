@@ -15,7 +15,7 @@ const RELAY_TIMEOUT_MS = 8_000;
 
 type NoticeChannel = Pick<CommunityChannel, 'idHex' | 'current'>;
 
-/** Puts opened rows into the community's store on this device, and on the screen. */
+/** Stores rows on this device and shows them. */
 export type StoreChannelRows = (
   communityId: CommunityId,
   rows: readonly OpenedRumorRow[],
@@ -23,8 +23,8 @@ export type StoreChannelRows = (
 ) => Promise<unknown>;
 
 /**
- * Tells every channel that messages now stay for so many seconds. Fails only when the signer does, and has then stored
- * and sent nothing.
+ * Posts a notice in every channel that messages are now kept for this many seconds. Only rejects if signing fails, in
+ * which case nothing has been stored or sent.
  */
 export async function sendCommunityTimerChange(
   pool: Pick<RelayPool, 'relay'>,
@@ -38,7 +38,7 @@ export async function sendCommunityTimerChange(
   const ms = nowMs();
   const timer = String(Math.max(0, Math.floor(seconds)));
   const notices: { readonly wrap: NostrEvent; readonly row: OpenedRumorRow }[] = [];
-  // One after another: a signer in another app asks for each seal.
+  // Sequential, because a remote signer may prompt for each.
   for (const channel of channels) notices.push(await buildNotice(channel, signer, pubkey, timer, ms));
 
   await storeRows(

@@ -7,7 +7,7 @@ const NOW = 1_700_000_000_000;
 const burst = (nowMs: number) => Array.from({ length: 6 }, () => consumeSendToken(id, nowMs));
 
 beforeEach(() => {
-  // What is stored goes by another clock than what is in memory, and time must not pass between two looks at them.
+  // Storage and memory use different clocks, and no time may pass between reading them.
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   localStorage.clear();
   resetSendRateLimits();
@@ -16,7 +16,7 @@ afterEach(() => void vi.useRealTimers());
 
 test('each burst locks for longer, and an hour of calm forgives', () => {
   expect(burst(NOW)).toEqual([0, 0, 0, 0, 0, 15_000]);
-  // Asking again does not make it worse.
+  // Another attempt doesn't make the wait longer.
   expect([consumeSendToken(id, NOW + 5_000), sendRateLimitNotice(id, NOW + 14_500)]).toEqual([
     10_000,
     "You're sending messages too quickly. Try again in 1 second.",

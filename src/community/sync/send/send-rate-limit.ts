@@ -1,5 +1,5 @@
-// How much this device sends into a community: five messages at once, then one every few seconds. Who goes on is locked
-// out for a while, longer each time.
+// Limits how fast this device sends messages to a community: a burst of five, then one every few seconds. Exceeding
+// that causes a lockout, which gets longer each time.
 import { deviceMs, steadyMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -9,17 +9,17 @@ import { HOUR, MINUTE } from '#src/core/time-format.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { currentLocale, translate } from '#src/i18n/translate.ts';
 
-/** All times in milliseconds of the steady clock. What is stored goes by the device's. */
+/** All times are `steadyMs`. Stored ones are device time. */
 interface SendRateBucket {
   tokens: number;
   refilledAt: number;
-  /** How many lockouts count at the moment. */
+  /** Number of recent lockouts. */
   tier: number;
-  /** Means something only while lockouts count. */
+  /** Only valid while `tier` is above 0. */
   lockedUntil: number;
 }
 
-/** `when`: "in 15 seconds". */
+/** `when`: for example "in 15 seconds". */
 const TOO_QUICK = messageDescriptor({
   id: 'useChannel.tooQuick',
   defaultMessage: "You're sending messages too quickly. Try again {when}.",
@@ -43,10 +43,10 @@ export class SendRateLimitError extends Error {
 }
 
 const buckets = new Map<string, SendRateBucket>();
-/** The lockouts are in memory as all tabs have them. */
+/** Whether the lockouts shared by all tabs have been loaded. */
 let isLoaded = false;
 
-/** Takes one message's worth; 0 when there was one, else how many milliseconds to wait. */
+/** Takes one token. Returns 0 on success, otherwise the milliseconds to wait. */
 export function consumeSendToken(communityIdHex: CommunityId, nowMs = steadyMs()): number {
   const bucket = bucketOf(communityIdHex, nowMs);
   const waitMs = waitFor(bucket, nowMs);
@@ -54,7 +54,7 @@ export function consumeSendToken(communityIdHex: CommunityId, nowMs = steadyMs()
   return waitMs;
 }
 
-/** Why nothing can be sent now; nothing when it can. */
+/** Why sending isn't possible at the moment; `null` if it is. */
 export function sendRateLimitNotice(communityIdHex: CommunityId, nowMs = steadyMs()): string | null {
   const waitMs = waitFor(bucketOf(communityIdHex, nowMs), nowMs);
   return waitMs > 0 ? new SendRateLimitError(waitMs).message : null;
@@ -74,7 +74,7 @@ function bucketOf(communityIdHex: CommunityId, nowMs: number): SendRateBucket {
   }
   bucket.tokens = Math.min(MAX_TOKENS, bucket.tokens + Math.max(0, nowMs - bucket.refilledAt) / REFILL_MS);
   bucket.refilledAt = nowMs;
-  // A longer one was made by a clock that ran ahead.
+  // A longer lockout comes from a clock that was ahead.
   bucket.lockedUntil = Math.min(bucket.lockedUntil, nowMs + LONGEST_LOCKOUT_MS);
   const steps = bucket.tier > 0 ? Math.floor((nowMs - bucket.lockedUntil) / TIER_DECAY_MS) : 0;
   if (steps > 0) {
@@ -85,7 +85,7 @@ function bucketOf(communityIdHex: CommunityId, nowMs: number): SendRateBucket {
   return bucket;
 }
 
-/** Begins a lockout when nothing is left. */
+/** Starts a lockout if no token is left. */
 function waitFor(bucket: SendRateBucket, nowMs: number): number {
   if (bucket.lockedUntil > nowMs) return bucket.lockedUntil - nowMs;
   if (bucket.tokens >= 1) return 0;
@@ -97,7 +97,7 @@ function waitFor(bucket: SendRateBucket, nowMs: number): number {
   return lockoutMs;
 }
 
-/** Another tab, and a reload, must not shorten a lockout. */
+/** Lockouts also apply in other tabs and after a reload. */
 function loadLockouts(nowMs: number): void {
   if (isLoaded) return;
   isLoaded = true;
@@ -136,7 +136,7 @@ const UNITS = [
   ['hour', HOUR],
 ] as const;
 
-/** Rounded up, so that nobody comes back too early. */
+/** Rounded up, so that users don't retry too early. */
 function inWords(ms: number): string {
   const seconds = Math.max(1, Math.ceil(ms / 1000));
   const [unit, length] = UNITS.find(([, each]) => Math.ceil(seconds / each) < 60) ?? UNITS[2];

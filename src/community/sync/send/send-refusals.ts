@@ -1,4 +1,4 @@
-// What this device doesn't send, and what it says instead. The caller keeps the text.
+// Checks whether a message may be sent, and explains if not. The caller keeps the text.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
@@ -33,14 +33,17 @@ export const WRITERS_ONLY = {
   defaultMessage: "Only this channel's writers can post here.",
 };
 
-/** They show before they are signed, outlive the page then too, and can be sent again. */
+/** These kinds are shown before they are signed, survive reloads, and can be sent again. */
 export const OUTBOX_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
 const TIMEOUT_KINDS: ReadonlySet<number> = new Set([...OUTBOX_KINDS, REACTION_KIND, CHANNEL_EDIT_KIND]);
 const PERMISSION_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
-/** More than this no longer fits into a wrap once it has been encrypted and signed. */
+/** Larger rumors don't fit into a wrap after encryption and signing. */
 const MAX_RUMOR_BYTES = 40_960;
 
-/** The key with which the message may be signed for the channel. Fails with a text for the person when it may not be. */
+/**
+ * The key with which the message can be signed for the channel. Rejects with a message for the user if it may not be
+ * sent.
+ */
 export async function requireSendable(sender: ChannelSender, input: ChannelSendInput): Promise<WriterBinding> {
   const { channel, community, state, user } = sender;
   const kind = sentKindOf(input);
@@ -68,7 +71,7 @@ export async function requireSendable(sender: ChannelSender, input: ChannelSendI
 
 export function requireShortEnough({ content, created_at, id, kind, pubkey, tags }: Rumor): void {
   const text = JSON.stringify({ kind, content, tags, created_at, pubkey, id });
-  // Most messages are far too short to be worth counting.
+  // Fast path, because most messages are short.
   if (text.length * 3 <= MAX_RUMOR_BYTES) return;
   if (utf8ToBytes(text).length > MAX_RUMOR_BYTES) throw new Error(translate(TEXTS.tooLong));
 }

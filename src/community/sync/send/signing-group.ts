@@ -4,7 +4,7 @@ import { writerSigningGroup } from '../keys/writer-binding.ts';
 import { writerStreamKeyAt } from '../keys/writer-keys.ts';
 import { writerEpochOf } from '#src/community/protocol/writers/writer-tags.ts';
 
-/** The key under which a message that was written before goes out again; nothing when it is not held any more. */
+/** The key for sending an older message again; `undefined` if it isn't available any more. */
 export function signingGroupOf(
   communityIdHex: CommunityId,
   { idHex, streams }: Pick<CommunityChannel, 'idHex' | 'streams'>,

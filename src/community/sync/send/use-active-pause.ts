@@ -5,10 +5,10 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { useControlState } from '../control/use-control-state.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 
-/** Until it is certainly over. */
+/** Margin to make sure that the pause is over. */
 const MARGIN_MS = 1_000;
 
-/** The pause in force. While there is one, other members see new messages only after it. */
+/** The current pause. During a pause, members don't see new messages until it ends. */
 export function useActivePause(community: Community | undefined): ActivePause | undefined {
   const { data: state } = useControlState(community, false);
   const [nowSecs, setNowSecs] = useState(nowSeconds);

@@ -6,7 +6,7 @@ import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import type { ChannelDelivery } from './channel-delivery.ts';
 import { findStreamKey, renewWrap } from './renew-wrap.ts';
 
-/** How the signed-in account's messages get to relays. */
+/** Everything needed to send the signed-in account's messages to relays. */
 export function useChannelDelivery(): ChannelDelivery {
   const { nostr: pool } = useNostr();
   const queryClient = useQueryClient();

@@ -19,15 +19,15 @@ const TEXTS = messageDescriptorMap({
 
 export interface ChannelSendRetry {
   readonly retry: (rumorId: EventId) => Promise<void>;
-  /** Drops a message that was never sent. */
+  /** Discards a message that was never sent. */
   readonly discard: (rumorId: EventId) => void;
-  /** The message comes back when that fails, and the person hears why. */
+  /** If this fails, the message reappears and the reason is shown. */
   readonly deleteMessage: (rumorId: EventId) => void;
-  /** Fails with the reason when the message is still there. */
+  /** Rejects with the reason if the message couldn't be deleted. */
   readonly deleteMessageWithResult: (rumorId: EventId, fromStore?: boolean) => Promise<void>;
 }
 
-/** What can be done with messages of a channel that did not get out, or should not have. */
+/** Actions for messages that failed to be sent or should be deleted. */
 export function useChannelSendRetry(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
@@ -44,7 +44,7 @@ export function useChannelSendRetry(
     removeOutboxEntry(rumorId);
     loadWithdrawal()
       .then(({ withdrawMessage }) => withdrawMessage(sender.community.idHex, sender.channel.idHex, rumorId))
-      .catch(() => {}); // It shows again, and can be discarded again.
+      .catch(() => {}); // It reappears and can be discarded again.
   };
   return {
     retry: async (rumorId) => {
@@ -57,11 +57,11 @@ export function useChannelSendRetry(
     discard,
     deleteMessage: (rumorId) => {
       const entry = getOutboxEntry(rumorId);
-      // Nobody has it while it waits for its signature, so there is nothing to sign a deletion for.
+      // An unsigned message was never sent, so no deletion has to be signed.
       if (entry && !entry.wrap) return discard(rumorId);
       loadDeletion()
         .then(({ deleteOrTell }) => sender && deleteOrTell(sender, rumorId))
-        .catch(() => {}); // Without its code the message just stays.
+        .catch(() => {}); // If the code can't be loaded, the message stays.
     },
     deleteMessageWithResult,
   };

@@ -15,7 +15,7 @@ import type { ChannelSender } from './channel-sender.ts';
 import { refreshOwnGuestbook } from './own-guestbook.ts';
 import { useChannelDelivery } from './use-channel-delivery.ts';
 
-/** All that writing in a channel takes. Nothing while nobody is signed in or no channel is open. */
+/** Everything needed to write in a channel. `undefined` without a login or an open channel. */
 export function useChannelSender(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
@@ -27,7 +27,7 @@ export function useChannelSender(
   const delivery = useChannelDelivery();
   const { data: state } = useControlState(community, false);
   const pubkey = user?.pubkey;
-  // Read now, so that a message shows the moment it is sent.
+  // Loaded in advance, so that sent messages appear immediately.
   useEffect(() => {
     if (!community || !pubkey) return undefined;
     const refresh = () => void refreshOwnGuestbook(community, pubkey).catch(() => {});

@@ -28,7 +28,7 @@ const TEXTS = messageDescriptorMap({
   resumeFailed: { id: 'usePause.resumeFailed', defaultMessage: "Couldn't resume the community" },
 });
 
-/** For how long a community can be paused. Without seconds it lasts until somebody resumes it. */
+/** The options for pausing a community. Without `seconds`, the pause lasts until it is ended. */
 export const PAUSE_DURATIONS = [
   { message: { id: 'usePause.duration.minutes15', defaultMessage: '15 minutes' }, seconds: 900 },
   { message: { id: 'usePause.duration.hour1', defaultMessage: '1 hour' }, seconds: 3_600 },
@@ -36,7 +36,7 @@ export const PAUSE_DURATIONS = [
   { message: { id: 'usePause.duration.untilResumed', defaultMessage: 'Until I resume it' }, seconds: undefined },
 ] as const;
 
-/** Holds back what members write, for as long as the staff needs. */
+/** Starts and ends pauses, during which members can't post. */
 export function usePause(community: Community | undefined) {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();

@@ -8,7 +8,7 @@ import { removeChannelRow } from './channel-rows.ts';
 import { useChannelDelivery } from './use-channel-delivery.ts';
 import { watchPendingSends } from './watch-pending-sends.ts';
 
-/** Mounted once while somebody is signed in: what they have written gets out, whatever happened in between. */
+/** Mounted once per login. Makes sure that the user's messages are sent, even after interruptions. */
 export function usePendingChannelSendRecovery(): void {
   const viewer = useCurrentUser().user?.pubkey;
   const delivery = useChannelDelivery();

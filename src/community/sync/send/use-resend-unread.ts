@@ -13,10 +13,10 @@ import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import { resendUnreadMessages } from './resend-unread-messages.ts';
 import { useChannelDelivery } from './use-channel-delivery.ts';
 
-/** The community's entries come with the new root, not before it. */
+/** Delay, because the community's entries may arrive after its new root. */
 const WAIT_MS = 5_000;
 
-/** With each new key: sends again what this account has written, or changed, under the old one too late. */
+/** After each key change, sends messages and edits again that this account wrote too late under the old key. */
 export function useResendUnread(community: Community): void {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
@@ -35,7 +35,7 @@ export function useResendUnread(community: Community): void {
   });
   const keys = `${community.rootEpoch} ${community.refounder ?? ''} ${channelKeysSignature(community)}`;
   useEffect(() => {
-    const timer = setTimeout(() => void resend().catch(() => {}), WAIT_MS); // The next key tries again.
+    const timer = setTimeout(() => void resend().catch(() => {}), WAIT_MS); // The next key change tries again.
     return () => clearTimeout(timer);
   }, [keys]);
 }

@@ -118,7 +118,7 @@ test('what waits for its signature is taken back without another one', async () 
   const close = showScreen(<Channel />, queryClient);
   await vi.waitFor(() => expect(screen).toBeDefined());
   const [send, { deleteMessage }] = screen!;
-  await sendFromComposer(send, { content: 'hello' }); // Its draft is not needed any more.
+  await sendFromComposer(send, { content: 'hello' }); // The draft is no longer needed.
   await vi.waitFor(() => expect(signEvent).toHaveBeenCalledOnce());
   deleteMessage(rows()[0]!.rumorId);
   await vi.waitFor(() => expect(rows()).toEqual([]));

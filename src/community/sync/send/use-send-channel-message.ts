@@ -14,15 +14,18 @@ const TEXTS = messageDescriptorMap({
 type SendMessage = (input: ChannelSendInput) => Promise<SentMessage>;
 
 /**
- * For texts of a composer, which keeps its draft until this resolves: as soon as the outbox has the message, however long
- * its signature takes.
+ * For composers, which keep their draft until this resolves: as soon as the message is in the outbox, without waiting
+ * for its signature.
  */
 export const sendFromComposer = (send: SendMessage, input: ChannelSendInput): Promise<void> =>
   new Promise((resolve, reject) => {
     send({ ...input, onKept: resolve }).then(() => resolve(), reject);
   });
 
-/** Writes in a channel, also when another one is open by then. It fails only with a reason for the person, whose text the caller keeps. */
+/**
+ * Sends to this channel even if another one has been opened meanwhile. Rejects only with a message for the user; the
+ * caller keeps the text.
+ */
 export function useSendChannelMessage(
   community: Community | undefined,
   channel: CommunityChannel | undefined,

@@ -13,7 +13,7 @@ import type { ChannelDelivery } from './channel-delivery.ts';
 
 const loadRecovery = lazyModule('page', () => import('./recover-pending-sends.ts'));
 
-/** Sees to it that what somebody has written gets out, also when the tab that was sending it is closed. */
+/** Makes sure that the user's messages are sent, even if the tab that was sending them closes. */
 export function watchPendingSends(delivery: ChannelDelivery, viewer: Pubkey): Release {
   const takeOver = async (rumorId: EventId) => {
     const { goOnWithSend } = await loadRecovery();
@@ -22,9 +22,9 @@ export function watchPendingSends(delivery: ChannelDelivery, viewer: Pubkey): Re
   const followOtherTabs = () => {
     channelDeliveries.endUnless((id) => getOutboxEntry(id as EventId) !== undefined);
     for (const { rumorId, state } of outboxEntriesOf(viewer)) {
-      // What has failed is tried again now and then.
+      // Failed messages are retried regularly.
       if (state === 'failed' || channelDeliveries.isHere(rumorId)) continue;
-      void channelDeliveries.whenFree(rumorId, () => takeOver(rumorId)).catch(() => {}); // So is this.
+      void channelDeliveries.whenFree(rumorId, () => takeOver(rumorId)).catch(() => {}); // Also retried regularly.
     }
   };
   const releases = [
@@ -34,7 +34,7 @@ export function watchPendingSends(delivery: ChannelDelivery, viewer: Pubkey): Re
       send: () =>
         void loadRecovery()
           .then(({ recoverPendingSends }) => recoverPendingSends(delivery, viewer))
-          .catch(() => {}), // The next try loads it again.
+          .catch(() => {}), // The next attempt loads it again.
     }),
     onOutboxEntries(followOtherTabs),
   ];

@@ -3,7 +3,7 @@ import { withdrawnScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { removeStoredRumors } from '../store/remove-rumors.ts';
 
-/** Takes a message off the device, and out of all tabs, that nobody else has. Fails when the device could not remove it. */
+/** Removes an unsent message from the device and all tabs. Rejects if the device couldn't remove it. */
 export async function withdrawMessage(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,

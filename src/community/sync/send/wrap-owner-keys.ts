@@ -1,5 +1,5 @@
-// Each wrap names a key of its own as its owner, by which its author can have relays delete it. An account whose secret
-// key lies here derives that key; any other keeps a random one, sealed.
+// Each wrap names its own owner key, with which its author can have relays delete it. If the account's secret key is on
+// this device, owner keys are derived from it; otherwise, they are random and stored encrypted.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { type EventId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -11,7 +11,7 @@ import { deriveWrapOwnerKey } from '#src/community/protocol/keys/stream-keys.ts'
 
 const sealedKeys = () => secretKv(getLocalDb().kv);
 
-/** Who owns a message's wraps on one stream: the same each time it is sent. */
+/** The owner of a message's wraps on one stream. The same each time the message is sent. */
 export async function wrapOwnerOf(
   localSecret: Uint8Array | undefined,
   streamPk: Pubkey,
@@ -21,14 +21,17 @@ export async function wrapOwnerOf(
   const stored = await storedKey(rumorId);
   if (stored) return publicKeyOf(stored);
   const created = schnorr.utils.randomSecretKey();
-  // Not waited for: a message that can't be taken back is better than one that isn't sent.
+  // Not awaited: a message that can't be deleted later is better than one that isn't sent.
   sealedKeys()
     .set(wrapOwnerKey(rumorId), bytesToHex(created))
     .catch(() => {});
   return publicKeyOf(created);
 }
 
-/** All keys that can own wraps of the message. Before its secret key was opened, an account may have used the other sort. */
+/**
+ * All keys that can own wraps of the message. Includes both types, because the account may have been used without its
+ * secret key before.
+ */
 export async function ownerKeysOf(
   localSecret: Uint8Array | undefined,
   streamPk: Pubkey,
@@ -45,7 +48,7 @@ export const hasWrapOwnKey = async (localSecret: Uint8Array | undefined, rumorId
 export const forgetWrapOwnKey = (rumorId: EventId): Promise<void> =>
   sealedKeys()
     .delete(wrapOwnerKey(rumorId))
-    .catch(() => {}); // It owns nothing any more.
+    .catch(() => {}); // It isn't needed any more.
 
 async function storedKey(rumorId: EventId): Promise<Uint8Array | undefined> {
   const stored = await sealedKeys()

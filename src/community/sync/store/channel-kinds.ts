@@ -14,7 +14,7 @@ import {
 } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 
-/** What stands in a channel as a row of its own. */
+/** Kinds that appear as their own row in a channel. */
 export const CHANNEL_MESSAGE_KINDS: readonly number[] = [
   CHAT_MESSAGE_KIND,
   POLL_KIND,
@@ -24,7 +24,7 @@ export const CHANNEL_MESSAGE_KINDS: readonly number[] = [
   CALENDAR_TIME_KIND,
 ];
 
-/** What changes such a row or is counted at it. */
+/** Kinds that change such a row or are counted at it. */
 export const CHANNEL_SIDE_KINDS: readonly number[] = [
   DELETION_KIND,
   REACTION_KIND,
@@ -35,10 +35,10 @@ export const CHANNEL_SIDE_KINDS: readonly number[] = [
   CALENDAR_RSVP_KIND,
 ];
 
-/** What people write. Only this counts when somebody is first seen, is searched for, or mentions others. */
+/** Kinds with text by users. Only these count for when a user was first seen, for searches and for mentions. */
 export const WRITTEN_KINDS: readonly number[] = [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND];
 
-/** The tags that keep a blocked person's message in its place among the others. */
+/** The tags that are kept when a blocked user's message is emptied, so that it keeps its position. */
 export const REDACTION_KEEP_TAGS: ReadonlySet<string> = new Set([
   'channel',
   'epoch',

@@ -1,4 +1,4 @@
-// One event store for each community: what this device has opened of it, as rumors without signatures.
+// One event store per community with its decrypted content, as rumors without signatures.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RumorStore } from '#src/core/contracts/store.ts';
@@ -8,7 +8,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { rumorSendMs } from '#src/community/protocol/codec/rumor-send-ms.ts';
 import type { Epoch, PlainRumor } from '#src/community/protocol/types.ts';
 
-/** A rumor that was written in a channel. */
+/** A rumor from a channel. */
 export interface ChannelRumor extends PlainRumor {
   readonly channelIdHex: ChannelId;
   readonly epoch: Epoch;
@@ -18,7 +18,7 @@ export const communityStore = (communityIdHex: CommunityId): RumorStore =>
   getLocalDb().tenant(communityStoreTenant(communityIdHex));
 
 export function toUnsignedEvent({ rumorId, author, kind, content, tags, ms, createdAt }: PlainRumor): Rumor {
-  // A row that this device has just written carries its time beside its tags. The store keeps nothing but tags.
+  // Newly written rows have their time in a separate field. The store only keeps tags.
   const hasTime = ms === createdAt * 1000 || tagValue(tags, 'ms') !== undefined;
   const allTags = hasTime ? tags : [...tags, ['ms', String(ms % 1000)]];
   return { id: rumorId, pubkey: author, created_at: createdAt, kind, tags: allTags, content };
@@ -40,11 +40,11 @@ export const toChannelRumor = (event: Rumor, channelIdHex: ChannelId): ChannelRu
   epoch: epochOf(event.tags),
 });
 
-/** The channel that a rumor names; absent for those of a community's planes. */
+/** The channel of a rumor; `undefined` for rumors of other streams. */
 export const channelOf = ({ tags }: { readonly tags: Rumor['tags'] }): ChannelId | undefined =>
   tagValue(tags, 'channel') as ChannelId | undefined;
 
-/** A malformed row must not keep the others from being read. */
+/** Invalid rows must not prevent others from being read. */
 function sendMsOf(createdAt: number, tags: Rumor['tags']): number {
   try {
     return rumorSendMs(createdAt, tags);

@@ -1,5 +1,5 @@
-// Which control rumors were read from which control address. After a community has changed its root, what its new address
-// holds is the state that the founder of that root vouches for.
+// Records which control rumors were read from which control address. After a change of the root, the rumors at its
+// address are those that its founder has carried over.
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { controlMarksPrefix } from '#src/core/names/kv-prefixes.ts';
@@ -7,13 +7,15 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 
 const written = new Set<string>();
-/** What is marked at each address, by its prefix. A large community has thousands, and every new entry asks for them. */
+/**
+ * The recorded ids by address prefix. Cached, because a large community has thousands and every new entry needs them.
+ */
 const known = new Map<string, Promise<ReadonlySet<EventId>>>();
 const watches = new Map<string, Release>();
 
 const prefixOf = (communityIdHex: CommunityId, streamPk: Pubkey) => `${controlMarksPrefix(communityIdHex)}${streamPk}:`;
 
-/** Nothing when no rumor of this address is stored. Fails when the device can't tell. */
+/** `undefined` if no rumors are recorded for this address. Rejects if they can't be loaded. */
 export async function controlSnapshotIds(
   communityIdHex: CommunityId,
   streamPk: Pubkey,
@@ -35,7 +37,7 @@ export async function controlSnapshotIds(
   return ids.size > 0 ? ids : undefined;
 }
 
-/** Fails when a mark could not be written: the rumors then count as not stored. */
+/** Rejects if any record couldn't be written. The rumors then count as not stored. */
 export async function markControlSnapshot(communityIdHex: CommunityId, rumors: readonly PlainRumor[]): Promise<void> {
   const { kv } = getLocalDb();
   const marks = rumors.flatMap(({ rumorId, streamPk }) =>

@@ -1,5 +1,5 @@
-// When each author was first seen in a channel. Reading that from the messages each time would mean reading all of them,
-// so a record is kept and only what came since is read.
+// Stores when each author was first seen in a channel. That way, only newer messages have to be read instead of all of
+// them.
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
@@ -13,17 +13,17 @@ export type FirstSeen = Map<Pubkey, number>;
 
 interface FirstSeenOptions extends QueryOptions {
   readonly sinceMs: number;
-  /** How many messages are read. */
+  /** Maximum number of messages to read. */
   readonly limit: number;
 }
 
 const MAX_AUTHORS = 4000;
 const OVERLAP_MS = 600_000;
 const REWRITE_MS = 600_000;
-/** What a page has seen of older history goes with it, so everything is read again after this time. */
+/** First appearances found in older history are only kept in memory, so everything is read again after this time. */
 const RESCAN_MS = 86_400_000;
 
-/** Seen by this page since the record was last read, by the record's key. */
+/** First appearances seen by this page since the record was loaded, by the record's key. */
 const notes = new Map<string, FirstSeen>();
 
 async function scanFirstSeen(
@@ -40,7 +40,7 @@ async function scanFirstSeen(
   return firstSeen;
 }
 
-/** In milliseconds. */
+/** Times are in milliseconds. */
 export async function loadFirstSeenAuthors(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -61,14 +61,14 @@ export async function loadFirstSeenAuthors(
   for (const [author, ms] of [...scanned, ...(noted ?? [])]) changed = keepEarlier(firstSeen, author, ms) || changed;
   if (changed || isFullScan || scannedMs - record.scannedToMs > REWRITE_MS) {
     const entries = [...firstSeen].toSorted(([, a], [, b]) => a - b).slice(0, MAX_AUTHORS);
-    // Unwritten, the same messages are read again.
+    // If storing fails, the same messages are read again.
     const fullScanMs = isFullScan ? scannedMs : record.fullScanMs;
     await kv.set(key, { v: 1, scannedToMs: scannedMs, fullScanMs, entries }).catch(() => {});
   }
   return firstSeen;
 }
 
-/** Older history can tell of earlier times than the next scan will reach. */
+/** Records older messages, which the next scan may not reach. */
 export function noteFirstSeen(communityIdHex: CommunityId, rows: readonly PlainRumor[]): void {
   for (const { author, channelIdHex, kind, ms } of rows) {
     if (!channelIdHex || !WRITTEN_KINDS.includes(kind)) continue;
@@ -81,7 +81,7 @@ export function noteFirstSeen(communityIdHex: CommunityId, rows: readonly PlainR
 
 export const resetFirstSeen = (): void => notes.clear();
 
-/** Whether this told anything new. */
+/** Returns whether this changed anything. */
 function keepEarlier(firstSeen: FirstSeen, author: Pubkey, ms: number): boolean {
   const known = firstSeen.get(author);
   if (known !== undefined && known <= ms) return false;

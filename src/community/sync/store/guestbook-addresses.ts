@@ -1,4 +1,4 @@
-// From which guestbook addresses each guestbook rumor was read: what a fact is worth depends on where it was written.
+// Records from which guestbook addresses each rumor was read, because the validity of an entry depends on that.
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { guestbookMarksPrefix } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
@@ -14,13 +14,13 @@ import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 
 type Addresses = Map<EventId, Set<Pubkey>>;
 
-/** What this page has read, there before the stored marks are. */
+/** Addresses seen by this page. Available before the stored ones are loaded. */
 const known = new Map<CommunityId, Addresses>();
 const loads = new Map<CommunityId, Promise<Addresses>>();
-/** Raised with every address that is new. */
+/** Incremented with every new address. */
 const versions = new WeakMap<Addresses, number>();
 
-/** Never fails: what is not kept is known until the page closes. */
+/** Never rejects. If storing fails, the addresses stay in memory until the page closes. */
 export async function noteGuestbookAddresses(
   communityIdHex: CommunityId,
   rumors: readonly PlainRumor[],
@@ -34,7 +34,7 @@ export async function noteGuestbookAddresses(
   await Promise.allSettled(writes);
 }
 
-/** The rows with their addresses, by the list that they stand in and each by itself. Both hold for one set of roots. */
+/** Rows with their addresses, cached both per row and per list. Only valid for one set of roots. */
 interface PlacedRows {
   readonly roots: string;
   readonly rows: WeakMap<PlainRumor, { readonly addressCount: number; readonly placed: PlainRumor }>;
@@ -46,10 +46,7 @@ interface PlacedRows {
 
 const placedRows = new Map<CommunityId, PlacedRows>();
 
-/**
- * Gives rumors from the store the address they were read from, the current one before older ones. What has not changed since
- * the last call is the same object.
- */
+/** Adds the address from which each rumor was read, preferring the current one. Unchanged rows keep their identity. */
 export async function fillGuestbookAddresses(
   community: Community,
   rows: readonly PlainRumor[],
@@ -74,7 +71,7 @@ async function placeRows(
   known: PlacedRows,
 ): Promise<readonly PlainRumor[]> {
   const authorities = guestbookAuthorities(community);
-  // Long lists of members would hold up the page where they are folded, which asks for all keys at once.
+  // Validates the keys of long member lists in slices here, because folding them would otherwise block the page.
   const listed = unparsedSnapshotTexts(rows.filter(({ author }) => authorities.has(author)));
   await mapInSlices(listed, isValidXOnlyKey);
   const preferred = [currentGuestbookStreamKey(community), ...heldGuestbookStreamKeys(community)].map(({ pk }) => pk);
@@ -108,7 +105,7 @@ function loadAddresses(communityIdHex: CommunityId): Promise<Addresses> {
   if (underway) return underway;
   const addresses = addressesOf(communityIdHex);
   const loading = readStored(communityIdHex, addresses).catch(() => {
-    // What this page has read is better than nothing; the next call asks the store again.
+    // Uses the addresses seen by this page. The next call tries to load the stored ones again.
     if (loads.get(communityIdHex) === loading) loads.delete(communityIdHex);
     return addresses;
   });
@@ -125,7 +122,7 @@ async function readStored(communityIdHex: CommunityId, addresses: Addresses): Pr
   return addresses;
 }
 
-/** Whether this was new. */
+/** Returns whether the address is new. */
 function add(addresses: Addresses, rumorId: EventId, streamPk: Pubkey): boolean {
   const ofRumor = addresses.get(rumorId) ?? new Set();
   const isNew = !ofRumor.has(streamPk);

@@ -1,18 +1,17 @@
-// A guestbook has thousands of entries. Reading all of them again for each new one is what a large community would spend
-// its time on.
+// Caches stored entries. A guestbook has thousands, and reading all of them for each new one would be very slow.
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 
 interface KeptPlane {
   rumors: readonly PlainRumor[];
   readonly ids: Set<EventId>;
-  /** Stored by this tab since then. */
+  /** Entries stored by this tab since then. */
   added: PlainRumor[];
 }
 
 const kept = new Map<CommunityId, Map<string, KeptPlane>>();
 
-/** For rumors that have been stored. */
+/** Call this after storing rumors. */
 export function noteStoredRumors(communityIdHex: CommunityId, plane: string, rumors: readonly PlainRumor[]): void {
   const known = kept.get(communityIdHex)?.get(plane);
   for (const rumor of known ? rumors : []) {
@@ -25,7 +24,10 @@ export function noteStoredRumors(communityIdHex: CommunityId, plane: string, rum
 export const forgetKeptPlanes = (communityIdHex: CommunityId): void => void kept.delete(communityIdHex);
 export const resetKeptPlanes = (): void => kept.clear();
 
-/** The same list for as long as nothing has come. When the store has more than is known here, another tab has written. */
+/**
+ * Returns the same array while its content is unchanged. If the store has more entries than expected, another tab has
+ * added some.
+ */
 export async function readKeptPlane(
   communityIdHex: CommunityId,
   plane: string,

@@ -1,4 +1,4 @@
-// Open channels hear of new rows before they are stored.
+// Sends new rows to open channels before they are stored.
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { ListenersByKey } from '#src/core/listeners.ts';
@@ -9,7 +9,7 @@ import { rowsByChannel } from './rows-by-channel.ts';
 type Rows = readonly OpenedRumorRow[];
 
 const arrivals = new ListenersByKey<ChannelId, [rows: Rows]>();
-/** Handed out, and not yet in the store. */
+/** Rows that were sent to channels but aren't in the store yet. */
 const live = new Map<ChannelId, Map<EventId, OpenedRumorRow>>();
 
 export const subscribeChannelRumors = (channelIdHex: ChannelId, listener: (rows: Rows) => void): Release =>
@@ -21,7 +21,7 @@ export const liveChannelRumors = (channelIdHex: ChannelId): OpenedRumorRow[] => 
   ...(live.get(channelIdHex)?.values() ?? []),
 ];
 
-/** Gives each open channel its rows. The release is for when they can be read from the store. */
+/** Sends each open channel its rows. Call the returned function once they can be read from the store. */
 export function handOutRows(rows: Rows): Release {
   if (arrivals.keys.length === 0) return () => {};
   const handedOut = rowsByChannel(rows.filter(({ rumorId }) => !isRemovedMessage(rumorId)));

@@ -18,7 +18,7 @@ const MINUTE = 60;
 let general: ChannelFixture;
 let secret: Rumor;
 
-/** As many as a long-lived community has, so that the old ones are kept in pages. */
+/** As many messages as an old community has, so that the index stores the older ones in pages. */
 beforeEach(async () => {
   general = new ChannelFixture();
   secret = toUnsignedEvent(await general.row('a secret place', { at: LONG_AGO, from: newMember() }));
@@ -57,7 +57,7 @@ test.each([
   const texts = messageTextsOf(general.communityIdHex);
   expect(texts?.find(({ text }) => text.includes('secret'), 9)).toEqual([]);
   expect(await keptOnDevice()).not.toContain('secret');
-  // The store has as many as before.
+  // Restores the former number of events in the store.
   await communityStore(general.communityIdHex).event(
     toUnsignedEvent(await general.row('a new place', { at: LONG_AGO })),
   );

@@ -1,5 +1,5 @@
-// The words of all messages of a community, in memory for as long as somebody searches. The store has no index of words:
-// looking through a hundred thousand messages takes it seconds, and this a few milliseconds.
+// An in-memory index of a community's messages during searches. The store has no text index: scanning a hundred
+// thousand messages there takes seconds, and here a few milliseconds.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -12,17 +12,20 @@ import { communityStore } from './community-store.ts';
 import { type MessageText, NEVER_CURRENT, readTextPage, type TextPage, type TextSpan } from './text-pages.ts';
 import { ALL_TIME_SECS, QUARTERS, textRemovals } from './text-removals.ts';
 
-/** Of events. Fewer would be more pages to read, and more of the newest messages are read anew by each search. */
+/**
+ * In events. Smaller pages would mean more reads. With larger ones, each search would have to read more of the latest
+ * messages again.
+ */
 const MAX_PAGE = 2000;
-/** With fewer events a search has read them all before its first word is typed. */
+/** With fewer events, a search reads them all before the user has typed the first word. */
 const MIN_PREPARED = 5000;
-/** So many are on their way together. */
+/** Number of concurrent reads. */
 const PAGES_AT_ONCE = 4;
 
 export interface MessageTextsState {
-  /** Another number whenever there is more to find, and for each community. */
+  /** Changes whenever there are more messages to search, and differs between communities. */
   readonly revision: number;
-  /** Everything that the device has can be found. */
+  /** Whether all stored messages can be searched. */
   readonly isComplete: boolean;
 }
 
@@ -32,9 +35,9 @@ let revisions = 0;
 export class MessageTexts {
   readonly #communityIdHex: CommunityId;
   readonly #changes = new Listeners();
-  /** By their span of time. A long span has its texts in those of its quarters. */
+  /** By time span. Long spans are divided into quarters, which contain the texts. */
   readonly #pages = new Map<string, TextPage>();
-  /** One text for each author and channel, however many pages name them. */
+  /** Shares one string per author and channel id between all pages. */
   readonly #names = new Map<string, string>();
   #newestFirst: readonly MessageText[] | undefined;
   #update: Promise<void> | undefined;
@@ -50,14 +53,14 @@ export class MessageTexts {
     });
   }
 
-  /** The same object until there is more to find. */
+  /** The same object until there is more to search. */
   get state(): MessageTextsState {
     return this.#state;
   }
 
   readonly subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
 
-  /** Reads what has changed since. */
+  /** Loads what has changed since. */
   readonly update = (): Promise<void> => {
     this.#hasNews = true;
     return (this.#update ??= this.#readNews().finally(() => {
@@ -65,7 +68,7 @@ export class MessageTexts {
     }));
   };
 
-  /** The newest that fit. */
+  /** Newest first. */
   find(fits: (message: MessageText) => boolean, limit: number): string[] {
     this.#newestFirst ??= withEdits([...this.#pages.values()].flatMap(({ texts }) => texts));
     const [ids, nowSecs]: [string[], number] = [[], nowSeconds()];
@@ -98,13 +101,14 @@ export class MessageTexts {
         next.map(async (span) => this.#keep(nameOf(span), await readTextPage(this.#communityIdHex, span))),
       );
       read += next.length;
-      // Whoever waits sees the newest at once, and the rest in a few steps.
+      // Updates the results after the first page, and then each time the number of messages has doubled.
       if (this.#state.isComplete || read < told * 2) continue;
       told = read;
       this.#tell();
     }
     if (this.#isOver) return;
-    // Only now: had the reading failed, the next one would find nothing changed. With news, it looks everywhere again.
+    // Stored last: after a failed read, the next one would otherwise find nothing changed. If there are further
+    // changes, all spans are checked again.
     for (const [name, { count, texts }] of divided) {
       this.#pages.set(name, { count: this.#hasNews ? NEVER_CURRENT : count, texts });
     }
@@ -112,14 +116,14 @@ export class MessageTexts {
     if (changed.length > 0 || !this.#state.isComplete) this.#tell(true);
   }
 
-  /** Where the store has another number of events than was read, newest first: counting takes it little time. */
+  /** The spans whose number of events has changed, newest first. Counting events in the store is fast. */
   async #findChanged(since: number, length: number, divided: Map<string, TextPage>): Promise<TextSpan[]> {
     const filter = { since, until: since + length - 1 };
     const { count } = await communityStore(this.#communityIdHex).count([filter]);
     const name = nameOf({ since, length });
     const known = this.#pages.get(name);
     if (count === (known?.count ?? 0)) return [];
-    // Once divided, a span stays so.
+    // Once divided, a span stays divided.
     if ((count <= MAX_PAGE || length === 1) && known?.texts !== NO_TEXTS) return [{ since, length, count }];
     divided.set(name, { count, texts: NO_TEXTS });
     const quarter = length / QUARTERS;
@@ -146,11 +150,12 @@ export class MessageTexts {
   #forget(ids: ReadonlySet<string>): void {
     for (const [name, { texts }] of this.#pages) {
       const left = texts === NO_TEXTS ? NO_TEXTS : texts.filter(({ id }) => !ids.has(id));
-      // As many others may have come, or their places stay in the store: the count alone doesn't tell.
+      // The number of events may be unchanged, because others were added or emptied messages stay in the store. So the
+      // page is always read again.
       if (left === NO_TEXTS || left.length < texts.length) this.#pages.set(name, { count: NEVER_CURRENT, texts: left });
     }
     this.#newestFirst = undefined;
-    // For a reading that is under way and may have seen them.
+    // A read in progress may have seen them.
     this.#hasNews = true;
     this.#tell();
   }
@@ -163,7 +168,7 @@ export class MessageTexts {
 
 const nameOf = ({ length, since }: Pick<TextSpan, 'since' | 'length'>): string => `${length} ${since}`;
 
-/** Newest first, as their authors have last edited them. Anybody can write edits, and only an author's own count. */
+/** Newest first, with edits applied. Anyone can write edits, but only those by the message's author count. */
 function withEdits(texts: readonly MessageText[]): readonly MessageText[] {
   const edits = new Map<string, MessageText[]>();
   for (const text of texts) if (text.edits !== undefined) appendTo(edits, text.edits, text);
@@ -185,14 +190,14 @@ interface Holding {
 }
 
 const held = new Map<CommunityId, Holding>();
-/** Whoever comes back from a result finds the others at once. */
+/** Kept for a while, for users who return from a result to the search. */
 const LINGER_MS = 300_000;
 
-/** Nothing while nobody searches. */
+/** `undefined` if no search is open. */
 export const messageTextsOf = (communityIdHex: CommunityId): MessageTexts | undefined =>
   held.get(communityIdHex)?.texts;
 
-/** Has the texts of a community at hand until a while after the search is over, and tells when there are more. */
+/** Keeps the index of a community in memory until shortly after the search, and notifies about changes. */
 export function watchMessageTexts(communityIdHex: CommunityId, listener: () => void): Release {
   registerExitReset('message texts', forgetMessageTexts);
   const holding: Holding = held.get(communityIdHex) ?? { texts: new MessageTexts(communityIdHex), users: 0 };
@@ -210,7 +215,7 @@ export function watchMessageTexts(communityIdHex: CommunityId, listener: () => v
   };
 }
 
-/** Writes the pages that a long history lacks, so that already the first search finds them. It keeps nothing in memory. */
+/** Creates missing pages of a long history in advance, so that the first search is fast. Keeps nothing in memory. */
 export async function prepareMessageTexts(communityIdHex: CommunityId): Promise<void> {
   const { kv } = getLocalDb();
   const key = preparedTextsKey(communityIdHex);

@@ -1,4 +1,4 @@
-// Wraps that came before the keys that open them. A channel takes its own out once it knows its streams.
+// Stores wraps that arrived before their keys. A channel loads its own once it knows its streams.
 import { steadyMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -12,18 +12,21 @@ const MAX_LOADED = 1000;
 const MAX_AGE_SECS = 1_209_600;
 const CLEANUP_INTERVAL_MS = 300_000;
 
-/** Asked by every channel that opens, and nearly always so. Undefined until the store has been asked. */
+/**
+ * Cached, because every opened channel asks for it and there usually are none. `undefined` until the store has been
+ * queried.
+ */
 let isEmpty: boolean | undefined;
 let cleanedMs = -Infinity;
 
 const park = () => getLocalDb().tenant(STORE_TENANTS.t2Park);
 
-/** Fails when the device could not keep them all. */
+/** Rejects if not all of them could be stored. */
 export async function parkWraps(events: readonly NostrEvent[]): Promise<void> {
   if (events.length === 0) return;
   isEmpty = false;
   const { kv } = getLocalDb();
-  // The signature first: a wrap of a restricted stream is worth nothing without it.
+  // Stores the signature first, because wraps of restricted streams are useless without it.
   await Promise.all(
     events.map(async ({ sig, ...event }) => {
       await kv.set(parkedSignatureKey(event.id), sig);
@@ -32,13 +35,13 @@ export async function parkWraps(events: readonly NostrEvent[]): Promise<void> {
   );
 }
 
-/** The parked wraps of these streams; none when the device can't tell. */
+/** The parked wraps of these streams. Empty if the store can't be read. */
 export async function loadParkedWraps(authors: readonly Pubkey[]): Promise<NostrEvent[]> {
   if (authors.length === 0 || isEmpty) return [];
   try {
     if (isEmpty === undefined) {
       const [first] = await park().query([{ kinds: WRAP_KINDS, limit: 1 }]);
-      // Some may have been parked while the store was asked.
+      // Some may have been parked during the query.
       isEmpty ??= first === undefined;
       if (isEmpty) return [];
     }

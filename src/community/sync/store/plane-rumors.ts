@@ -1,4 +1,4 @@
-// What this device has stored of a community's planes: its control editions, its guestbook and its key rotations.
+// Reads the stored rumors of a community's other streams: control editions, guestbook and key rotations.
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { GUESTBOOK_MEMBERSHIP_KIND, STREAM_TABLE } from '#src/community/protocol/kinds.ts';
@@ -12,11 +12,14 @@ export type Plane = keyof typeof STREAM_TABLE;
 
 interface PlaneOptions extends QueryOptions {
   readonly limit?: number;
-  /** Also what another tab has stored without telling of it yet. One that is closed right then never does. */
+  /**
+   * Also includes rumors stored by another tab that hasn't announced them yet, because it may have been closed right
+   * after storing them.
+   */
   readonly isNewest?: boolean;
 }
 
-/** Everything stored, also what has expired. Callers share the list and must not change it. */
+/** Includes expired rumors. The returned array is shared and must not be modified. */
 export async function loadPlaneRumors(
   communityIdHex: CommunityId,
   plane: Plane,
@@ -35,13 +38,13 @@ export async function loadPlaneRumors(
   return rumors;
 }
 
-/** When this member has joined and left, in the member's own words. */
+/** This member's own joins and leaves. */
 export const loadOwnEntries = async (communityIdHex: CommunityId, member: Pubkey): Promise<PlainRumor[]> =>
   (await communityStore(communityIdHex).query([{ kinds: [GUESTBOOK_MEMBERSHIP_KIND], authors: [member] }])).map(
     toPlainRumor,
   );
 
-/** Rumors of any kind that this device has. */
+/** Stored rumors of any kind. */
 export async function queryRumorsByIds(
   communityIdHex: CommunityId,
   ids: Iterable<EventId>,

@@ -5,7 +5,7 @@ import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { type ChannelRumor, communityStore, toChannelRumor } from './community-store.ts';
 
-/** What is stored of a channel, newest first, without what has expired. */
+/** The stored rumors of a channel, newest first. Excludes expired ones. */
 export async function queryChannelRumors(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -15,14 +15,14 @@ export async function queryChannelRumors(
   return toChannelRows(await queryChannelEvents(communityIdHex, channelIdHex, filters, options), channelIdHex);
 }
 
-/** The same with what has expired, for those who count. */
+/** Like `queryChannelRumors`, but includes expired ones, for counting. */
 export const queryChannelEvents = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
   filters: readonly NostrFilter[],
   options?: QueryOptions,
 ): Promise<Rumor[]> =>
-  // The channel comes last: whatever else a filter names is found in a shorter index range.
+  // The channel comes last, because the other filters select a smaller index range.
   communityStore(communityIdHex).query(
     filters.map((filter) => ({ ...filter, '#channel': [channelIdHex] })),
     options,

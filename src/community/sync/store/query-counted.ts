@@ -1,4 +1,5 @@
-// Anybody who can write in a channel can write a thousand things about one message. None of it may crowd out what counts.
+// Anyone who can write in a channel can post a thousand events about one message. These queries keep such events from
+// crowding out relevant ones.
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { DELETION_KIND, CALENDAR_RSVP_KIND, POLL_RESPONSE_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
@@ -6,14 +7,17 @@ import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 
 const PAGE = 1000;
 const MAX_PAGES = 20;
-/** Of what one person says again and again about a message, the last few tell all. */
+/** If a person repeats an event about a message, the last few are sufficient. */
 const MAX_REPEATED = 4;
-/** Of these the last one about a message, or the last with the same emoji, replaces those before it. */
+/** For these kinds, the last event about a message, or the last with the same emoji, replaces the previous ones. */
 const REPLACING_KINDS = [REACTION_KIND, POLL_RESPONSE_KIND, CALENDAR_RSVP_KIND];
 
 type Counts = (event: Rumor) => boolean;
 
-/** The newest events that count, whatever lies between them. `read` gives the newest first; `counts` is asked once for each. */
+/**
+ * The newest relevant events, regardless of how many others are in between. `read` must return the newest first.
+ * `counts` is called once per event.
+ */
 export async function queryCounted(
   read: (part: Pick<NostrFilter, 'limit' | 'since' | 'until'>) => Promise<readonly Rumor[]>,
   counts: Counts,
@@ -34,7 +38,7 @@ export async function queryCounted(
     take(events);
     const [newest, oldest] = [events[0]?.created_at, events.at(-1)?.created_at];
     if (oldest === undefined || events.length < PAGE) break;
-    // No page is shorter than a second.
+    // A full page with the same timestamp has to be read completely.
     if (newest === oldest) take(await read({ since: oldest, until: oldest, limit: PAGE * MAX_PAGES }));
     upTo = newest === oldest ? oldest - 1 : oldest;
   }
@@ -42,8 +46,8 @@ export async function queryCounted(
 }
 
 /**
- * Whether it can change one of these messages, or be counted at it. Each vote and each reaction is taken once, and of one
- * person no more than `share`. Who may delete is judged later.
+ * Returns a test for events that can change these messages or be counted at them. Each vote and reaction counts once,
+ * and each person has at most `share` events. Permissions to delete are checked later.
  */
 export function countsAbout(messages: readonly Pick<Rumor, 'id' | 'pubkey'>[], share: number): Counts {
   const authors = new Map(messages.map(({ id, pubkey }) => [id, pubkey]));

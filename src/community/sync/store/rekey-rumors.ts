@@ -1,4 +1,4 @@
-// What this device has stored of keys that members have handed to others.
+// Reads the stored keys that members have sent to others.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -6,7 +6,7 @@ import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
 import type { Epoch, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
 import { communityStore, toPlainRumor } from './community-store.ts';
 
-/** The rotations that lead to these epochs of these scopes. */
+/** The rotations to these epochs of these scopes. */
 export async function loadRekeyRumorsFor(
   communityIdHex: CommunityId,
   wanted: readonly { readonly scopeIdHex: Hex64; readonly newEpoch: Epoch }[],
@@ -25,7 +25,7 @@ export async function loadRekeyRumorsFor(
     .map(toPlainRumor);
 }
 
-/** Keys and read access that members have handed to others, by what they are for. */
+/** Keys and read access sent to members, by scope. */
 export async function loadDeliveryRumors(
   communityIdHex: CommunityId,
   scopes: readonly Hex64[],

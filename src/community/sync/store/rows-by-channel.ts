@@ -1,6 +1,6 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 
-/** Rows without a channel are left out. */
+/** Skips rows without a channel. */
 export function rowsByChannel<Row extends { readonly channelIdHex?: ChannelId }>(
   rows: readonly Row[],
 ): Map<ChannelId, Row[]> {

@@ -1,5 +1,6 @@
-// Seals prove who wrote a rumor, and the store keeps none. Those of control editions stay on the device, since they move
-// with the community when it changes its keys; those of messages stay in memory, for a report or a quote.
+// Seals prove who wrote a rumor, and the store doesn't keep them. Those of control editions are stored separately,
+// because they are carried over when the community's root changes. Those of messages are kept in memory, for reports
+// and quotes.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
@@ -14,14 +15,14 @@ import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 
 const QUOTED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, CHANNEL_EDIT_KIND]);
 
-/** Least recently set first. With its encrypted text a seal weighs more than its message. */
+/** In order of insertion. Limited, because a seal with its encrypted text is larger than the message. */
 const inMemory = new BoundedMap<string, NostrEvent>(500);
 const written = new WrittenIdSet();
 
-/** Never fails: without its seal a rumor can still be read. */
+/** Never rejects: the rumor can be read without its seal. */
 export async function cacheSeal(communityIdHex: CommunityId, row: OpenedRumorRow): Promise<void> {
   const { seal, sealKind, kind, rumorId, author } = row;
-  // Rows that this device is about to send have a placeholder.
+  // Unsent rows have a placeholder.
   if (!seal?.sig || isRemovedMessage(rumorId)) return;
   const key = sealKey(communityIdHex, rumorId);
   if (sealKind === ENCRYPTED_SEAL_KIND) {
@@ -31,16 +32,19 @@ export async function cacheSeal(communityIdHex: CommunityId, row: OpenedRumorRow
       .kv.set(key, seal)
       .then(
         () => written.add(key),
-        () => {}, // The next copy of the rumor brings the seal again.
+        () => {}, // Receiving the rumor again brings the seal too.
       );
   }
 }
 
-/** Beyond the page's life, for what may have to be sent again by somebody who can't sign it. It never fails. */
+/**
+ * Stores a seal permanently, for rumors that may have to be sent again without asking the user for a signature. Never
+ * rejects.
+ */
 export const keepSeal = (communityIdHex: CommunityId, rumorId: EventId, seal: NostrEvent): Promise<void> =>
   getLocalDb()
     .kv.set(sealKey(communityIdHex, rumorId), seal)
-    .catch(() => {}); // It is kept when it is seen next.
+    .catch(() => {}); // Stored the next time it is received.
 
 export async function getCachedSeal(communityIdHex: CommunityId, rumorId: EventId): Promise<NostrEvent | undefined> {
   const key = sealKey(communityIdHex, rumorId);

@@ -1,4 +1,4 @@
-// Stream wraps that have been opened and stored. Every relay sends them again, and opening one is what reading costs.
+// Remembers stream wraps that have been opened and stored. Every relay sends them again, and opening them is expensive.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { FORMER_SEEN_WRAPS, SEEN_WRAPS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { ChunkedIdLog } from '#src/core/relay/chunked-id-log.ts';
@@ -8,20 +8,20 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 const CHUNK_IDS = 256;
 const FLUSH_MS = 5_000;
 
-/** Ids of wraps that outlive the page; beyond its size the oldest go. */
+/** A persistent set of wrap ids. When it is full, the oldest are dropped. */
 export class WrapIdSet {
   readonly #options: { readonly prefix: string; readonly formerName: string; readonly chunks: number };
   #ids: BoundedSet<string>;
   #log: ChunkedIdLog | undefined;
   #loading: Promise<void> | undefined;
 
-  /** `formerName` is the folded value in which older builds kept the ids. */
+  /** `formerName`: the folded value in which older builds stored the ids. */
   constructor(options: { readonly prefix: string; readonly formerName: string; readonly chunks: number }) {
     this.#options = options;
     this.#ids = this.#latest();
   }
 
-  /** Resolves when `has` knows what was kept. */
+  /** Resolves when the stored ids have been loaded. `has` needs that. */
   ready(): Promise<void> {
     return (this.#loading ??= this.#load());
   }
@@ -34,7 +34,7 @@ export class WrapIdSet {
     for (const id of ids) if (this.#ids.addNew(id)) this.#openLog().add(id);
   }
 
-  /** Forgets what is in memory. What was not stored yet stays unstored: the device may just have been wiped. */
+  /** Clears the set from memory without storing pending ids, because the device may just have been wiped. */
   reset(): void {
     this.#ids = this.#latest();
     this.#log = undefined;
@@ -57,7 +57,7 @@ export class WrapIdSet {
     const log = this.#openLog();
     const kept = await log.load();
     if (this.#log !== log) return;
-    // What came meanwhile is the newest.
+    // Ids added in the meantime are the newest.
     this.#ids = this.#latest([...kept, ...this.#ids]);
     const former = await readFolded<unknown>(this.#options.formerName);
     if (Array.isArray(former)) {
@@ -80,7 +80,7 @@ export async function filterUnseenPlaneWraps<Wrap extends { readonly id: string 
   return wraps.filter(({ id }) => !seen.has(id));
 }
 
-/** For wraps whose content is stored, and for no others: nobody opens them again. */
+/** Only call this for wraps whose content is stored, because they are never opened again. */
 export const markPlaneWrapsSeen = (ids: Iterable<string>): void => seen.add(ids);
 
 export const resetSeenWraps = (): void => seen.reset();

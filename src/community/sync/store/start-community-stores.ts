@@ -11,10 +11,10 @@ import { resetSealCache } from './seal-cache.ts';
 import { resetSeenWraps } from './seen-wraps.ts';
 import { resetStoreRevisions } from './store-revision.ts';
 
-/** Sees to it that nothing of an account's communities stays in memory when it is left. */
+/** Clears all community data from memory on logout. */
 export const startCommunityStores = (): Release => registerExitReset('community stores', resetCommunityStores);
 
-/** Memory only; the stores keep what they have. */
+/** Clears only memory, not the stores. */
 export function resetCommunityStores(): void {
   resetStoreRevisions();
   resetKeptPlanes();

@@ -1,10 +1,10 @@
-// Tells readers whether what they have read of a community's store is still all there is.
+// Tells readers whether their data from a community's store is still current.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 
 const revisions = new Map<CommunityId, number>();
 const reads = new Map<CommunityId, Map<string, Promise<unknown>>>();
 
-/** Raised before and after each write that can change what earlier readers concluded. */
+/** Incremented before and after each write that can affect earlier results. */
 export const storeRevision = (communityIdHex: CommunityId): number => revisions.get(communityIdHex) ?? 0;
 
 export function bumpStoreRevision(communityIdHex: CommunityId): void {
@@ -12,7 +12,7 @@ export function bumpStoreRevision(communityIdHex: CommunityId): void {
   reads.delete(communityIdHex);
 }
 
-/** Shares one read among all who ask before the store changes. */
+/** Shares one read between all callers until the store changes. */
 export function readOnceARevision<Value>(
   communityIdHex: CommunityId,
   name: string,

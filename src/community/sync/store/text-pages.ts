@@ -1,6 +1,6 @@
-// What a search needs of the messages of a community, kept on the device page by page: a hundred thousand messages take
-// seconds to read from their store, and these pages a moment. Each page belongs to a span of time, and holds for as long
-// as the store has as many events of it.
+// Stores the searchable text of a community's messages in pages, because reading a hundred thousand messages from their
+// store takes seconds. Each page covers a time span, and is valid as long as the number of events in that span is
+// unchanged.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
@@ -25,7 +25,7 @@ export interface MessageText {
   readonly text: string;
   readonly expiresAt?: number;
   readonly attachments?: readonly { readonly url: string; readonly mime?: string | undefined }[];
-  /** The message whose text this one replaces, if its author is the same. */
+  /** Id of the message whose text this one replaces, if both have the same author. */
   readonly edits?: string;
 }
 
@@ -33,25 +33,25 @@ export interface MessageText {
 export interface TextSpan {
   readonly since: number;
   readonly length: number;
-  /** So many events of any kind lie in the store. */
+  /** Number of events of any kind in the store. */
   readonly count: number;
 }
 
 export interface TextPage {
-  /** That of its span when it was read. */
+  /** The span's number of events when it was read. */
   readonly count: number;
   readonly texts: readonly MessageText[];
 }
 
-/** The count of a page that has to be read again. */
+/** Count of a page that has to be read again. */
 export const NEVER_CURRENT = -1;
 
-/** From the device's copy where that still holds, else from the messages themselves. */
+/** Uses the stored page if it is valid, otherwise reads the messages. */
 export async function readTextPage(communityIdHex: CommunityId, span: TextSpan): Promise<TextPage> {
   const { kv } = getLocalDb();
   const { count, length, since } = span;
   const key = textPageKey(communityIdHex, span);
-  // Each new message would replace the newest page.
+  // The newest page isn't stored, because every new message would replace it.
   const isKept = length >= SHORTEST_KEPT_SECS && since + length <= nowSeconds();
   const kept = isKept ? parsePage(await kv.get(key)) : undefined;
   if (kept?.count === count) return kept;
@@ -64,7 +64,7 @@ export async function readTextPage(communityIdHex: CommunityId, span: TextSpan):
     const texts = await readTexts(communityIdHex, span);
     if (hasRemovals) return { count: NEVER_CURRENT, texts };
     const page = { count, texts };
-    // What is not kept is read again by the next search.
+    // If storing fails, the next search reads it again.
     if (isKept) kv.set(key, encodePage(page)).catch(() => {});
     return page;
   } finally {
@@ -72,7 +72,7 @@ export async function readTextPage(communityIdHex: CommunityId, span: TextSpan):
   }
 }
 
-/** In steps: a whole page would take longer than a frame. */
+/** In steps, because reading a whole page would take longer than a frame. */
 async function readTexts(communityIdHex: CommunityId, { length, since }: TextSpan): Promise<MessageText[]> {
   const texts: MessageText[] = [];
   const step = Math.ceil(length / QUARTERS);
@@ -96,7 +96,7 @@ function textOf(event: Rumor): MessageText[] {
 
 interface StoredPage {
   readonly count: number;
-  /** Authors and channels: many messages share them. */
+  /** Authors and channels, referenced by index because many messages share them. */
   readonly names: readonly string[];
   readonly rows: readonly (readonly [
     author: number,

@@ -1,19 +1,19 @@
-// What leaves the store of a community also leaves what searches keep of it: their pages on the device, and in memory.
+// Removes deleted messages from the search pages on the device and in memory.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { textPageKey } from '#src/core/names/text-page-keys.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 
-/** Each span has a quarter of the next longer one, up to all time. */
+/** Each span is a quarter of the next longer one, up to the longest, which covers all time. */
 export const QUARTERS = 4;
 export const ALL_TIME_SECS = 4 ** 16;
-/** Some hours. What falls into a shorter span has no page on the device. */
+/** Some hours. Pages for shorter spans aren't stored. */
 export const SHORTEST_KEPT_SECS = 4 ** 7;
 
 type Removed = readonly Pick<Rumor, 'id' | 'created_at'>[];
 
-/** Tells who has texts in memory. */
+/** Notifies indexes in memory. */
 export const textRemovals = new Listeners<[communityIdHex: CommunityId, removed: Removed]>();
 
 export async function forgetTexts(communityIdHex: CommunityId, removed: Removed): Promise<void> {

@@ -21,10 +21,13 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { isSilencedInChannel } from './channel-silence.ts';
 import type { WireChannelInput } from './types.ts';
 
-/** Sent under a key that was just being replaced. Whoever was locked out can write under it for ever. */
+/**
+ * Grace period for messages sent while a key was being replaced. People who were locked out can write under old keys
+ * forever.
+ */
 const UNDER_WAY_MS = 60_000;
 
-/** The messages of a channel, and reactions to this account's own, that may be worth a notification. */
+/** The messages of a channel, and reactions to this account's messages, that may trigger a notification. */
 export function channelCandidates(
   rows: readonly OpenedRumorRow[],
   input: WireChannelInput,
@@ -38,7 +41,7 @@ export function channelCandidates(
     const atWriter = writerPks.has(row.streamPk);
     if (row.author === self || input.banned.has(row.author)) return [];
     if (isSilencedInChannel(input, row.author, row.kind, row.ms, nowMs, atWriter)) return [];
-    // A thread concerns those whom it names or answers.
+    // Replies in threads only concern users whom they mention or reply to.
     const isMessage = row.kind === CHAT_MESSAGE_KIND || (row.kind === COMMENT_KIND && isNamed(row, self));
     if (isMessage) return messageCandidate(row, input, self, atWriter);
     return row.kind === REACTION_KIND ? reactionCandidate(row, input, self) : [];

@@ -3,7 +3,7 @@ import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSilence, WireChannelInput } from './types.ts';
 
-/** Whether a message must not notify: its author has no right to write it, or not for now. */
+/** Whether a message must not trigger a notification, because its author isn't allowed to write it at present. */
 export function isSilencedInChannel(
   { postAuthors, sendDenied, timeouts = [], writerAuthors }: ChannelSilence,
   author: Pubkey,
@@ -13,7 +13,7 @@ export function isSilencedInChannel(
   atWriter: boolean,
 ): boolean {
   if (sendDenied?.has(author)) return true;
-  // Two lists, since a message at an address of writers comes from somebody who has been given its key.
+  // Separate lists, because only members with the writer key can write to a writer address.
   const allowed = atWriter && writerAuthors ? writerAuthors : postAuthors;
   if (allowed && kind !== REACTION_KIND && !allowed.has(author)) return true;
   return timeouts.some(
@@ -22,7 +22,7 @@ export function isSilencedInChannel(
   );
 }
 
-/** Whether a message of a community may still notify, some time after it came. */
+/** Whether a message that arrived earlier may still trigger a notification. */
 export function wireNotifyGate(
   input: WireChannelInput | undefined,
   candidate: NotifyCandidate,

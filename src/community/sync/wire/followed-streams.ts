@@ -1,4 +1,4 @@
-// Which addresses belong to what is followed live.
+// Maps stream addresses to the channels and other streams in the live subscription.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { WireInput } from '#src/core/wire/types.ts';
 import { collectByRelay } from '#src/core/wire/wire-spec.ts';
@@ -8,7 +8,7 @@ import { livingStreams } from '../channels/living-streams.ts';
 import type { FollowedStreams, WireChannelInput, WirePlaneInput } from './types.ts';
 
 export interface StreamIndex {
-  /** By the address of each stream on which something may still come. */
+  /** By public key of each stream that may still receive events. */
   readonly channelByPk: ReadonlyMap<string, WireChannelInput>;
   readonly planeByPk: ReadonlyMap<string, WirePlaneInput>;
   readonly channelById: ReadonlyMap<ChannelId, WireChannelInput>;
@@ -20,7 +20,7 @@ export const indexStreams = ({ channels, planes }: FollowedStreams): StreamIndex
   channelById: new Map(channels.map((input) => [input.channel.idHex, input])),
 });
 
-/** One filter a relay for all channels, and one for each other sort of stream. */
+/** One filter per relay for all channels, and one for each other type of stream. */
 export function streamWireInputs({ channels, planes }: FollowedStreams): WireInput[] {
   const planesOf = (plane: WirePlaneInput['plane']) =>
     planes

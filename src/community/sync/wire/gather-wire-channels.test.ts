@@ -30,7 +30,7 @@ const NOW = Math.floor(Date.now() / 1000);
 const me = newMember();
 const other = newMember();
 
-/** It has private channels only: they are known without a control state. */
+/** A community with private channels only, which are known without a control state. */
 function newCommunity(channelCount = 1, relay = 'wss://relay.example' as RelayUrl): Community {
   const [id, root] = [randomKey32(), randomKey32()];
   return {

@@ -1,4 +1,4 @@
-// Which channels are followed live, and the rules by which their messages may notify.
+// Determines which channels are in the live subscription, and the rules for their notifications.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { wireKeyForCommunity } from '#src/core/names/wire-scopes.ts';
@@ -31,9 +31,9 @@ import { hasUnreadInCommunity } from './unread-in-community.ts';
 
 export interface WireChannelContext {
   readonly self: Pubkey;
-  /** Without them every community stays on the wire that isn't paused. */
+  /** If omitted, all communities are included unless they are paused. */
   readonly marks?: RoomMarks;
-  /** The community has been off the wire, so something is missing. */
+  /** Called when a community returns to the live subscription, because messages are missing. */
   readonly onBack: (community: Community) => void;
 }
 
@@ -79,7 +79,10 @@ async function gatherOf(community: Community, context: WireChannelContext): Prom
   return channels.map((channel) => ({ ...ofCommunity, ...(state && authorsOf(state, channel)), channel }));
 }
 
-/** Whether the community is followed. One that would not notify and shows unread messages already can wait. */
+/**
+ * Whether the community stays in the live subscription. It can be left out if it wouldn't trigger notifications and
+ * already has unread messages.
+ */
 async function staysOnWire(
   community: Community,
   state: ControlState | undefined,
@@ -88,7 +91,7 @@ async function staysOnWire(
 ): Promise<boolean> {
   const { idHex } = community;
   const key = wireKeyForCommunity(idHex);
-  // Older builds wrote the bare id.
+  // Older builds stored only the id.
   const wasDeferred = [key, idHex].some(isWireDeferred);
   const isPaused = state !== undefined && currentPause(state, nowSeconds()) !== undefined;
   const canWait =

@@ -3,12 +3,12 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
 import { filterUnseenPlaneWraps } from '../store/seen-wraps.ts';
 
-/** Being opened and stored at the moment. */
+/** Wraps that are currently being opened and stored. */
 const held = new Set<string>();
 
 /**
- * The wraps that nobody has opened before, or has in hand. Relays send the same ones side by side, and opening them is
- * what costs; the others can have them again after the release.
+ * Filters wraps that were already opened or are being processed, because relays send the same ones concurrently and
+ * opening them is expensive. After a release, the others can be processed again.
  */
 export async function holdNewWraps(
   wraps: readonly NostrEvent[],
@@ -26,11 +26,11 @@ export async function holdNewWraps(
 const heard = new WrittenIdSet();
 
 /**
- * The wraps written since then that come for the first time. Some of them may be known: whoever reads a channel's history
- * can be faster, and notifies nobody.
+ * The wraps since that time that are received for the first time. Their content may already be known, because reading a
+ * channel's history can be faster but doesn't trigger notifications.
  */
 export const noteFirstHeard = (wraps: readonly NostrEvent[], sinceSecs: number): NostrEvent[] =>
   wraps.filter(({ created_at: secs, id }) => secs >= sinceSecs && heard.addNew(id));
 
-/** The id doesn't cover the signature: a copy with a false one must not stand in for the true one. */
+/** Includes the signature, which the id doesn't cover: a copy with an invalid one must not hide the valid one. */
 const copyOf = ({ id, sig }: NostrEvent): string => id + sig;

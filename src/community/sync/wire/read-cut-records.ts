@@ -1,5 +1,5 @@
-// A ban has several steps, and one from a private community ends with new keys. Should its tab be closed first, this says what
-// is owed.
+// Records unfinished bans. A ban has several steps, and in a private community it ends with new keys. If the tab closes
+// before that, another one can finish it.
 import { deviceMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { READ_CUTS_PREFIX } from '#src/core/names/kv-prefixes.ts';
@@ -8,14 +8,14 @@ import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 export interface ReadCutRecord {
   /** Members who must not get the new keys. */
   readonly targets: readonly Pubkey[];
-  /** Those of them who are not on the ban list yet. */
+  /** Targets who aren't on the ban list yet. */
   readonly unlisted: readonly Pubkey[];
-  /** Those whose roles are still to be taken. */
+  /** Targets whose roles still have to be removed. */
   readonly holders: readonly Pubkey[];
   readonly keep: readonly Pubkey[];
-  /** They are all who get the new keys: nobody who comes from now on does. */
+  /** Whether `keep` is final, so that newer members don't get the new keys. */
   readonly isSettled: boolean;
-  /** Whoever banned them wanted new keys although others have live invite links. */
+  /** Whether the keys are to be changed although others have live invite links. */
   readonly isForced: boolean;
 }
 
@@ -32,13 +32,13 @@ export const subscribeReadCuts = records.subscribe.bind(records);
 export const getReadCutPending = (self: Pubkey, communityId: CommunityId): ReadCutRecord | undefined =>
   parseRecord(records.get(recordId(self, communityId)));
 
-/** Reads it again first: another tab may have gone on with it. */
+/** Loads it again first, because another tab may have continued. */
 export async function latestReadCut(self: Pubkey, communityId: CommunityId): Promise<ReadCutRecord | undefined> {
   await records.ready();
   return parseRecord(await records.latest(recordId(self, communityId)));
 }
 
-/** All that the account owes, by community. */
+/** All unfinished bans of the account, by community. */
 export async function listReadCuts(self: Pubkey): Promise<(readonly [CommunityId, ReadCutRecord])[]> {
   await records.ready();
   return records.ids().flatMap((id) => {
@@ -48,7 +48,7 @@ export async function listReadCuts(self: Pubkey): Promise<(readonly [CommunityId
   });
 }
 
-/** Resolves when the device has it. */
+/** Resolves when it has been stored. */
 export const addReadCutPending = (
   self: Pubkey,
   communityId: CommunityId,
@@ -69,14 +69,14 @@ export const addReadCutPending = (
     };
   });
 
-/** Whoever belongs to the community at the moment in which a ban becomes known stays in it, and nobody else. */
+/** Call this when a ban becomes known: exactly the current members stay in the community. */
 export const settleWhoStays = (self: Pubkey, communityId: CommunityId, members: Iterable<Pubkey>): Promise<void> =>
   change(self, communityId, (pending) => {
     if (pending.isSettled) return pending;
     return { ...pending, keep: without(union(pending.keep, [...members]), pending.targets), isSettled: true };
   });
 
-/** These are on the ban list, or have lost their roles. */
+/** Records that these members are on the ban list or have lost their roles. */
 export const noteBanStep = (
   self: Pubkey,
   communityId: CommunityId,
@@ -84,7 +84,7 @@ export const noteBanStep = (
   done: readonly Pubkey[],
 ): Promise<void> => change(self, communityId, (pending) => ({ ...pending, [step]: without(pending[step], done) }));
 
-/** These are locked out, or were not banned after all. Who was banned meanwhile is still to be. */
+/** Records that these members are locked out or weren't banned after all. Targets added since stay recorded. */
 export const noteReadCut = (self: Pubkey, communityId: CommunityId, done: readonly Pubkey[]): Promise<void> =>
   change(self, communityId, ({ holders, targets, unlisted, ...pending }) => ({
     ...pending,
@@ -96,7 +96,7 @@ export const noteReadCut = (self: Pubkey, communityId: CommunityId, done: readon
 export const clearReadCutPending = (self: Pubkey, communityId: CommunityId): void =>
   records.delete(recordId(self, communityId));
 
-/** Nothing is left of a record without targets. */
+/** A record without targets is deleted. */
 const change = (
   self: Pubkey,
   communityId: CommunityId,

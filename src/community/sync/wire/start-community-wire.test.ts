@@ -36,7 +36,7 @@ const me = newMember();
 let relays: [TestRelay, TestRelay];
 let pool: CachingQueryLayer;
 let general: ChannelFixture;
-/** What an open channel has been given. */
+/** The rows that an open channel has received. */
 let shown: OpenedRumorRow[];
 let candidates: NotifyCandidate[];
 let releases: Release[];
@@ -215,7 +215,7 @@ test('guestbook entries are stored and announced, whatever false copies and brok
   releases.push(subscribeWireScopes((changed) => scopes.push(...changed)));
   const { communityIdHex } = general;
   const { group } = general.stream();
-  // At a restricted address only the true signature counts, and the id says nothing about it.
+  // At a restricted address only a valid signature counts, and the event id doesn't cover it.
   const groups = [{ ...group, restricted: true as const }];
   const urls = relays.map(({ url }) => url);
   followStreams({

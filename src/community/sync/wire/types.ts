@@ -2,19 +2,19 @@ import type { ChannelId, CommunityId, Pubkey, RelayUrl } from '#src/core/contrac
 import type { MentionableRole } from '#src/community/protocol/rules/role-mentions.ts';
 import type { CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 
-/** Who must not be heard in a channel. A list that is absent limits nobody. */
+/** Authors who must not trigger notifications in a channel. Missing lists don't restrict anyone. */
 export interface ChannelSilence {
-  /** Members who may not write where all others may. */
+  /** Members who may not write although others may. */
   readonly sendDenied?: ReadonlySet<Pubkey>;
-  /** Who may write in a restricted channel at the address that all its readers know. */
+  /** Members who may write in a restricted channel at its general address. */
   readonly postAuthors?: ReadonlySet<Pubkey>;
-  /** Who may write there at the addresses that only writers have. */
+  /** Members who may write there at the addresses for certified writers. */
   readonly writerAuthors?: ReadonlySet<Pubkey>;
-  /** Unix seconds. */
+  /** In unix seconds. */
   readonly timeouts?: readonly { readonly pk: Pubkey; readonly fromSecs: number; readonly until: number }[];
 }
 
-/** A channel that is followed live, with what decides whether its messages may notify. */
+/** A channel in the live subscription, and the rules for its notifications. */
 export interface WireChannelInput extends ChannelSilence {
   readonly relays: readonly RelayUrl[];
   readonly channel: CommunityChannel;
@@ -22,20 +22,23 @@ export interface WireChannelInput extends ChannelSilence {
   readonly banned: ReadonlySet<Pubkey>;
   /** The account's own roles. */
   readonly roleMentions?: readonly MentionableRole[];
-  /** Who may mention everyone, and with that every role. */
+  /** Members who may mention everyone, and therefore every role. */
   readonly mentionEveryoneAuthors: ReadonlySet<Pubkey>;
-  /** All members may. */
+  /** Set if all members may do that. */
   readonly mentionEveryoneAnyone?: true;
   readonly nicknames?: Readonly<Record<Pubkey, string>>;
 }
 
-/** A community's control entries, its guestbook, its new keys or what members keep together, as far as this member's keys lead to them. */
+/**
+ * The community's other streams: control entries, guestbook, new keys or shared data, as far as this member has the
+ * keys.
+ */
 export interface WirePlaneInput {
   readonly plane: 'control' | 'guestbook' | 'rekey' | 'appData';
   readonly relays: readonly RelayUrl[];
   readonly communityIdHex: CommunityId;
   readonly groups: readonly StreamKey[];
-  /** The community was founded anew at least once. */
+  /** Whether the community has ever changed its root. */
   readonly refounded: boolean;
 }
 
@@ -44,12 +47,12 @@ export interface FollowedStreams {
   readonly planes: readonly WirePlaneInput[];
 }
 
-/** What the account's settings and read positions say of the rooms of its communities. */
+/** The account's settings and read positions for the channels of its communities. */
 export interface RoomMarks {
-  /** Until when a channel has been read, in unix seconds; 0 for one that has not been. */
+  /** The time up to which a channel has been read, in unix seconds; 0 if it never was. */
   readonly readUntil: (channelId: ChannelId) => number;
   readonly notifies: (communityId: CommunityId, channelId: ChannelId) => boolean;
   readonly isMuted: (communityId: CommunityId, channelId: ChannelId) => boolean;
-  /** Whether only titled posts of the channel count, not the answers to them. */
+  /** Whether only titled posts of the channel count as new, not their replies. */
   readonly isForum: (channel: CommunityChannel) => boolean;
 }

@@ -16,7 +16,7 @@ import { refreshCommunityState } from './community-state.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
 import type { RoomMarks, WireChannelInput } from './types.ts';
 
-/** The channels that are followed live. `communities` says which ones with which keys. */
+/** The channels in the live subscription. `communities`: identifies the communities and their keys. */
 const WIRE_CHANNELS_QUERY_KEY = ['wire', 'tavrine-channels'] as const;
 const wireChannelsQueryKey = (communities: string, focusCount: number) =>
   [...WIRE_CHANNELS_QUERY_KEY, communities, focusCount] as const;
@@ -27,10 +27,7 @@ const STALE_MS = 30_000;
 const REFRESH_MS = 120_000;
 const NONE: readonly WireChannelInput[] = [];
 
-/**
- * The channels to follow live; looked at again whenever a community changes or somebody opens one. Nothing until they are
- * known.
- */
+/** The channels to subscribe to. Updated whenever a community changes or is opened. `undefined` until known. */
 export function useWireChannels(
   communities: readonly Community[],
   self: Pubkey | undefined,
@@ -47,7 +44,8 @@ export function useWireChannels(
         ? gatherWireChannels(communities, {
             self,
             marks,
-            onBack: (community) => void pullBack(nostr, community).catch(() => {}), // What is missing comes when it is looked at.
+            // Missing messages are loaded when the channel is opened.
+            onBack: (community) => void pullBack(nostr, community).catch(() => {}),
           })
         : NONE,
     enabled: self !== undefined && communities.length > 0,
@@ -66,7 +64,7 @@ export function useWireChannels(
       }),
       subscribeWireScopes((changed) => {
         for (const community of communities) {
-          // Without a new state nothing changes here either.
+          // If this fails, the subscription stays unchanged.
           if (changed.has(communityControlScope(community.idHex)))
             void refreshCommunityState(community).catch(() => {});
         }
@@ -80,7 +78,7 @@ export function useWireChannels(
   return isPending ? undefined : (data ?? NONE);
 }
 
-/** Few communities are ever off the wire. */
+/** Loaded on demand, because communities are rarely left out. */
 async function pullBack(nostr: Pick<RelayPool, 'relay'>, community: Community): Promise<void> {
   const { pullCommunityBackOnWire } = await loadWarmup();
   await pullCommunityBackOnWire(nostr, community);

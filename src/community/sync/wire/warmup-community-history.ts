@@ -1,5 +1,5 @@
-// The newest messages of every channel in one go: when somebody signs in, and when a community comes back to the live
-// subscription, which only brings what is new.
+// Loads the latest messages of all channels: after a login, and when a community returns to the live subscription,
+// which only delivers new ones.
 import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -39,7 +39,7 @@ const RETRY_MS = 250;
 export interface WarmupOptions {
   readonly signal?: AbortSignal;
   readonly onProgress?: (done: number, total: number) => void;
-  /** False keeps the marks of former control addresses. */
+  /** Set to `false` to keep the records of earlier control addresses. */
   readonly pruneSnapshots?: boolean;
 }
 
@@ -54,7 +54,7 @@ interface Slice {
   readonly channels: readonly CommunityChannel[];
 }
 
-/** Never fails: what could not be reached comes when it is looked at. */
+/** Never rejects. Missing messages are loaded when a channel is opened. */
 export async function warmupCommunityHistory(
   nostr: Pick<RelayPool, 'relay'>,
   communities: readonly Community[],
@@ -64,7 +64,7 @@ export async function warmupCommunityHistory(
   if (reachable.length === 0) return { communities: 0, channels: 0, messages: 0 };
   const activity = beginSyncActivity(translate(TEXTS.messageHistory));
   try {
-    gatherWirePlanes(reachable); // their keys have to log in before anything is asked
+    gatherWirePlanes(reachable); // registers their keys for relay logins, which are needed before any request
     await Promise.allSettled(
       reachable.flatMap((community) => [readControlPlane(nostr, community), readGuestbookPlane(nostr, community)]),
     );
@@ -90,7 +90,7 @@ export async function warmupCommunityHistory(
   }
 }
 
-/** A few channels at a time, and not all of somebody's hundreds. */
+/** Splits the channels into small groups, and limits their total number. */
 async function planSlices(
   communities: readonly Community[],
   { pruneSnapshots = true }: WarmupOptions,
@@ -122,7 +122,7 @@ async function planSlices(
   return slices;
 }
 
-/** Resolves to how many messages were opened, once they are stored. */
+/** Resolves to the number of opened messages, after they are stored. */
 async function readSlice(
   nostr: Pick<RelayPool, 'relay'>,
   { channels, community }: Slice,
@@ -143,7 +143,7 @@ async function readSlice(
   return counts.reduce((sum, count) => sum + count, 0);
 }
 
-/** Asks twice, since a relay has nothing to say of a stream whose login it has only just taken. */
+/** Asks twice: a relay returns nothing for a stream whose login it has only just accepted. */
 async function askRelay(
   nostr: Pick<RelayPool, 'relay'>,
   relay: string,
@@ -168,7 +168,7 @@ async function askRelay(
 
 const pulling = new Set<string>();
 
-/** Once at a time for each community. */
+/** Runs only once at a time for each community. */
 export async function pullCommunityBackOnWire(nostr: Pick<RelayPool, 'relay'>, community: Community): Promise<void> {
   const { idHex } = community;
   if (pulling.has(idHex)) return;

@@ -1,5 +1,5 @@
-// Short-lived signals of encrypted channels: who types, who is in a call. Relays pass them on and keep none of them, so
-// they take no part in the history and have one small request a relay to themselves.
+// Watches the short-lived signals of encrypted channels, such as who is typing or in a call. Relays forward them
+// without storing them, so they aren't part of the history and have one small subscription per relay of their own.
 import { steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -9,29 +9,32 @@ import { ListenersByKey } from '#src/core/listeners.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
-/** `isStored`: some relays keep signals all the same, and send them to whoever asks later. */
+/**
+ * `isStored`: the relay sent the signal from its storage. Some relays store signals nevertheless and send them to later
+ * subscribers.
+ */
 type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
 
-/** A channel that is opened watches several streams one after another. */
+/** Collects changes for one request, as opening a channel watches several streams one after another. */
 const GATHER_MS = 50;
 /** The same for changes of an open request: a slow device watches a community's calls one after another. */
 const CHANGE_GATHER_MS = 1_000;
 /** A request that has ended, because its relay was out of reach, is made again: after longer and longer times. */
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
-/** How long a request that is replaced by another may go on beside it. */
+/** How long a replaced request may stay open beside its successor. */
 const LONGEST_OVERLAP_MS = 5_000;
 
 const OLDEST_MS = 300_000;
 const EARLIEST_MS = 60_000;
 
-/** Whether a signal sent at `ms` still says something now. */
+/** Whether a signal sent at `ms` still matters. */
 export const isWithinClockWindow = (ms: number, nowMs: number): boolean =>
   ms >= nowMs - OLDEST_MS && ms <= nowMs + EARLIEST_MS;
 
 const relays = new WeakMap<Pool, Map<string, RelayWatch>>();
 
-/** Calls back with the signals that come from this relay at this stream's address. */
+/** Calls `onWrap` with the signals that this relay sends from this stream's address. */
 export function watchGroupWraps(pool: Pool, relayUrl: string, streamPk: Pubkey, onWrap: OnWrap): Release {
   const ofPool = relays.get(pool) ?? new Map<string, RelayWatch>();
   relays.set(pool, ofPool);
@@ -40,7 +43,7 @@ export function watchGroupWraps(pool: Pool, relayUrl: string, streamPk: Pubkey, 
   return watch.add(streamPk, onWrap);
 }
 
-/** Somebody waits for the next signals, so the request for them no longer waits for a calm moment. */
+/** Sends a delayed request now, because the caller is waiting for the next signals. */
 export const hurryGroupWraps = (pool: Pool, relayUrl: string): void => relays.get(pool)?.get(relayUrl)?.hurry();
 
 class RelayWatch {
@@ -51,7 +54,7 @@ class RelayWatch {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isGathering = false;
   #hasAsked = false;
-  /** The relay hasn't been asked yet. */
+  /** The current request is still waiting for its turn. */
   #isPutOff = false;
   #pauseMs = FIRST_PAUSE_MS;
 
@@ -103,14 +106,17 @@ class RelayWatch {
     const controller = new AbortController();
     this.#request = { addresses, controller };
     void this.#listen(authors, controller.signal, former);
-    // Some relays never say that they have sent all.
+    // Some relays never send EOSE.
     if (former) setTimeout(() => former.abort(), LONGEST_OVERLAP_MS);
   }
 
-  /** `former`: stays open until the relay answers this one. What comes in between would be lost, as relays keep nothing. */
+  /**
+   * `former`: the previous request, which stays open until the relay answers the new one. Signals sent in between would
+   * be lost, as relays don't store them.
+   */
   async #listen(authors: string[], signal: AbortSignal, former?: AbortController): Promise<void> {
     const filter = { kinds: [EPHEMERAL_STREAM_WRAP_KIND], authors };
-    // A page that has just been opened soon wants more.
+    // The first request waits, as a page that has just opened will soon watch more streams.
     const turn = this.#hasAsked && !this.#isPutOff ? undefined : 'later';
     if (this.#isPutOff) former?.abort();
     this.#hasAsked = true;
@@ -127,7 +133,7 @@ class RelayWatch {
         else isStored = false;
       }
     } catch {
-      // The relay is out of reach.
+      // The relay is unreachable.
     }
     former?.abort();
     if (signal.aborted) return;

@@ -1,4 +1,4 @@
-// For tests: a message in a channel of a whole community, as a member's device sends it.
+// For tests: sends a message in a channel of a whole community, like a member's device.
 import { finalizeEvent } from 'nostr-tools/pure';
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
@@ -14,7 +14,7 @@ import type { FixtureMember } from '../channel.fixture.ts';
 interface Letter {
   readonly kind?: number;
   readonly tags?: readonly string[][];
-  /** In seconds; now when absent. */
+  /** In seconds. Default: now. */
   readonly at?: number;
 }
 

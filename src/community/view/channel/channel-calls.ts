@@ -1,17 +1,17 @@
-// Who is in the calls of a community's channels. Calls stand after the community, so they fill this in.
+// Access to the calls of a community's channels. The folder for calls is above this one, so it provides the value.
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 
 export interface ChannelCalls {
-  /** Absent as long as nobody can tell who is in a call. */
+  /** Only set if it is known who is in a call. */
   readonly isKnown?: true;
-  /** The same list while nobody comes or goes. */
+  /** Returns the same array while its content is unchanged. */
   readonly membersOf: (channel: CommunityChannel) => readonly Pubkey[];
-  /** Follows this channel's call, and tells of no other. */
+  /** Watches the call of this channel only. */
   readonly watch: (community: Community, channel: CommunityChannel, onChange: () => void) => Release;
-  /** The person has asked for it. */
+  /** Only call this when the user asks for it. */
   readonly join: (community: Community, channel: CommunityChannel) => void;
 }
 

@@ -1,4 +1,5 @@
-// What stands around the messages of the open channel: its pins, its events and the search. Their code comes with the rest of the page.
+// State shared by the tools around the open channel's messages: pins, events and search. Their code is loaded after the
+// conversation.
 import { createContext, useContext, type Dispatch, type SetStateAction } from 'react';
 import type { ConversationProps, ConversationThreads } from '#src/chat/conversation/types.ts';
 import type { DrawnEntry } from '#src/chat/timeline/entries/types.ts';
@@ -8,42 +9,45 @@ import type { ChannelFocus } from '../reading/use-channel-rows.ts';
 import type { ChannelCalendarSource } from '../transport/channel-calendar.ts';
 import type { ChannelSearch } from './search-types.ts';
 
-/** Messages that staff have put under other topics than their own. */
+/** Messages that staff have moved to another topic. */
 export interface PlacedMessages {
-  /** Of the channel: the messages that stand in it now, and what can be done with each where it was written. */
+  /**
+   * Returns a transport for the messages that are currently in the channel. Actions on a message apply to the channel
+   * in which it was written.
+   */
   readonly transportOf: (
     own: TimelineTransport,
     span: ChannelSpan | undefined,
     focus: ChannelFocus,
   ) => TimelineTransport;
-  /** Those that came from elsewhere, with their threads. */
+  /** Messages moved here from other channels, with their threads. */
   readonly arrived: readonly TimelineMessage[];
 }
 
 interface ShownSpan {
-  /** The first unread message. */
+  /** Id of the first unread message. */
   readonly dividerId: string | undefined;
   readonly hasOlder: boolean;
   readonly loadOlder: TimelineTransport['loadOlder'];
 }
 
-/** Says what stands around each of these messages; nothing when none of them has anything around it. */
+/** Determines what to render around each of these messages; `undefined` if there is nothing. */
 export type AroundMessages = (
   messages: readonly TimelineMessage[],
   span: ShownSpan,
 ) => ConversationProps['aroundMessage'];
 
-/** What has happened outside the channel and is told in it. */
+/** Events from outside the channel that are shown in it, such as those of a repository. */
 export interface ChannelHappenings {
-  /** Those that stand among these messages. */
+  /** The entries for the time range of these messages. */
   readonly entriesAmong: (
     messages: readonly TimelineMessage[],
     span: ChannelSpan | undefined,
     hasOlder: boolean,
   ) => readonly DrawnEntry[];
-  /** When there are older ones than the messages. */
+  /** Set if there are older entries than the loaded messages. */
   readonly paging: Pick<TimelineTransport, 'hasMore' | 'loadOlder'> | undefined;
-  /** They have threads like messages. */
+  /** Entries that can have threads, like messages. */
   readonly roots: readonly TimelineMessage[];
   readonly lookOf: ConversationThreads['lookOf'];
 }
@@ -52,7 +56,7 @@ export interface ChannelTools {
   readonly happenings?: ChannelHappenings | undefined;
   readonly aroundMessages?: AroundMessages | undefined;
   readonly placed?: PlacedMessages | undefined;
-  /** What the pins add to the messages. */
+  /** Pin actions for the messages. */
   readonly pinning?: Pick<TimelineTransport, 'isPinned' | 'togglePin'>;
   readonly messageLook?: ConversationProps['messageLook'];
   readonly hasPins?: boolean;
@@ -67,7 +71,7 @@ type ChannelToolsState = readonly [
   calendar: ChannelCalendarSource,
 ];
 
-/** Missing where no channel is open. */
+/** `undefined` if no channel is open. */
 export const ChannelToolsContext = createContext<ChannelToolsState | undefined>(undefined);
 
 export const useChannelTools = (): ChannelToolsState | undefined => useContext(ChannelToolsContext);

@@ -1,30 +1,30 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { MediaFilter } from '#src/community/sync/store/message-search.ts';
 
-/** A day of somebody's calendar, as YYYY-MM-DD. */
+/** A local date, as YYYY-MM-DD. */
 export type LocalDate = `${number}-${number}-${number}`;
 
-/** What somebody searches for. An empty list or text leaves everything in. */
+/** The filters of a search. Empty lists and texts don't filter. */
 export interface SearchFilters {
-  /** As it stands in the field, with the tokens that are still being written. */
+  /** The text in the search field, including incomplete operators. */
   readonly query: string;
   readonly channelIds: readonly ChannelId[];
   readonly authors: readonly Pubkey[];
   readonly media: MediaFilter;
-  /** Both days are included. */
+  /** Both dates are inclusive. */
   readonly dateFrom: LocalDate | '';
   readonly dateTo: LocalDate | '';
 }
 
-/** A search that somebody has opened. */
+/** An open search. */
 export interface ChannelSearch {
-  /** The entry of the history in which it stands: elsewhere it is closed, and Back leads to it again. */
+  /** Key of the history entry in which the search was opened. On other entries it is closed, and Back reopens it. */
   readonly visit: string;
   readonly filters: SearchFilters;
-  /** There is something to look for, so that the results stand in place of the messages. */
+  /** Whether there is something to search for, so that results replace the messages. */
   readonly isActive: boolean;
-  /** So many results are shown. */
+  /** Number of results to show. */
   readonly limit: number;
-  /** The result that was followed from here. */
+  /** Id of the result that was opened last. */
   readonly followed?: string;
 }

@@ -17,14 +17,17 @@ import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { channelIdOf } from '../feed/plan-feed-rows.ts';
 
-/** What is answered by messages of these channels, and older than them. */
+/** Older messages to which messages of these channels reply. */
 const replyParentsKey = (communityId: string | null, channelIds: string, messageIds: string) =>
   ['tavrine', 'reply-parents', communityId, channelIds, messageIds] as const;
 
 const STALE_MS = 30_000;
 const EMPTY_REPLY_PARENTS: ReadonlyMap<string, TimelineMessage> = new Map();
 
-/** What the messages answer and `known` lacks, by id. It comes from this device, as the channels would show it. */
+/**
+ * The messages to which these reply and that `known` lacks, by id. Loaded from this device, with the rules of their
+ * channels applied.
+ */
 export function useChannelReplyParents(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
@@ -59,7 +62,7 @@ export function useChannelReplyParents(
             )
         : skipToken,
     staleTime: STALE_MS,
-    // Never those of another channel.
+    // Don't keep results from another channel.
     placeholderData: (before, last) =>
       last?.queryKey[2] === communityIdHex && last?.queryKey[3] === channels.map(({ idHex }) => idHex).join()
         ? before

@@ -28,7 +28,7 @@ const MESSAGES = messageDescriptorMap({
   open: { id: 'tavrinePage.composer.placeholder', defaultMessage: 'Message #{channel}' },
 });
 
-/** What writing needs to know of an encrypted channel; nothing while the channel's keys haven't been read. */
+/** The composer settings for an encrypted channel; `undefined` until the channel's keys are loaded. */
 export function useChannelWriting(
   channel: CommunityChannel | undefined,
   onTyping: () => void,

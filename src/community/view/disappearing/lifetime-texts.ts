@@ -1,4 +1,4 @@
-// How long the messages of a community stay, in words.
+// Labels for how long a community's messages are kept.
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import {
   disappearingPreset,

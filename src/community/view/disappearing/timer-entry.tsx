@@ -7,7 +7,7 @@ import type { ChatRow } from '#src/community/sync/rows/types.ts';
 
 const CommunityTimerNotice = lazyPart('page', async () => (await import('./timer-notice.tsx')).CommunityTimerNotice);
 
-/** Somebody has changed how long messages stay. */
+/** The notice that a member has changed how long messages are kept. */
 export const timerEntryOf = rememberPerRow((notice: ChatRow): DrawnEntry => {
   const { author, createdAt, rumorId } = notice;
   const seconds = disappearTimerOf(notice) ?? 0;

@@ -16,16 +16,16 @@ const UNKNOWN = { id: 'tavrinePage.unknownChannel', defaultMessage: 'unknown cha
 
 export interface AggregateMessageProps {
   readonly message: TimelineMessage;
-  /** What it answers, or the first message of its thread. */
+  /** Id of the message it replies to, or of the first message in its thread. */
   readonly answeredId?: string | undefined;
   readonly answered?: TimelineMessage | undefined;
   readonly onJumpToAnswered?: (() => void) | undefined;
   readonly highlight?: string | undefined;
-  /** Missing for a channel that can't be opened. */
+  /** Omitted if the channel can't be opened. */
   readonly onJump?: (() => void) | undefined;
 }
 
-/** A message away from its conversation: it can be read, and leads there. */
+/** A message shown outside its conversation. It is read-only and links to its position there. */
 export function AggregateMessage(props: AggregateMessageProps) {
   const { answered, answeredId, highlight, message, onJump, onJumpToAnswered = () => {} } = props;
   const { control } = useCommunityPage();

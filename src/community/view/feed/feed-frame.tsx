@@ -26,14 +26,14 @@ const MESSAGES = messageDescriptorMap({
 const TABS = ['all', 'pulse', 'mentions', 'threads'] as const satisfies readonly TavrinePane[];
 
 interface FeedFrameProps {
-  /** What scrolls. */
+  /** The scroll container. */
   readonly scroller?: Ref<HTMLElement>;
-  /** Stays in view meanwhile. */
+  /** Stays visible while scrolling. */
   readonly above?: ReactNode;
   readonly children: ReactNode;
 }
 
-/** One view of the feed, with the way to the others. */
+/** A view of the feed, with tabs for the others. */
 export function FeedFrame({ above, children, scroller }: FeedFrameProps) {
   const { formatMessage } = useAppIntl();
   const { community, openPane, view } = useCommunityPage();
@@ -75,7 +75,7 @@ interface NewMarkProps {
   readonly community: Community;
 }
 
-/** That somebody will find something new there. */
+/** Marks a tab that has something new. */
 function NewMark({ community, tab }: NewMarkProps) {
   if (tab === 'mentions') return <MentionsMark community={community} />;
   return tab === 'threads' && <ThreadsMark community={community} />;

@@ -34,7 +34,7 @@ test('in the feed an answer and a reply in a thread show what they belong to, an
   }
 });
 
-/** A pane with these messages, as high as a small window. */
+/** Renders a pane with these messages, in a small window. */
 const renderFeed = (messages: readonly TimelineMessage[], config = {}) => {
   vi.mocked(useCommunityFeed).mockReturnValue({
     messages,

@@ -8,26 +8,26 @@ import { useChannelReplyParents } from '../channel/use-channel-reply-parents.ts'
 import { AggregateMessage, ChannelHeading } from './aggregate-message.tsx';
 import { channelIdOf, type FeedRow } from './plan-feed-rows.ts';
 
-/** Away from its conversation, a message in a thread says little without the first one. */
+/** Outside its conversation, a reply in a thread needs the thread's first message as context. */
 const answeredIdOf = (message: TimelineMessage): string | undefined =>
   replyParentIdOf(message) ?? commentRootEventId(message);
 
-/** They fill a screen, and are drawn with the list. */
+/** Enough to fill a screen. They are rendered immediately. */
 const FIRST_ROWS = 20;
-/** Of a message of one line. */
+/** Estimated height of a row with one line. */
 const ROW_PX = 58;
 
 export interface FeedListProps {
   readonly rows: readonly FeedRow[];
-  /** What scrolls: with it, rows far below are drawn when they come near. */
+  /** The scroll container. If set, distant rows are only rendered when they get near. */
   readonly scroller?: RefObject<HTMLElement | null>;
-  /** Words that were searched for. */
+  /** The search terms to highlight. */
   readonly highlight?: string;
-  /** Called before a message leads away. */
+  /** Called before a message is opened. */
   readonly onFollow?: (message: TimelineMessage) => void;
 }
 
-/** Messages of many channels, with what they answer. Each leads to its place in its own. */
+/** Messages from many channels, with the messages that they reply to. Each links to its position in its channel. */
 export function FeedList({ highlight, onFollow, rows, scroller }: FeedListProps) {
   const { channels, community, openMessage } = useCommunityPage();
   const messages = rows.map(({ message }) => message);
@@ -35,7 +35,7 @@ export function FeedList({ highlight, onFollow, rows, scroller }: FeedListProps)
   const older = useChannelReplyParents(community, channels, messages, known, answeredIdOf);
   return rows.map(({ channelId, message, startsChannel, startsDay }, at) => {
     const heading = channels.find(({ idHex }) => idHex === channelId);
-    // Where it was written it is always found, whatever staff have put it under.
+    // Opens the channel in which it was written, where it is always found, even if staff have moved it.
     const channel = channels.find(({ idHex }) => idHex === channelIdOf(message));
     const answeredId = answeredIdOf(message);
     const answered = answeredId ? (known.get(answeredId) ?? older.get(answeredId)) : undefined;

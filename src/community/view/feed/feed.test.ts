@@ -11,7 +11,7 @@ test('many channels are one list, down to where one of them may have a gap', () 
   const busy = [said('c', 30), said('d', 50)];
   const ids = (since?: number) => {
     const { hasMore, messages, read } = mergeFeed([{ shown: quiet }, { shown: busy, readSinceMs: since }]);
-    expect(read).toHaveLength(4); // Counts leave out nothing.
+    expect(read).toHaveLength(4); // Counts include all of them.
     return [messages.map(({ rumorId }) => rumorId), hasMore];
   };
   const sameMoment = [idOf('b'), idOf('d')].toSorted().toReversed();

@@ -8,18 +8,18 @@ import { openedRumorToEvent } from '../transport/display-events.ts';
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
 
 export interface ThreadOfMine {
-  /** A tombstone when the first message isn't loaded. */
+  /** A placeholder if the first message isn't loaded. */
   readonly root: TimelineMessage;
   readonly channelIdHex: ChannelId;
   readonly replyCount: number;
-  /** Unix seconds. */
+  /** In unix seconds. */
   readonly lastReplyAt: number;
   readonly lastReplyBy: string;
-  /** Who answered, the last one first. */
+  /** Authors of replies, the latest first. */
   readonly participants: readonly string[];
 }
 
-/** The threads that a person began or answered, the liveliest first. */
+/** The threads that a user started or replied to, sorted by latest reply. */
 export function foldParticipatedThreads(
   messagesByChannel: ReadonlyMap<ChannelId, readonly ChatRow[]>,
   self: string,
@@ -29,7 +29,7 @@ export function foldParticipatedThreads(
     for (const [rootId, replies] of repliesByRoot(messages)) {
       const root = messages.find(({ rumorId }) => rumorId === rootId);
       const [newest] = replies;
-      // Answers name who wrote the first message, which may not be loaded.
+      // Replies name the author of the first message, which may not be loaded.
       const isMine = root ? root.author === self : replies.some(({ tags }) => tagValue(tags, 'P') === self);
       if (!newest || !(isMine || replies.some(({ author }) => author === self))) continue;
       threads.push({
@@ -45,7 +45,7 @@ export function foldParticipatedThreads(
   return threads.sort((a, b) => b.lastReplyAt - a.lastReplyAt);
 }
 
-/** The newest first. */
+/** Newest first. */
 function repliesByRoot(messages: readonly ChatRow[]): ReadonlyMap<string, readonly ChatRow[]> {
   const byRoot = new Map<string, ChatRow[]>();
   for (const message of messages.toSorted((a, b) => b.ms - a.ms)) {

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import { JUMP_BUTTON } from './jump-attribute.ts';
 
-/** From the field to the first result, without a way through everything between them. */
+/** Moves the focus from the search field to the first result. */
 export function goToResults(event: KeyboardEvent): void {
   if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'ArrowDown')) return;
   const first = document.querySelector<HTMLElement>(`[${JUMP_BUTTON}]`);

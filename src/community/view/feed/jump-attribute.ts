@@ -1,2 +1,2 @@
-/** Marks the button of a message that leads to its place in its channel. */
+/** Marks the button that opens a message at its position in its channel. */
 export const JUMP_BUTTON = 'data-jump';

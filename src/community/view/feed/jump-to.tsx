@@ -6,16 +6,16 @@ import { JUMP_BUTTON } from './jump-attribute.ts';
 
 const JUMP = { id: 'tavrinePage.aggregate.jump', defaultMessage: 'Jump to this message' };
 
-/** What does something of its own when it is clicked. */
+/** Elements that handle clicks themselves. */
 const CONTROLS = 'a, button, input, textarea, select, summary, [role^=menu], [role=dialog], [role=listbox]';
 
 export interface JumpToProps {
   readonly onJump: () => void;
-  /** A message away from its conversation. */
+  /** A message shown outside its conversation. */
   readonly children: ReactNode;
 }
 
-/** Leads from a message to its place, wherever on it somebody presses. */
+/** Makes the whole message a link to its position. */
 export function JumpTo({ children, onJump }: JumpToProps) {
   const { formatMessage } = useAppIntl();
   const onClick = ({ target }: MouseEvent) => {

@@ -1,23 +1,23 @@
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
 
 export interface FeedChannel {
-  /** What its readers see, in any order. */
+  /** The visible messages, in any order. */
   readonly shown: readonly ChatRow[];
-  /** When its oldest message was written that has been read, if there may be older ones that have not. */
+  /** Time of the oldest message read, if there may be older ones. */
   readonly readSinceMs?: number;
 }
 
 export interface Feed {
   /** Newest first. */
   readonly messages: readonly ChatRow[];
-  /** With what is older in single channels, for counts and searches. */
+  /** Also includes older messages of individual channels, for counts and searches. */
   readonly read: readonly ChatRow[];
   readonly hasMore: boolean;
 }
 
 /**
- * The messages of many channels as one list. It ends where the first channel may have a gap: below that point quiet
- * channels would seem to be the only ones.
+ * Merges the messages of many channels into one list. The list ends where the first channel may have a gap, because
+ * below that, only messages of quiet channels would appear.
  */
 export function mergeFeed(channels: readonly FeedChannel[]): Feed {
   const endMs = Math.max(0, ...channels.map(({ readSinceMs = 0 }) => readSinceMs));

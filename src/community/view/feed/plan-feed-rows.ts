@@ -6,13 +6,16 @@ export interface FeedRow {
   readonly message: TimelineMessage;
   readonly channelId: string;
   readonly startsDay: boolean;
-  /** The channel is named again here. */
+  /** Whether the channel's name is shown above this row. */
   readonly startsChannel: boolean;
 }
 
 export const channelIdOf = ({ tags }: TimelineMessage): string => tagValue(tags, 'channel') ?? '';
 
-/** Neighbours from one channel and one day share a heading. `placeOf`: where a message stands, if not where it was written. */
+/**
+ * Consecutive messages of the same channel and day share a heading. `placeOf`: the channel that a message belongs to,
+ * if not the one in which it was written.
+ */
 export function planFeedRows(
   messages: readonly TimelineMessage[],
   placeOf: (message: TimelineMessage) => string | undefined = channelIdOf,

@@ -24,13 +24,13 @@ import { useQuarantines } from '../use-quarantines.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
 import { mergeFeed, type FeedChannel } from './merge-feed.ts';
 
-/** The newest messages of all channels. */
+/** The latest messages of all channels. */
 const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number, sort: string) =>
   ['tavrine-community-feed', communityId, channelIds, perChannel, sort] as const;
 
 const PAGE = 100;
 const MAX_PER_CHANNEL = 1_000;
-/** Messages go when their time is over, and those that are dated ahead come. */
+/** Refetches, because messages expire and those with a future date become due. */
 const REFETCH_MS = 60_000;
 const KEPT_CHANNELS = 1_000;
 type RecentByChannel = ReadonlyMap<ChannelId, RecentRumors>;
@@ -40,7 +40,7 @@ const NO_CHANNELS: readonly ChannelId[] = [];
 export interface CommunityFeed {
   /** Newest first. */
   readonly messages: readonly TimelineMessage[];
-  /** Everything that was read, also below the point where one channel may have a gap. */
+  /** All messages read, including those below the point where a channel may have a gap. */
   readonly readMessages: readonly TimelineMessage[];
   readonly isLoading: boolean;
   readonly hasMore: boolean;
@@ -48,7 +48,7 @@ export interface CommunityFeed {
   readonly loadOlder: () => void;
 }
 
-/** The newest messages of all channels of a community as one list, as far as this device has them. */
+/** The latest messages of all channels of a community in one list, as stored on this device. */
 export function useCommunityFeed(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
@@ -61,7 +61,7 @@ export function useCommunityFeed(
   const rulesOf = useChannelRules(community, channels);
   const quarantineOf = useQuarantines(community?.idHex);
   const [perChannel, setPerChannel] = useState(PAGE);
-  // Whoever was locked out can write so much under old keys that nothing else would be among the newest.
+  // People who were locked out can write so much under old keys that the latest messages contain nothing else.
   const [isCrowded, setIsCrowded] = useState(false);
   const counts = isCrowded ? (row: ChannelRumor) => isInForce(rulesOf(row.channelIdHex), row) : undefined;
   const [displayEvents] = useState(() => new DisplayEvents());
@@ -150,7 +150,7 @@ type FeedChannelInput = Readonly<{
   policy: SpamPolicy;
   joinTimes: ReadonlyMap<Pubkey, number> | undefined;
   mutedPubkeys: ReadonlySet<string>;
-  /** Messages that were taken for spam before; absent when spam is shown. */
+  /** Messages already recognised as spam; `undefined` if spam is shown. */
   quarantine: ReadonlySet<string> | undefined;
 }>;
 

@@ -13,7 +13,7 @@ import { foldParticipatedThreads, type ThreadOfMine } from './fold-participated-
 import { useIdleComputed } from '#src/chat/timeline/list/threads/use-idle-computed.ts';
 
 export interface ParticipatedThread extends ThreadOfMine {
-  /** Somebody else has answered since the person last looked. */
+  /** Whether others have replied since the user last read the thread. */
   readonly hasNew: boolean;
 }
 
@@ -26,7 +26,7 @@ export interface ParticipatedThreads {
   readonly markAllRead: () => void;
 }
 
-/** The threads of a community that the signed-in person began or answered, as far as this device knows them. */
+/** The threads of a community that the signed-in user started or replied to, as stored on this device. */
 export function useParticipatedThreads(
   community: Community,
   channels: readonly CommunityChannel[],

@@ -1,4 +1,4 @@
-// What the page is put together with. The folders of its features stand beside this one, so their panes come in from above.
+// The parts that `layout` provides for a community's page: panes and features in other folders.
 import { createContext, useContext, type ReactNode } from 'react';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
@@ -7,7 +7,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 
 export interface ChannelViewProps {
   readonly route: TavrineRoute;
-  /** Above the channel; a thread has its own. */
+  /** Shown above the channel. Threads have their own header. */
   readonly header: ReactNode;
 }
 
@@ -15,28 +15,28 @@ export interface ChannelRowPartProps {
   readonly channel: CommunityChannel;
 }
 
-/** What features add to channels. */
+/** The parts that features add to channels. */
 export interface ChannelParts {
-  /** What opens in place of a chat, by the kind of the channel. */
+  /** Components that replace the chat, by channel type. */
   readonly views: Partial<Readonly<Record<NonNullable<CommunityChannel['view']>, LazyPart<ChannelViewProps>>>>;
-  /** In the header of the open channel, in this order. */
+  /** Buttons in the header of the open channel, in this order. */
   readonly buttons: Readonly<Record<string, LazyPart<object>>>;
-  /** At the end of each row in the column. */
+  /** Shown at the end of each row in the channel list. */
   readonly rowMark?: LazyPart<ChannelRowPartProps>;
-  /** Below each row. Buttons for the row stand here too and lie over it, since a link holds none. */
+  /** Shown below each row. Also contains buttons that are positioned over the row, because links can't contain any. */
   readonly belowRow?: LazyPart<ChannelRowPartProps>;
 }
 
 export interface PageParts {
-  /** Those that exist. A pane takes no properties: it reads `useCommunityPage`. */
+  /** The available panes. They take no props: they use `useCommunityPage`. */
   readonly panes: Partial<Readonly<Record<TavrinePane, LazyPart<object>>>>;
   readonly channels: ChannelParts;
-  /** Places outside the community to which its column leads. */
+  /** The places outside the community to which its channel column links. */
   readonly places: { readonly notifications: boolean; readonly messages: boolean; readonly settings: boolean };
-  /** Stands over the icon of private messages. */
+  /** A badge on the icon of private messages. */
   readonly messagesMark?: ReactNode;
   readonly notificationsMark?: ReactNode;
-  /** At the end of the places outside. */
+  /** Shown after the links to places outside the community. */
   readonly servers?: ReactNode;
 }
 

@@ -1,4 +1,5 @@
-// What is new in a channel, and whether it concerns the person. What the channel itself would hide counts for neither.
+// Determines what is new in a channel and whether it mentions the user. Ignores messages that the channel itself would
+// hide.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deletedMessageIds } from '#src/community/sync/rows/deleted-message-ids.ts';
 import { FUTURE_SKEW_MS, isScheduledAhead } from '#src/community/sync/rows/scheduled-ahead.ts';
@@ -11,31 +12,31 @@ import { hasForumTitle } from '#src/community/protocol/rules/has-forum-title.ts'
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
 
-/** Something that has happened in a channel and is no message. */
+/** An event in a channel that isn't a message. */
 export type Happening = Pick<DrawnEntry, 'author' | 'createdAt'>;
 
 export type ActivityInput = Readonly<{
   channelIdHex: ChannelId;
   rumors: readonly PlainRumor[];
   happenings: readonly Happening[];
-  /** Only titled posts count. */
+  /** Whether the channel is a forum, where only titled posts count. */
   isForum: boolean;
   rules: CommunityMessageRules;
   viewer: Pubkey | undefined;
   muted: ReadonlySet<string>;
   joinedAtMs: number | undefined;
   policy: SpamPolicy;
-  /** When the members joined, if that is known. */
+  /** The members' join times, if known. */
   joinTimes: ReadonlyMap<Pubkey, number> | undefined;
   nowMs: number;
 }>;
 
 export interface ChannelActivity {
-  /** The newest message, in unix seconds; 0 when there is none. */
+  /** Time of the latest message, in unix seconds; 0 if there is none. */
   readonly latest: number;
-  /** The newest one that mentions the viewer. */
+  /** Time of the latest message that mentions the user. */
   readonly latestMention: number;
-  /** The date of the next message that is dated ahead. */
+  /** When the next message with a future date becomes due. */
   readonly nextDueMs?: number;
   readonly spam: ReadonlySet<string>;
 }
@@ -71,7 +72,7 @@ export function channelActivity(input: ActivityInput): ChannelActivity {
   };
 }
 
-/** Those of the second of joining count: some clients date in seconds. */
+/** Messages from the same second as the join count, because some clients only date in seconds. */
 export const isAfterJoin = (ms: number, joinedAtMs = 0): boolean => ms >= Math.floor(joinedAtMs / 1000) * 1000;
 
 export const mentionsMember = (

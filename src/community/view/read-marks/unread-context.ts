@@ -5,7 +5,7 @@ export interface PageUnread extends CommunityUnread {
   readonly markAllRead: () => void;
 }
 
-/** Apart from the rest of the page, since it changes with the messages. */
+/** A separate context, because it changes with every message. */
 export const CommunityUnreadContext = createContext<PageUnread>({
   byChannel: new Map(),
   markRead: () => {},

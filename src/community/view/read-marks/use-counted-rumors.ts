@@ -8,8 +8,8 @@ import { PER_CHANNEL, useCommunityRecentRumors } from './use-community-recent-ru
 type RumorsByChannel = ReadonlyMap<ChannelId, readonly ChannelRumor[]>;
 
 /**
- * The newest of every channel for unread marks and the list of members. Whoever was locked out can go on writing under old
- * keys, as of today and under new names, so that counts for neither.
+ * The latest messages of every channel, for unread marks and the member list. Leaves out messages by people who were
+ * locked out, who can go on writing under old keys with current dates and new names.
  */
 export function useCountedRumors(
   community: Community | undefined,
@@ -22,7 +22,7 @@ export function useCountedRumors(
   const lists = useMemo(() => [...byChannel.values()], [byChannel]);
   const { counts } = useOldKeyRules(community, lists);
   const counted = useMemo(() => withCounted(byChannel, counts), [byChannel, counts]);
-  // Where much doesn't count, what does can lie below it.
+  // If many messages don't count, older ones may.
   const crowded = useMemo(
     () => [...counted].flatMap(([id, { length }]) => ((byChannel.get(id)?.length ?? 0) - length >= MANY ? [id] : [])),
     [byChannel, counted],
@@ -33,7 +33,7 @@ export function useCountedRumors(
 
 const MANY = PER_CHANNEL / 2;
 
-/** A channel in which all counts keeps its list. */
+/** Returns the original array for channels in which all messages count. */
 function withCounted(byChannel: RumorsByChannel, counts: OldKeyRules['counts']): RumorsByChannel {
   const left = Array.from(
     byChannel,

@@ -9,7 +9,7 @@ import { useCommunityPage } from '../community-page.ts';
 import { useCommunityUnread } from './unread-context.ts';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 
-/** What is known to have come shows within this time, or the list will never have it. */
+/** If a known message doesn't appear within this time, the list will never contain it. */
 const CATCH_UP_MS = 2_000;
 
 interface ReadChannel {
@@ -17,13 +17,13 @@ interface ReadChannel {
   /** Oldest first. */
   readonly entries: readonly TimelineEntry[];
   readonly hasOlder: boolean;
-  /** The list ends somewhere in the history. */
+  /** Whether the list ends before the latest message. */
   readonly hasNewer: boolean;
-  /** The relays are still being asked for what came while the reader was away. */
+  /** Whether relays are still being queried for messages that the user missed. */
   readonly isSyncing: boolean;
 }
 
-/** Marks a channel as read while somebody looks at it, and says where the new messages of this visit begin. */
+/** Marks a channel as read while it is visible. Returns the id of the first message that is new in this visit. */
 export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: ReadChannel): string | undefined {
   const { me } = useCommunityPage();
   const { byChannel, markRead } = useCommunityUnread();
@@ -37,13 +37,13 @@ export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: Rea
     if (id) markRead(id, readSecs);
   });
 
-  // One that isn't shown would take the divider with it.
+  // Only visible entries, because the divider would disappear with a hidden one.
   const rows = useShownEntries(entries).map((entry) => ({
     id: entry.type === 'chat' ? entry.message.id : entry.id,
     createdAt: entry.createdAt,
     author: entryAuthor(entry),
   }));
-  // The place is found once a visit, so not before everything is there.
+  // The divider's position is determined once per visit, so this waits until everything is loaded.
   const isComplete = !isSyncing && (!isBehind || isStuck);
   return useUnreadDividerId(tavrineChannelReadKey(id ?? ''), isComplete ? rows : [], me, hasOlder);
 }

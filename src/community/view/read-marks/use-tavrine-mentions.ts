@@ -35,7 +35,7 @@ import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { isAfterJoin, mentionsMember } from './channel-activity.ts';
 
-/** Messages that mention the account. `search` tells how they are looked for. */
+/** The messages that mention the account. `search`: the search parameters. */
 const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined, ...search: unknown[]) =>
   ['tavrine-mentions', communityId, pubkey, ...search] as const;
 
@@ -49,11 +49,11 @@ export interface CommunityMentions {
 }
 
 const MAX_MENTIONS = 200;
-/** Each search begins anew, so in a rush one after the other would never end. */
+/** Each search starts from the beginning, so frequent updates would keep restarting it. */
 const REFRESH_MS = 1_000;
 const NO_ROWS: readonly ChannelRumor[] = [];
 
-/** The messages that mention the account, found on this device in all channels of a community. */
+/** The messages that mention the account, from all channels of a community, as stored on this device. */
 export function useTavrineMentions(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
@@ -67,7 +67,7 @@ export function useTavrineMentions(
   const quarantines = useQuarantines(communityIdHex);
   const newest = useMentionRows(community, channels, viewer, rules);
   const { counts, standingOf } = useOldKeyRules(community, [newest.rows]);
-  // Where much doesn't count, what does can lie below it.
+  // If many messages don't count, older ones may.
   const isCrowded = newest.rows.filter((row) => !counts(row)).length >= MAX_MENTIONS / 2;
   const counted = useMentionRows(isCrowded ? community : undefined, channels, viewer, rules, counts);
   const { isLoading, rows } = isCrowded ? counted : newest;
@@ -92,7 +92,7 @@ export function useTavrineMentions(
   };
 }
 
-/** The messages with what edits and deletes them. */
+/** The messages, with their edits and deletions. */
 function useMentionRows(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
@@ -146,7 +146,7 @@ function useMentionRows(
   return { rows, isLoading: isEnabled && isPending };
 }
 
-/** Whose messages have to be looked through for "@everyone". */
+/** The authors whose messages have to be searched for "@everyone". */
 function everyoneSearch(
   state: ControlState | undefined,
   channelIds: readonly ChannelId[],
@@ -158,7 +158,7 @@ function everyoneSearch(
     : { everyoneAuthors: everyoneMentionAuthors(roster, ownerHex, channelIds) };
 }
 
-/** As their channels show them: with their last text, and without those that are deleted or held back there. */
+/** Applies the rules of each channel: includes edits, and leaves out messages that are deleted or hidden there. */
 function foldMentions(
   rows: readonly ChannelRumor[],
   rules: CommunityMessageRules,

@@ -22,14 +22,14 @@ import { type ChannelActivity, channelActivity, type Happening } from './channel
 import { useCountedRumors } from './use-counted-rumors.ts';
 
 export interface ChannelUnread {
-  /** The newest message, in unix seconds. */
+  /** Time of the latest message, in unix seconds. */
   readonly latest: number;
-  /** One of the unread messages mentions the account. */
+  /** Whether any unread message mentions the account. */
   readonly mention: boolean;
 }
 
 export interface CommunityUnread {
-  /** Only channels with something unread. The same map while nothing in it changes. */
+  /** Only contains channels with unread messages. The same map while its content is unchanged. */
   readonly byChannel: ReadonlyMap<ChannelId, ChannelUnread>;
   readonly markRead: (channelIdHex: ChannelId, secs: number) => void;
 }
@@ -41,7 +41,7 @@ const NO_RUMORS: readonly never[] = [];
 const NOTHING_ELSE: HappeningsByChannel = new Map();
 const MAX_CHANNELS = 1_000;
 
-/** What is new in the channels of a community, as far as this device knows. */
+/** The unread channels of a community, as far as this device knows. */
 export function useTavrineUnread(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
@@ -78,7 +78,7 @@ function useChannelActivities(
   const forumAsChat = useForumAsChat();
   const policy = useSpamPolicy();
   const rumors = useCountedRumors(community, channels);
-  // Few communities have spam, and their guestbooks can be long.
+  // Join times are only loaded if there may be spam, because guestbooks can be long.
   const isAnySuspicious = [...rumors.values()].some((own) => isSuspicious(own, viewer, policy));
   const joinTimes = useJoinTimes(isAnySuspicious ? community : undefined);
   const [judgedMs, judgeAnew] = useJudgedMs(rumors);

@@ -1,18 +1,18 @@
-// Reads a history forwards. Stores and relays give the newest of what they are asked for, so only a span of time that
-// came back whole can be followed by the next one. How many messages a span holds shows when it is read.
+// Reads a history forwards. Stores and relays return the newest matching events, so the next time span can only be read
+// once the current one was complete. The length of the span adapts to the number of messages found.
 
 export interface RangeRead {
   readonly count: number;
-  /** Nothing is missing. */
+  /** Whether the span was read without gaps. */
   readonly complete: boolean;
   readonly failed?: boolean;
 }
 
 interface AdaptiveRange {
-  /** In unix seconds, both included. */
+  /** In unix seconds, both inclusive. */
   readonly from: number;
   readonly ceiling: number;
-  /** How many messages are enough. */
+  /** The number of messages after which to stop. */
   readonly want: number;
   readonly spanSecs: number;
   readonly maxReads: number;
@@ -22,7 +22,7 @@ interface AdaptiveRange {
 
 export interface AdaptiveRangeResult {
   readonly count: number;
-  /** Everything up to this second has been read; the one before `from` when nothing was. */
+  /** Everything up to this second has been read. If nothing was, this is `from` - 1. */
   readonly coveredTo: number;
   readonly failed: boolean;
 }

@@ -1,16 +1,16 @@
-// How far down a channel's messages have been read from the device, without a gap from the newest one on.
+// The point down to which a channel's messages have been loaded without gaps, starting from the newest.
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { CHANNEL_MESSAGE_KINDS } from '#src/community/sync/store/channel-kinds.ts';
 
 export interface ChannelFloor {
-  /** The second of the oldest message. */
+  /** Timestamp of the oldest message, in seconds. */
   readonly until: number;
-  /** The messages of that second. More of them may come. */
+  /** The loaded messages of that second. There may be more. */
   readonly ids: ReadonlySet<EventId>;
 }
 
-/** For a channel of which nothing has been read. */
+/** For a channel without any loaded messages. */
 export const ABOVE_ALL: ChannelFloor = { until: 2 ** 40, ids: new Set() };
 
 type Row = Pick<PlainRumor, 'createdAt' | 'kind' | 'rumorId'>;
@@ -28,6 +28,6 @@ export function lowerFloor(a: ChannelFloor | undefined, b: ChannelFloor | undefi
   return a.until < b.until ? a : b;
 }
 
-/** A floor says nothing about rows that were read without it. */
+/** Whether the floor applies to these rows, rather than to others loaded before. */
 export const holdsFloor = (rows: readonly Row[], { ids }: ChannelFloor): boolean =>
   rows.some(({ rumorId }) => ids.has(rumorId));

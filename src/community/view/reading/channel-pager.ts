@@ -1,5 +1,5 @@
-// Moves through the history of a channel: down from what is shown, or around an old message that somebody looks for and
-// from there up to the present.
+// Loads parts of a channel's history: older messages below the visible ones, or those around an old message and from
+// there up to the present.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import { sleep } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
@@ -10,48 +10,48 @@ import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import type { ChannelFloor } from './channel-floor.ts';
 import type { LoadedRows } from './loaded-rows.ts';
 
-/** The part of the channel that is shown, in unix seconds. Without an end it goes up to the newest message. */
+/** The visible part of the channel, in unix seconds. Without `to`, it extends to the latest message. */
 export interface ChannelSpan {
   readonly from: number;
   readonly to?: number;
 }
 
 export interface ChannelPaging {
-  /** Absent until something has been read. */
+  /** `undefined` until anything has been loaded. */
   readonly span?: ChannelSpan;
   readonly hasMore: boolean;
   readonly isLoadingOlder: boolean;
-  /** An old part of the channel is shown. */
+  /** Whether an old part of the channel is shown. */
   readonly hasNewer: boolean;
   readonly isLoadingNewer: boolean;
-  /** Messages from before this second are being fetched, though older ones are here. */
+  /** Messages older than this second are still being fetched, although even older ones are present. */
   readonly gapEndSecs?: number | undefined;
-  /** The message that was brought on the screen last. */
+  /** The message that was last scrolled into view. */
   readonly revealedId?: EventId;
 }
 
 /** An old part of the channel. */
 interface HistoryWindow {
   readonly bottom: ChannelFloor;
-  /** Everything from the bottom up to this second has been read. */
+  /** Everything from `bottom` up to this second has been loaded. */
   readonly top: number;
   readonly hasMore: boolean;
 }
 
-/** No slow relay holds up a message that is there. */
+/** A slow relay must not delay showing a message that is already loaded. */
 const CONTEXT_WAIT_MS = 1_000;
 
 const AT_START: ChannelPaging = { hasMore: true, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
 
-/** For whoever goes on from what is shown. Nothing when it can't be loaded, as when no relay can be asked. */
+/** Loaded when the user leaves the visible part. `undefined` if the code can't be loaded. */
 const loadHistory = lazyModule('page', () => import('./load-history.ts'));
 const historyLoads = () => loadHistory().catch(() => undefined);
 
 export class ChannelPager {
   readonly loaded: LoadedRows;
-  /** Absent while the channel is shown up to its newest message. */
+  /** Only set while an old part of the channel is shown. */
   window: HistoryWindow | undefined;
-  /** Down to here has been fetched where no cursor says so. */
+  /** How far history has been fetched, in cases where no cursor tracks that. */
   fetchedTo = Infinity;
   readonly #changes = new Listeners();
   #paging = AT_START;
@@ -68,13 +68,13 @@ export class ChannelPager {
 
   readonly noteFollowing = (isFollowing: boolean): void => void (this.#isFollowing = isFollowing);
 
-  /** Whether the reader stands at the newest message, and nothing further up is on its way. */
+  /** Whether the user is viewing the latest message and no history is being loaded. */
   isAtPresent(): boolean {
     const { isLoadingNewer, isLoadingOlder } = this.#paging;
     return this.#isFollowing && !this.window && !isLoadingOlder && !isLoadingNewer;
   }
 
-  /** Resolves to how many more messages are shown. */
+  /** Resolves to the number of additional visible messages. */
   readonly loadOlder = async (): Promise<number> => {
     const { source } = this.loaded;
     const { signal } = this.#loads;
@@ -87,7 +87,9 @@ export class ChannelPager {
     }
   };
 
-  /** Continues an old part of the channel. Resolves to how many more messages are shown. */
+  /**
+   * Loads the messages that follow an old part of the channel. Resolves to the number of additional visible messages.
+   */
   readonly loadNewer = async (): Promise<number> => {
     const { source } = this.loaded;
     const { signal } = this.#newerLoads;
@@ -100,7 +102,7 @@ export class ChannelPager {
     }
   };
 
-  /** Sees to it that the message is in the part that is shown. */
+  /** Makes sure that the message is in the visible part. */
   async reveal(message: ChannelRow): Promise<void> {
     const { createdAt, rumorId } = message;
     const { from = 0, to = 0 } = this.window ? (this.#paging.span ?? {}) : {};
@@ -109,7 +111,7 @@ export class ChannelPager {
       this.returnToPresent();
       const { signal } = this.#newerLoads;
       await (await historyLoads())?.showAround(this, message, signal);
-      // With what follows it, it can stand in the middle of the view at once.
+      // Also loads the messages after it, so that it can be centred immediately.
       await Promise.race([this.loadNewer(), sleep(CONTEXT_WAIT_MS)]);
     }
     this.publish({ revealedId: rumorId });
@@ -122,7 +124,7 @@ export class ChannelPager {
     this.publish({ isLoadingNewer: false });
   };
 
-  /** Ends all loads; afterwards it begins at the present. */
+  /** Aborts all requests and returns to the present. */
   reset(): void {
     this.#isFollowing = false;
     this.#loads.abort();
@@ -131,7 +133,7 @@ export class ChannelPager {
     this.publish({ isLoadingOlder: false });
   }
 
-  /** Tells the screen when something is different. */
+  /** Notifies the screen if anything has changed. */
   publish(changes: Partial<Pick<ChannelPaging, 'isLoadingNewer' | 'isLoadingOlder' | 'revealedId'>> = {}): void {
     const { floor, gapEndSecs, hasMore } = this.loaded;
     const { bottom = floor, top } = this.window ?? {};
@@ -154,5 +156,5 @@ export class ChannelPager {
   }
 }
 
-/** An answer in a thread shows nothing in the channel's list. */
+/** Whether the message appears in the channel's main list. Replies in threads don't. */
 export const isTopLevel = ({ kind }: ChannelRow): boolean => kind === CHAT_MESSAGE_KIND || kind === POLL_KIND;

@@ -27,14 +27,14 @@ import { ChannelReader } from './channel-reader.ts';
 const NOW = nowSeconds();
 const HOUR = 3_600;
 const fixture = new ChannelFixture();
-/** The oldest first, one an hour, but for 35 of one second. */
+/** Oldest first, one per hour, except for 35 with the same timestamp. */
 let messages: readonly NostrEvent[];
 let relay: TestRelay;
 let pool: RoutedRelayPool;
 let queryClient: QueryClient;
 let close: Release = () => {};
 
-// Signing takes longer than everything else, so the tests share their messages.
+// Shared by the tests, because signing takes longer than everything else.
 beforeAll(async () => {
   const ageOf = (index: number) => (index >= 100 && index < 135 ? 200 : 300 - index) * HOUR;
   const seals = Array.from({ length: 300 }, (_, index) => fixture.seal(`m${index}`, { at: NOW - ageOf(index) }));
@@ -83,7 +83,7 @@ const store = async (from: number, to: number) => {
   await ingestChannelMessages(fixture.communityIdHex, rows);
 };
 
-/** What the screen shows, in the order of the names. */
+/** The visible messages, sorted by name. */
 function shown({ loaded, pager }: ChannelReader): string[] {
   const { from = 0, to = Infinity } = pager.paging().span ?? {};
   const rows = (loaded.rows ?? []).filter(({ createdAt }) => createdAt >= from && createdAt <= to);
@@ -116,7 +116,7 @@ test('an old message is shown among its neighbours, and from there the list goes
     { until: NOW - 240 * HOUR, limit: 1 },
   ]);
   await reader.pager.reveal(old!);
-  // With what follows it, so that it can stand in the middle.
+  // Includes the messages after it, so that it can be centred.
   const last = 11 + shown(reader).length;
   expect(last).toBeGreaterThan(80);
   expect(shown(reader)).toEqual(names(11, last));
@@ -136,7 +136,7 @@ test('what came while the channel was closed stands where it belongs', async () 
   close = reader.open();
   reader.newest.refresh();
   await vi.waitFor(() => expect(shown(reader)).toEqual(names(5, 180)));
-  // Older history that comes in now waits until somebody gets to it.
+  // Older history that arrives now isn't loaded until the user scrolls there.
   await store(0, 5);
   await store(180, 300);
   await vi.waitFor(() => expect(shown(reader)).toEqual(names(5, 300)));
@@ -169,7 +169,7 @@ test('lets go of what is far above somebody who follows the newest messages, and
   reader.pager.noteFollowing(true);
   reader.newest.refresh();
   await vi.waitFor(() => expect(shown(reader)).toEqual(names(150, 250)));
-  // A message that is open beside the list stays.
+  // A message that is open beside the list is kept.
   expect(reader.loaded.rows).toContain(oldest);
 
   reader.pager.noteFollowing(false);

@@ -1,4 +1,4 @@
-// Reads one channel for the screen that shows it.
+// Loads a channel for the screen that shows it.
 import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -38,11 +38,12 @@ export class ChannelReader {
       mayLetGo: () => this.pager.isAtPresent(),
     });
     this.#snapshots = throttled(SNAPSHOT_MS, () => {
-      if (viewer) void persistTimelineSnapshot(viewer, channelIdHex, this.#shown).catch(() => {}); // It is only slower then.
+      // Without a snapshot, the next start is only slower.
+      if (viewer) void persistTimelineSnapshot(viewer, channelIdHex, this.#shown).catch(() => {});
     });
   }
 
-  /** Follows the channel. The release also ends what is being loaded. */
+  /** Subscribes to the channel. The returned function also aborts all requests. */
   open(): Release {
     const unwatch = this.newest.watch();
     return () => {
@@ -52,14 +53,14 @@ export class ChannelReader {
     };
   }
 
-  /** The next visit begins with these. */
+  /** Stores the visible rows for the next visit. */
   noteShown(rows: Rows): void {
     if (rows.length === 0) return;
     this.#shown = rows;
     this.#snapshots.ring();
   }
 
-  /** What the address names stays, however far above the newest messages. */
+  /** The messages in the address are kept, no matter how old they are. */
   setFocus(ids: readonly EventId[]): void {
     this.loaded.focusIds = ids;
   }
@@ -67,10 +68,10 @@ export class ChannelReader {
   setSource(source: ChannelSource): void {
     const before = this.loaded.source;
     this.loaded.source = source;
-    // Relays may show a channel only to those who have logged in with its keys.
+    // Relays may require a login with the channel's keys.
     registerStreamAuthKeys(secretStreamKeys(source.channel), source.community.relays);
     if (!before || channelStreamsSignature(before.channel) === channelStreamsSignature(source.channel)) return;
-    // With other keys, what could not be read before may be readable now.
+    // With new keys, messages that couldn't be decrypted before may be readable.
     const { channelIdHex } = this.loaded;
     this.loaded.hasMore = true;
     forgetUnmatchedChatWraps();

@@ -1,4 +1,4 @@
-// Brings a part of a channel's history from its relays into the device's store, where the screen then reads it.
+// Fetches a part of a channel's history from relays and stores it on the device, from where the screen reads it.
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { type HistoryPages, pageChannelHistory } from '#src/community/sync/history/page-channel-history.ts';
 import { channelQueryRelays } from '#src/community/sync/history/channel-sources.ts';
@@ -12,17 +12,17 @@ export interface ChannelSource {
 }
 
 interface WrapRange {
-  /** In unix seconds, both included. */
+  /** In unix seconds, both inclusive. */
   readonly since?: number;
   readonly until?: number;
   readonly maxPages: number;
-  /** So many new messages are enough. */
+  /** The number of new messages after which to stop. */
   readonly want?: number;
   readonly signal: AbortSignal;
 }
 
 export interface FetchedWraps extends HistoryPages {
-  /** Everything that came is in the store. */
+  /** Whether everything received has been stored. */
   readonly isStored: boolean;
 }
 

@@ -2,7 +2,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import type { ChannelFloor } from './channel-floor.ts';
 
-/** The rows from the floor on. A message that is open elsewhere stays wherever it stands, and so does all that names it. */
+/** Drops the rows below the floor, except for messages that are open elsewhere and everything that refers to them. */
 export function letGoBelow(
   rows: readonly ChannelRow[],
   { until }: ChannelFloor,
@@ -12,7 +12,7 @@ export function letGoBelow(
   const isOpen = ({ rumorId, tags }: ChannelRow): boolean =>
     openIds.has(rumorId) || tags.some(([name, id = '']) => (name === 'e' || name === 'E') && openIds.has(id));
   return rows.filter((row) => {
-    // Answers have their own reactions, which come after them.
+    // Replies can have reactions, which come later in the list.
     if (openIds.size > 0 && isOpen(row)) openIds.add(row.rumorId);
     return row.createdAt >= until || openIds.has(row.rumorId);
   });

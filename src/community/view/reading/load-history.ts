@@ -1,4 +1,4 @@
-// Reads further parts of a channel for its pager. The store answers first; what it lacks is fetched into it.
+// Loads further parts of a channel for its pager. Reads from the store first, and fetches what is missing from relays.
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { FUTURE_SKEW_MS } from '#src/community/sync/rows/scheduled-ahead.ts';
 import { loadScopeCursor, updateScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
@@ -24,10 +24,10 @@ const AHEAD_SECS = 600;
 
 const FAILED: RangeRead = { count: 0, complete: false, failed: true };
 
-/** Resolves to how many more messages are shown. */
+/** Resolves to the number of additional visible messages. */
 export async function loadOlderRows(pager: ChannelPager, source: ChannelSource, signal: AbortSignal): Promise<number> {
   const before = countShown(pager);
-  // A page can consist of answers in threads, of messages dated ahead, or of what has expired.
+  // Repeats, because a page may contain only replies in threads, messages with a future date, or expired ones.
   for (let reads = 0, limit = PAGE_ROWS; reads < MAX_OLDER_READS; reads++, limit *= 2) {
     const hasRead = await readOlder(pager, source, limit, signal);
     if (signal.aborted) return 0;
@@ -37,7 +37,7 @@ export async function loadOlderRows(pager: ChannelPager, source: ChannelSource, 
   return 0;
 }
 
-/** Continues an old part of the channel. Resolves to how many more messages are shown. */
+/** Loads the messages that follow an old part of the channel. Resolves to the number of additional visible messages. */
 export async function loadNewerRows(pager: ChannelPager, source: ChannelSource, signal: AbortSignal): Promise<number> {
   const before = countShown(pager);
   for (let pass = 0; pass < NEWER_PASSES; pass++) {
@@ -48,7 +48,7 @@ export async function loadNewerRows(pager: ChannelPager, source: ChannelSource, 
   return countShown(pager) - before;
 }
 
-/** Shows an old part of the channel, with what was written before the message. */
+/** Shows an old part of the channel, starting with the messages before this one. */
 export async function showAround(pager: ChannelPager, message: ChannelRow, signal: AbortSignal): Promise<void> {
   const { channelIdHex, communityIdHex } = pager.loaded;
   const around = { until: message.createdAt, skip: new Set<string>(), limit: CONTEXT_ROWS, signal };
@@ -60,7 +60,7 @@ export async function showAround(pager: ChannelPager, message: ChannelRow, signa
   pager.publish();
 }
 
-/** Whether there was anything. */
+/** Resolves to whether anything was loaded. */
 async function readOlder(
   pager: ChannelPager,
   source: ChannelSource,
@@ -94,7 +94,7 @@ async function readBelow(
   return { count: events.length, full };
 }
 
-/** Nothing when no relay could be asked. */
+/** Resolves to `undefined` if no relay could be queried. */
 async function fetchOlder(
   pager: ChannelPager,
   source: ChannelSource,
@@ -104,7 +104,7 @@ async function fetchOlder(
   const streams = channelStreamsSignature(source.channel);
   const cursor = await loadScopeCursor(channelIdHex);
   const bottomSecs = bottomOf(pager)?.until ?? Infinity;
-  // The store has everything down to the cursor; an old message can stand far below it.
+  // The store is complete down to the cursor. That doesn't help if the visible old part is below it.
   const fromCursor =
     cursor && cursor.newest > 0 && cursor.streams === streams && (!pager.window || cursor.oldest <= bottomSecs);
   if (fromCursor && cursor.exhausted) return { count: 0, isBottom: true };
@@ -113,7 +113,7 @@ async function fetchOlder(
   const pages = await fetchChannelWraps(source, range);
   if (signal.aborted || pages.failed) return undefined;
   const { count, coveredDownTo, isStored, lostRelays, reachedBottom } = pages;
-  // A relay that is down may have more.
+  // An unreachable relay may have more.
   const isBottom = reachedBottom && lostRelays.length === 0;
   if (!fromCursor) pager.fetchedTo = coveredDownTo ?? pager.fetchedTo;
   else if (isStored) {
@@ -122,7 +122,7 @@ async function fetchOlder(
   return { count, isBottom };
 }
 
-/** Whether another pass may bring more. */
+/** Resolves to whether another pass may load more. */
 async function readNewer(pager: ChannelPager, source: ChannelSource, signal: AbortSignal): Promise<boolean> {
   if (!pager.window) return false;
   const { top } = pager.window;
@@ -138,7 +138,7 @@ async function readNewer(pager: ChannelPager, source: ChannelSource, signal: Abo
   });
   if (signal.aborted) return false;
   if (coveredTo >= ceiling) {
-    // Nothing is missing any more from here up to the newest message.
+    // The old part is now connected to the latest messages without a gap.
     pager.loaded.floor = pager.window.bottom;
     pager.loaded.hasMore = pager.window.hasMore;
     pager.closeWindow();

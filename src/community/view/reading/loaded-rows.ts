@@ -1,5 +1,5 @@
-// The rows of a channel that this page has, and how far they reach. They stand in the query cache, where sending puts its
-// own, and outlast the screen.
+// The loaded rows of a channel, and how far they reach. They are in the query cache, to which sending also adds
+// messages, and are kept when the screen is closed.
 import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -20,13 +20,13 @@ export class LoadedRows {
   readonly #queryClient: QueryClient;
   readonly communityIdHex: CommunityId;
   readonly channelIdHex: ChannelId;
-  /** Absent until the community's entries have been read. */
+  /** `undefined` until the community's entries are loaded. */
   source: ChannelSource | undefined;
-  /** What the address names: a message, or the first one of a thread. */
+  /** The message in the address, or the first one of a thread. */
   focusIds: readonly EventId[] = [];
-  /** There may be something below the floor. */
+  /** Whether there may be messages below the floor. */
   hasMore = true;
-  /** Messages from before this second are still to be fetched, though older ones are here. */
+  /** Messages older than this second still have to be fetched, although even older ones are present. */
   gapEndSecs: number | undefined;
 
   constructor(queryClient: QueryClient, communityIdHex: CommunityId, channelIdHex: ChannelId) {
@@ -35,12 +35,12 @@ export class LoadedRows {
     this.channelIdHex = channelIdHex;
   }
 
-  /** Nothing until the channel has been read once. */
+  /** `undefined` until the channel has been loaded once. */
   get rows(): Rows | undefined {
     return this.#queryClient.getQueryData<Rows>(channelQueryKey(this.channelIdHex));
   }
 
-  /** From here up to the newest message nothing is missing. */
+  /** There are no gaps between here and the latest message. */
   get floor(): ChannelFloor | undefined {
     return floors.get(this.channelIdHex);
   }

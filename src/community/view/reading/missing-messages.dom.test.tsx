@@ -53,7 +53,7 @@ async function startDevice(name: string, setup: Partial<DeviceSetup> = {}): Prom
   return device;
 }
 
-/** One message a second. */
+/** One message per second. */
 const talk = (count: number, endSecs = NOW): Promise<NostrEvent[]> =>
   Promise.all(
     Array.from({ length: count }, (_, index) => {

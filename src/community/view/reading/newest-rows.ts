@@ -1,5 +1,5 @@
-// Keeps the newest messages of a channel as the device has them: what arrives is shown at once, and the store is read
-// again whenever something in it has changed, also by another tab.
+// Keeps a channel's latest messages in sync with the device's store: shows new ones immediately, and reloads when the
+// store has changed, even in another tab.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { channelCursorScope, channelHistoryScope, channelScope, parkedScope } from '#src/core/names/wire-scopes.ts';
@@ -22,16 +22,16 @@ import type { LoadedRows, Rows } from './loaded-rows.ts';
 
 const PAGE_ROWS = 100;
 const REFRESH_MS = 500;
-/** In a rush, messages are shown several at a time: each change has the whole list folded again. */
+/** If many messages arrive, they are added in batches, because each change folds the whole list again. */
 const RUSH_MS = 100;
-/** So much more than a fresh start would show is kept above somebody who follows the newest messages. */
+/** The number of extra rows to keep for a user who follows the latest messages. */
 const SPARE_ROWS = 100;
-/** More than this is not made up for after an absence: the list begins anew. */
+/** If more messages than this were missed, the list starts over instead. */
 const MAX_REJOINED = 500;
 
 interface PagerCalls {
   readonly onRead: () => void;
-  /** Nobody is on the way to what lies further up. */
+  /** Whether no older messages are being viewed or loaded, so that old rows can be dropped. */
   readonly mayLetGo: () => boolean;
 }
 
@@ -41,13 +41,13 @@ export class NewestRows {
   readonly #pager: PagerCalls;
   readonly #refreshes = throttled(REFRESH_MS, () => void this.#enqueue(() => this.#refresh()));
   readonly #additions = throttled(RUSH_MS, () => this.#loaded.add(this.#waiting.splice(0)));
-  /** What has come and is not shown yet. */
+  /** Received messages that aren't shown yet. */
   readonly #waiting: ChannelRow[] = [];
-  /** Reads follow one another. */
+  /** Makes reads run one after another. */
   #turn: Promise<unknown> = Promise.resolve();
-  /** What has come since the last read began. */
+  /** Rows received since the last read started. */
   #arrived: Rows = [];
-  /** Until the first read, something may have come that nobody took. */
+  /** Messages may have arrived before the first read without being noticed. */
   #wasAway = true;
 
   constructor(loaded: LoadedRows, viewer: Pubkey | undefined, pager: PagerCalls) {
@@ -74,7 +74,7 @@ export class NewestRows {
     this.#refreshes.ring();
   }
 
-  /** For the query: what is shown stays, and is brought up to date meanwhile. */
+  /** Used by the query: returns the loaded rows and updates them in the background. */
   async read(): Promise<Rows> {
     const { rows } = this.#loaded;
     if (rows) {
@@ -85,7 +85,10 @@ export class NewestRows {
     return this.#enqueue(async () => (await this.#readStore())(this.#loaded.rows ?? []));
   }
 
-  /** What lies below the floor is read when somebody gets there: history also comes in while nobody looks at it. */
+  /**
+   * Ignores rows below the floor, which are loaded when the user scrolls there. They also arrive while history is
+   * synced in the background.
+   */
   #take(rows: Rows): void {
     const from = this.#loaded.floor?.until ?? 0;
     const wanted = this.#asStored(rows.filter(({ createdAt }) => createdAt >= from));
@@ -95,7 +98,7 @@ export class NewestRows {
     this.#additions.ringAtOnce();
   }
 
-  /** As the store will give them back, so that reading it again changes nothing. */
+  /** Converts rows to the form that the store returns, so that reloading changes nothing. */
   #asStored(rows: Rows): Rows {
     return rows.map((row) => toChannelRumor(toUnsignedEvent(row), this.#loaded.channelIdHex));
   }
@@ -117,7 +120,9 @@ export class NewestRows {
     if (this.#loaded.rows) this.#loaded.change(await this.#readStore());
   }
 
-  /** Resolves to what the rows that are shown become. It never fails: without a store the relays fill the screen. */
+  /**
+   * Resolves to a function that updates the visible rows. Never rejects: without a store, the rows come from relays.
+   */
   async #readStore(): Promise<(shown: Rows) => Rows> {
     const loaded = this.#loaded;
     const { channelIdHex, communityIdHex } = loaded;
@@ -135,9 +140,9 @@ export class NewestRows {
     const letGo = mayLetGo();
     const cursor = await loadScopeCursor(channelIdHex);
     const hasMore = await this.#hasMore(cursor, floorWhen(letGo));
-    // Whoever has begun to scroll up meanwhile keeps what is there.
+    // If the user has started to scroll up, old rows are kept.
     const newFloor = letGo && mayLetGo() ? pageFloor : undefined;
-    // Whoever has paged on meanwhile knows better.
+    // If the user has loaded older messages in the meantime, those results are more accurate.
     if (loaded.floor === floorBefore) loaded.hasMore = hasMore;
     loaded.floor = floorWhen(newFloor !== undefined);
     loaded.gapEndSecs = cursor?.bridge?.until;
@@ -150,7 +155,7 @@ export class NewestRows {
     };
   }
 
-  /** What lies between the newest page and the rows from before; nothing when that is too much. */
+  /** The messages between the newest page and the rows loaded before; `undefined` if there are too many. */
   async #readBetween(page: ChannelFloor, known: ChannelFloor): Promise<Rows | undefined> {
     const { channelIdHex, communityIdHex, rows = [] } = this.#loaded;
     if (page.until <= known.until || (!this.#wasAway && holdsFloor(rows, page))) return [];
@@ -162,7 +167,7 @@ export class NewestRows {
   async #hasMore(cursor: ScopeCursor | undefined, { ids, until }: ChannelFloor = ABOVE_ALL): Promise<boolean> {
     const { channelIdHex, communityIdHex, hasMore, source } = this.#loaded;
     const isRead = cursor && source && cursor.newest > 0 && cursor.streams === channelStreamsSignature(source.channel);
-    // Where no cursor tells, the last look at the relays does.
+    // Without a cursor, the last relay query determines this.
     if (isRead ? !cursor.exhausted : hasMore) return true;
     const below = { until, skip: ids, limit: 1 };
     return queryChannelBefore(communityIdHex, channelIdHex, below).then(
@@ -171,7 +176,7 @@ export class NewestRows {
     );
   }
 
-  /** Wraps that came before their keys. */
+  /** Decrypts wraps that arrived before their keys. */
   async #openParked(): Promise<void> {
     const { communityIdHex, source } = this.#loaded;
     if (!source) return;

@@ -26,23 +26,23 @@ import type { ChannelPager, ChannelPaging } from './channel-pager.ts';
 import { ChannelReader } from './channel-reader.ts';
 import type { Rows } from './loaded-rows.ts';
 
-/** Stored messages that an address names, with those that go with them. */
+/** Stored messages that the page's address refers to, with their threads. */
 const channelFocusKey = (communityId: string | null, channelId: string | null, ids: readonly string[]) =>
   ['tavrine', 'channel-focus', communityId, channelId, ids.join()] as const;
 
-/** What the address names: a message, or a thread by its first message. */
+/** Messages that have to be loaded, however old they are. */
 export interface ChannelFocus {
   readonly threadRoot?: EventId;
   readonly messageId?: EventId;
-  /** Messages that are shown somewhere else, with their threads. */
+  /** Messages that are shown in other channels, with their threads. */
   readonly shownElsewhere?: readonly EventId[];
 }
 
 export interface ChannelRows {
-  /** Everything of the channel that this page has, in order. */
+  /** The channel's loaded rows, in order. */
   readonly rows: Rows;
   readonly isLoading: boolean;
-  /** Answers in the threads that were asked for may still be on their way. */
+  /** Whether replies in the requested threads may still be missing. */
   readonly isThreadLoading: boolean;
   readonly paging: ChannelPaging;
   readonly pager: ChannelPager | undefined;
@@ -53,7 +53,7 @@ const NO_IDS: readonly EventId[] = [];
 const NO_CHANNELS: readonly ChannelId[] = [];
 const NO_PAGING: ChannelPaging = { hasMore: false, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
 
-/** Keeps the rows of a channel in the query cache for as long as a screen shows them. */
+/** Loads a channel's rows into the query cache and keeps them up to date while mounted. */
 export function useChannelRows(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
@@ -66,7 +66,7 @@ export function useChannelRows(
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: channelQueryKey(channelIdHex ?? null),
     queryFn: reader ? () => reader.newest.read() : skipToken,
-    // Nobody has listened while the channel was closed, however short that was.
+    // Changes aren't tracked while the channel is closed.
     staleTime: 0,
     structuralSharing: shareRowsByRumorId,
   });
@@ -77,7 +77,7 @@ export function useChannelRows(
   const rows = useMemo(() => withRows(data ?? NO_ROWS, [...unsent, ...focused.rows]), [data, unsent, focused.rows]);
   useEffect(() => reader?.noteShown(rows), [reader, rows]);
   useEffect(() => reader?.setFocus(focused.ids), [reader, focused.ids]);
-  // Whoever edits or deletes a message looks for it in the cache.
+  // Editing or deleting a message requires it to be in the cache.
   const hasData = data !== undefined;
   useEffect(() => {
     if (hasData && focused.rows.length > 0) reader?.loaded.add(focused.rows);
@@ -128,15 +128,15 @@ function useChannelReader(
 
 interface FocusRows {
   readonly rows: Rows;
-  /** Nothing is missing of the threads. */
+  /** Whether the threads are complete. */
   readonly isWhole: boolean;
 }
 
 const NO_FOCUS: FocusRows = { rows: NO_ROWS, isWhole: true };
 
 /**
- * A message can be far older than what is loaded, and a thread has its answers all over the history. What the device lacks
- * of that is fetched.
+ * Loads the requested messages and threads, which can be far older than the loaded rows. Fetches missing parts from the
+ * relays.
  */
 function useFocusRows(
   community: Community | undefined,
@@ -155,7 +155,7 @@ function useFocusRows(
     queryFn:
       community && channelIdHex && ids.length > 0
         ? async ({ signal }) => {
-            // Before the rows: what comes meanwhile is read again.
+            // Read before the rows, so that anything arriving in between is read again.
             const cursor = await loadScopeCursor(channelIdHex);
             const stored = await loadWholeMessages(community.idHex, channelIdHex, ids, { signal });
             const rows = mergeChannelRows<ChannelRow>(stored, []);
@@ -178,7 +178,7 @@ function useFocusRows(
   return { ids, rows, isWhole, isPending: isPending && ids.length > 0 };
 }
 
-/** Whether the message that the address names is still to be brought on the screen. */
+/** Scrolls to the message in the page's address. Returns whether it isn't shown yet. */
 function useReveal(
   pager: ChannelPager | undefined,
   { revealedId, span }: ChannelPaging,
@@ -188,11 +188,11 @@ function useReveal(
   const message = messageId === threadRoot ? undefined : rows.find(({ rumorId }) => rumorId === messageId);
   const isFound = message !== undefined && span !== undefined;
   const reveal = useEffectEvent(() => message && void pager?.reveal(message));
-  // Once: the person may go back to the present while the address stays.
+  // Only once, as the user may return to the newest messages while the address stays the same.
   useEffect(() => {
     if (isFound) reveal();
   }, [pager, messageId, isFound]);
-  // Until then it would stand there alone.
+  // Until then, the message would be shown without those around it.
   return message !== undefined && pager !== undefined && revealedId !== messageId;
 }
 

@@ -13,8 +13,8 @@ const loadRounds = lazyModule('following', () => import('#src/community/sync/his
 const NEWEST_PAGE = { bridgePages: 1, olderPages: 0, inBackground: false };
 
 /**
- * On the first visit nobody knows the channels before the control entries have come. The messages of the one that will be
- * opened are asked for at the same time: its address follows from the keys of the community.
+ * On the first visit, the channels aren't known until the control entries have arrived. This requests the messages of
+ * the channel that will open at the same time, because its address can be derived from the community's keys.
  */
 export function useEarlyMessages(community: Community | undefined, channelIdHex: ChannelId | undefined): void {
   const { nostr } = useNostr();
@@ -27,12 +27,12 @@ export function useEarlyMessages(community: Community | undefined, channelIdHex:
     const { syncChannelRound } = await loadRounds();
     await syncChannelRound({ nostr, community, channel }, signal, NEWEST_PAGE);
   });
-  // The list of communities is read several times, and gives another record each time.
+  // A stable key, because the community list is loaded several times and returns a new object each time.
   const address = community && `${community.idHex} ${community.rootEpoch}`;
   useEffect(() => {
     if (address === undefined || channelIdHex === undefined) return undefined;
     const visit = new AbortController();
-    read(channelIdHex, visit.signal).catch(() => {}); // The open channel asks again.
+    read(channelIdHex, visit.signal).catch(() => {}); // The open channel requests them again.
     return () => visit.abort();
   }, [address, channelIdHex]);
 }

@@ -1,12 +1,12 @@
-// The rules of a community. They are often pasted from another chat, whose marks for people, channels and emoji mean
-// nothing here.
+// Parses and normalises a community's rules. They are often pasted from other chat apps, whose markup for users,
+// channels and emoji has no meaning here.
 import { isRecord } from '#src/core/shapes.ts';
 import { type LanguageTexts, parseApplyTexts, RULES_TEXT_MAX } from '#src/i18n/language-texts.ts';
 
-/** Where the community's metadata has them, among its custom settings. */
+/** The key of the rules in the custom settings of the community's metadata. */
 export const RULES_CUSTOM_KEY = 'ostrel.rules';
 
-/** Beyond it there are no dates. */
+/** The maximum value of a Date. */
 const MAX_DATE_MS = 8.64e15;
 
 export function readCommunityRules(metadata: Readonly<Record<string, unknown>> | undefined): LanguageTexts | undefined {
@@ -14,7 +14,7 @@ export function readCommunityRules(metadata: Readonly<Record<string, unknown>> |
   return isRecord(custom) ? parseApplyTexts(custom[RULES_CUSTOM_KEY], RULES_TEXT_MAX) : undefined;
 }
 
-/** What the marks say, as plain text. */
+/** Converts the markup to plain text. */
 export const cleanImportedRulesText = (text: string): string =>
   text
     .replace(/<\/([\p{L}\p{N}_ -]{1,64}):\d{5,25}>/gu, '/$1')
@@ -22,7 +22,7 @@ export const cleanImportedRulesText = (text: string): string =>
     .replace(/<t:(-?\d{1,13})(?::[tTdDfFR])?>/g, (_, seconds: string) => dateOf(Number(seconds)))
     .replace(/[ \t]*<(?:#|@[!&]?)\d{5,25}>|[ \t]*<id:\w{1,32}>/g, '');
 
-/** As they are stored: nothing when there is no rule left. */
+/** The form in which rules are stored; `undefined` if there are none. */
 export function normalizeRulesTexts(rules: LanguageTexts | undefined): LanguageTexts | undefined {
   const texts = Object.entries(rules ?? {}).flatMap(([language, text]) => {
     const kept = cleanImportedRulesText(text).trim().slice(0, RULES_TEXT_MAX);
@@ -31,7 +31,7 @@ export function normalizeRulesTexts(rules: LanguageTexts | undefined): LanguageT
   return texts.length > 0 ? Object.fromEntries(texts) : undefined;
 }
 
-/** Whether storing one in place of the other would change nothing. */
+/** Whether both would be stored identically. */
 export function sameRulesTexts(a: LanguageTexts | undefined, b: LanguageTexts | undefined): boolean {
   const [first, second] = [normalizeRulesTexts(a) ?? {}, normalizeRulesTexts(b) ?? {}];
   return Object.keys({ ...first, ...second }).every((language) => first[language] === second[language]);

@@ -16,7 +16,7 @@ export interface RulesDialogProps {
   readonly open: boolean;
   readonly text: string;
   readonly onOpenChange: (open: boolean) => void;
-  /** Without it the rules are there to read. */
+  /** If omitted, the rules are shown without a button to accept them. */
   readonly onAccept?: () => void;
 }
 

@@ -9,7 +9,7 @@ import { cleanImportedRulesText } from './community-rules.ts';
 
 const HEADING = /^#{1,3}\s+(.+)$/;
 const ITEM = /^\s*([-*•]|\d+[.)])\s+(.+)$/;
-/** Code, a link with a text of its own, and an address. */
+/** Matches code, a link with its own text, or a plain URL. */
 const PIECE = /`([^`]+)`|\[([^[\]]+)\]\((https?:\/\/[^\s()]+)\)|(https?:\/\/[^\s<>]*[^\s<>.,;:!?)\]'"*_~])/g;
 
 /** Rules as people write them: headings, lists and paragraphs, each on a line of its own. */
@@ -40,7 +40,7 @@ function RulesLine({ line }: { readonly line: string }) {
   return line ? <p>{renderWords(line)}</p> : null;
 }
 
-/** Emphasis reaches across links and code, and never into them. */
+/** Emphasis can contain links and code, but isn't parsed inside them. */
 function renderWords(text: string): ReactNode {
   const parts: (string | { atom: InlineToken })[] = [];
   let end = 0;

@@ -1,4 +1,4 @@
-// Whose media load at once. Where a picture lies, somebody learns who looks at it.
+// Determines whose media load automatically. Loading a file reveals the user to the server that hosts it.
 import { useState, useSyncExternalStore, type ReactNode } from 'react';
 import { useFollowList } from '#src/accounts/lists/follows/use-follow-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -23,12 +23,12 @@ const NOBODY: ReadonlySet<string> = new Set();
 
 export interface CommunityMediaPolicyProviderProps {
   readonly community: Community | undefined;
-  /** Whom the reader has to do with in the channel. */
+  /** Users with whom the reader interacts in the channel. */
   readonly trusted?: ReadonlySet<string>;
   readonly children: ReactNode;
 }
 
-/** Tells the messages inside which of their media wait until the reader asks for them. */
+/** Provides the rules for messages inside: which of their media only load on request. */
 export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProviderProps) {
   const { children, community } = props;
   const mode = useSetting('communityMediaAutoload');
@@ -57,7 +57,7 @@ export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProvider
   );
 }
 
-/** Since when people are known here. The record stays the same one until somebody's media may load or may no longer. */
+/** When people were first seen in this community. Returns the same object until this affects whose media may load. */
 function useSightings(communityIdHex: CommunityId | undefined) {
   const latest = useSyncExternalStore(subscribeSightings, () =>
     communityIdHex === undefined ? undefined : getChannelSightings(communityIdHex),
@@ -74,7 +74,7 @@ function msToNextMaturity(record: SightingsRecord, timeMs: number): number | und
   return next === undefined ? undefined : next - timeMs + 1;
 }
 
-/** A channel finds out anew with each message whom it trusts, and nearly always it is the same people. */
+/** Returns the same set while its content is unchanged, because it is recomputed with each message. */
 function useStableSet(latest: ReadonlySet<string>): ReadonlySet<string> {
   const [known, setKnown] = useState(latest);
   const isSame = known.size === latest.size && [...latest].every((member) => known.has(member));

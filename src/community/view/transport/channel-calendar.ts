@@ -4,23 +4,23 @@ import type { CalendarEntry, ChannelCalendar, RsvpEntry, TimelineMessage } from 
 import type { SendInChannel } from './use-message-details.ts';
 
 export interface ChannelCalendarSource {
-  /** All editions of each. */
+  /** Includes all editions of each event. */
   readonly events: readonly TimelineMessage[];
-  /** By the edition that they answer. */
+  /** By the id of the edition to which they respond. */
   readonly rsvps: ReadonlyMap<string, readonly RsvpEntry[]>;
   readonly viewer: string | undefined;
   readonly canModerate: boolean;
   readonly canWrite: boolean;
   readonly send: SendInChannel;
-  /** Like any other message: whoever deletes what others have written has to name the right to it. */
+  /** The same function as for messages: deleting others' messages requires citing the permission. */
   readonly deleteMessage: (id: EventId) => Promise<void>;
 }
 
-/** The events of a channel, and who comes. */
+/** The events of a channel and their responses. */
 export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalendar {
   const { canModerate, canWrite: canRsvp, deleteMessage, events, rsvps, send, viewer } = source;
   const remove = async ({ event }: CalendarEntry) => {
-    // The newest goes last: none of the others may take its place.
+    // The latest edition is deleted last, so that no older one takes its place.
     const editions = editionsOf(event, events).toSorted((a, b) => a.created_at - b.created_at);
     for (const { id } of editions) await deleteMessage(id as EventId);
   };
@@ -32,7 +32,7 @@ export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalenda
     isSettingRsvp: false,
     save: async (input, previous) => {
       await send((writes) => writes.calendarEventOf(input, previous));
-      // An event of whole days never takes the place of one with a time.
+      // All-day and timed events have different kinds, so one doesn't replace the other.
       if (previous && previous.kind !== input.kind) await remove(previous);
     },
     remove,
@@ -41,7 +41,7 @@ export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalenda
         editionsOf(event, events).flatMap(({ id }) => rsvps.get(id) ?? []),
         viewer,
       ),
-    // Without an answer it shows as not given.
+    // If sending fails, the UI shows no response.
     setRsvp: (entry, status) => void send(({ rsvpTo }) => rsvpTo(entry, status)).catch(() => {}),
   };
 }

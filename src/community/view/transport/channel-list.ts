@@ -1,4 +1,4 @@
-// Which messages stand in a channel's own list, and which in its threads.
+// Determines which messages appear in a channel's main list, and which in threads.
 import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
@@ -8,7 +8,10 @@ import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import type { Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
 
-/** Messages and calendar events, by time. The messages keep their order: an answer never stands above its question. */
+/**
+ * Merges messages and calendar events by time. Messages keep their order, because a reply never comes before the
+ * message it replies to.
+ */
 export function withCalendarEvents(messages: readonly ChatRow[], events: readonly ChatRow[]): readonly ChatRow[] {
   if (events.length === 0) return messages;
   const waiting = [...events];
@@ -20,7 +23,7 @@ export function withCalendarEvents(messages: readonly ChatRow[], events: readonl
   return [...all, ...waiting];
 }
 
-/** An event that was changed stands where that was announced, and nowhere else. */
+/** Shows a changed event only where the change was announced. */
 export function withoutOldEditions(
   messages: readonly TimelineMessage[],
   events: readonly TimelineMessage[],
@@ -32,11 +35,11 @@ export function withoutOldEditions(
 
 export interface SplitMessages {
   readonly topLevel: readonly TimelineMessage[];
-  /** Oldest first, by the message that began the thread. */
+  /** By the id of the thread's first message, oldest reply first. */
   readonly replies: ReadonlyMap<string, readonly TimelineMessage[]>;
 }
 
-/** People whom the reader has muted have answered nothing: their faces would stand below the messages of others. */
+/** Leaves out replies by muted users, whose avatars would otherwise appear below the messages of others. */
 export function splitThreads(messages: readonly TimelineMessage[], muted: ReadonlySet<string>): SplitMessages {
   const topLevel: TimelineMessage[] = [];
   const replies = new Map<string, TimelineMessage[]>();
@@ -56,7 +59,7 @@ export function messagesWithin(
   return messages.every(isShown) ? messages : messages.filter(isShown);
 }
 
-/** The first messages under each new key. */
+/** The first message after each key change. */
 export function rotationDividers(
   messages: readonly TimelineMessage[],
   epochOf: (id: string) => Epoch | undefined,

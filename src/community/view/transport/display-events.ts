@@ -2,7 +2,7 @@ import type { ChatRow } from '#src/community/sync/rows/types.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 
-/** A message as timelines show it. */
+/** Converts a row to the format of timelines. */
 export const openedRumorToEvent = ({ author, content, kind, ms, rumorId, tags }: PlainRumor): TimelineMessage => ({
   id: rumorId,
   pubkey: author,
@@ -17,7 +17,7 @@ interface KnownEvent {
   readonly event: TimelineMessage;
 }
 
-/** The same, with one object for each message for as long as it says the same, wherever its row was read from. */
+/** Like `openedRumorToEvent`, but returns the same object for a message while its content is unchanged. */
 export class DisplayEvents {
   #known: ReadonlyMap<string, KnownEvent> = new Map();
 

@@ -1,8 +1,8 @@
-// What is counted at a message.
+// Counts the reactions to a message.
 import type { ChatReactionGroup } from '#src/community/sync/rows/types.ts';
 import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
 
-/** The most frequent first. People whom the viewer has muted don't count, except for the viewer's own mark. */
+/** Most frequent first. Ignores reactions by muted users, except for the user's own. */
 export function tallyReactionGroups(
   groups: ReadonlyMap<string, ChatReactionGroup> | undefined,
   viewer: string | undefined,

@@ -11,7 +11,7 @@ interface CalendarSource {
   readonly canRsvp: boolean;
 }
 
-/** The event that a message announces, as it stands today, with those who come. */
+/** The current version of an event announced in a message, with its responses. */
 export function useMessageCalendar({
   canWrite: canRsvp,
   events,
@@ -26,7 +26,7 @@ export function useMessageCalendar({
         tally: tallyRsvps(source.rsvps, source.viewer),
         canRsvp: source.canRsvp,
         isSettingRsvp: false,
-        // Without an answer it shows as not given.
+        // If sending fails, the UI shows no response.
         setRsvp: (status) => void send(({ rsvpTo }) => rsvpTo(source.event, status)).catch(() => {}),
       })),
     [send],

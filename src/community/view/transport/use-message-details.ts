@@ -29,7 +29,7 @@ import { tallyReactionGroups } from './message-tallies.ts';
 import { OneAtATime } from '#src/core/one-at-a-time.ts';
 import { StableResults } from '#src/core/stable-results.ts';
 
-/** Writes one of those things that are no message; does nothing when there is nothing to write. */
+/** Sends events other than messages. Does nothing if `write` returns `undefined`. */
 export type SendInChannel = (write: (writes: typeof ChannelWrites) => ChannelSendInput | undefined) => Promise<void>;
 
 interface ReactionSource {
@@ -50,7 +50,7 @@ interface ZapSource {
 
 type MessageDetails = Required<Pick<TimelineTransport, 'reactionsFor' | 'zapsFor' | 'onchainClaims' | 'pollFor'>>;
 
-/** What stands at the messages of a channel. Each message gets the same object until something about it changes. */
+/** The reactions, zaps and polls of a channel's messages. Each message gets the same objects until they change. */
 export function useMessageDetails(
   { pollVotes, reactions, zaps }: Pick<ChatRowSet, 'pollVotes' | 'reactions' | 'zaps'>,
   messages: ReadonlyMap<string, TimelineMessage>,
@@ -87,7 +87,7 @@ export function useMessageDetails(
       return known.reactions.get(id, { tallies, target: { id, kind, pubkey } });
     },
     zapsFor: (id) => {
-      // Money buys nobody a way back to those who have muted them.
+      // A zap doesn't make a muted user visible again.
       const own = zaps.get(id)?.filter(({ pubkey }) => !muted.has(pubkey));
       const author = messages.get(id)?.pubkey;
       return own && known.zaps.get(id, { zaps: own.flatMap((zap) => provenZap(zap, author, proofs)), viewer });
@@ -107,7 +107,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
   return useMemo(() => {
     const withdraw = async (reactionId: EventId) => {
       if (!channelIdHex) return;
-      // The pill goes at once, before anybody has signed the deletion.
+      // Removes the reaction immediately, before the deletion is signed.
       forgetOpenedChatRumor(reactionId);
       rememberRetractedReaction(reactionId);
       removeChannelRow(queryClient, channelIdHex, reactionId);

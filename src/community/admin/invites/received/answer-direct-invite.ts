@@ -23,7 +23,10 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Joins the community, or takes up the keys for one that the account is in. Fails with a text for the person. */
+/**
+ * Joins the community or, if the account is already a member, takes the offered keys. Rejects with a message for the
+ * user.
+ */
 export function useAcceptDirectInvite(communityId: string) {
   const access = useJoinAccess();
   const entry = useCommunityListEntry(communityId);
@@ -33,20 +36,20 @@ export function useAcceptDirectInvite(communityId: string) {
   });
 }
 
-/** Hides every invite to the community that has come so far. */
+/** Hides all invites to the community received so far. */
 export function useDeclineDirectInvite() {
   const { mutateAsync: changeList } = useCommunityListActions();
   return useMutation({
     networkMode: 'always',
     mutationFn: ({ communityId, receivedAt }: Pick<DirectInvite, 'communityId' | 'receivedAt'>) => {
-      // Invites are dated in whole seconds, and one can follow within the same second.
+      // Invites are dated in whole seconds, and another one may follow within the same second.
       const removedAt = Math.max(receivedAt * 1000, nowSeconds() * 1000 - 1);
       return changeList({ type: 'remove', communityId, removedAt, unlessJoined: true });
     },
   });
 }
 
-/** `held`: the community in the account's list, for channel keys that are offered to a member. */
+/** `held`: the community's entry in the account's list, if channel keys are offered to a member. */
 export async function acceptDirectInvite(
   access: JoinAccess,
   invite: DirectInvite,
@@ -55,7 +58,7 @@ export async function acceptDirectInvite(
   const { bundle, catchUp, communityId, name, sender, wrapId } = invite;
   if (!access.user) throw new Error(translate(TEXTS.signInToAccept));
   if (isInviteBundleExpired(bundle, nowMs())) throw new Error(translate(TEXTS.expired));
-  // The guestbook says who has brought the newcomer, and only the seal is proof of that.
+  // The guestbook states who invited the newcomer. Only the signed seal proves that, not the bundle.
   if (!catchUp) return joinByBundle(access, { ...bundle, creator_npub: sender });
   const judgement = getCatchUpJudgement(wrapId);
   if (!held || !judgement || !catchUpNeedsUser(judgement.verdict)) throw new Error(translate(TEXTS.catchUpRefused));
@@ -65,8 +68,8 @@ export async function acceptDirectInvite(
 }
 
 /**
- * Puts the offered keys of these channels on all of the account's devices; nothing else of the invite is taken over. Says
- * what the channels are called.
+ * Saves the offered keys of these channels for all of the account's devices and ignores the rest of the invite.
+ * Resolves to the channels' names.
  */
 export async function takeChannelKeys(
   { changeList, pool }: Pick<JoinAccess, 'changeList' | 'pool'>,
@@ -74,7 +77,7 @@ export async function takeChannelKeys(
   { current: { owner, relays } }: CommunityListEntry,
   channelIds: readonly Hex64[],
 ): Promise<string[]> {
-  // The relays that the invite names are its sender's choice, and nobody has agreed to meet them.
+  // The relays in the invite were chosen by its sender, and the user hasn't agreed to connect to them.
   await checkNotDissolved(pool, { community_id: communityId, owner, relays });
   const channels = bundle.channels
     .filter(({ id }) => channelIds.includes(id.toLowerCase()))

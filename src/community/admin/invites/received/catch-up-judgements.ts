@@ -1,5 +1,5 @@
-// What the page has made of the channel keys that others have offered, by the wrap of the invite. After a reload each is
-// judged again.
+// The verdicts on channel keys that others have offered, by the id of the invite's wrap. Only kept in memory, so they
+// are determined again after a reload.
 import { useSyncExternalStore } from 'react';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { Listeners } from '#src/core/listeners.ts';

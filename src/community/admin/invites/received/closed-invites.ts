@@ -1,4 +1,5 @@
-// Invites that only a signer elsewhere can open, which may ask the person for each. They wait until that is welcome.
+// Invites that only a remote signer can decrypt, which may prompt the user for each. They wait until the user allows
+// it.
 import { useSyncExternalStore } from 'react';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -16,7 +17,7 @@ export function addClosedInvites(wraps: readonly NostrEvent[]): void {
   changes.notify();
 }
 
-/** For whoever may open them now. */
+/** Returns and removes them, for a caller that may decrypt them now. */
 export function takeClosedInvites(): readonly NostrEvent[] {
   const wraps = closed;
   closed = [];

@@ -1,4 +1,4 @@
-// What an account is invited to, of all invites that it has received.
+// Determines the current invitations from all invites that an account has received.
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { bundleOffersNewChannels, heldKeyState } from '#src/community/protocol/invites/channels-in-bundle.ts';
 import { isCommunityExcluded, liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
@@ -8,17 +8,17 @@ import type { ReceivedInvite } from './received-invites.ts';
 export interface DirectInvite extends ReceivedInvite {
   readonly communityId: CommunityId;
   readonly name: string;
-  /** The account is in the community, and the invite has keys of channels that it can't read yet. */
+  /** Whether the account is already a member and the invite has keys of channels that it can't read yet. */
   readonly catchUp: boolean;
-  /** From somebody whom the account does not know. */
+  /** Whether the sender is unknown to the account. */
   readonly isRequest: boolean;
 }
 
-/** What an invite means depends on who gets it. */
+/** The facts about the recipient that determine what an invite means. */
 export interface InvitedAccount {
   readonly isKnownSender: (pubkey: Pubkey) => boolean;
   readonly mutedSenders: ReadonlySet<string>;
-  /** It came into the community with keys that were out of date. */
+  /** Whether it joined the community with outdated keys. */
   readonly isStranded?: boolean;
 }
 
@@ -29,16 +29,16 @@ export interface InviteInboxItem {
 
 export interface InviteInbox {
   readonly items: readonly InviteInboxItem[];
-  /** From people whom the account does not know. */
+  /** From unknown senders. */
   readonly requests: readonly InviteInboxItem[];
-  /** How many items are unread; requests don't count. */
+  /** Number of unread items, without requests. */
   readonly unreadCount: number;
   readonly catchUps: readonly DirectInvite[];
 }
 
 /**
- * Leaves out communities that were joined, or refused after the invite came. Of several to one community the newest stays;
- * that of a stranger never takes the place of a friend's.
+ * Leaves out communities that were joined, or declined after the invite arrived. Keeps the newest invite for each
+ * community, but one from a stranger never replaces one from a known user.
  */
 export function foldDirectInvites(
   received: readonly ReceivedInvite[],
@@ -54,14 +54,14 @@ export function foldDirectInvites(
     if ((removedMs.get(communityId) ?? -1) >= receivedAt * 1000) continue;
     const entry = held.get(communityId);
     const catchUp = entry !== undefined && bundleOffersNewChannels(heldKeyState(entry), bundle);
-    // Who was left out when the community got new keys is in it by the list, and needs the invite all the same.
+    // A member who was left out when the community got new keys is still in the list, but needs the invite.
     const isLost =
       entry &&
       (isStranded || isCommunityExcluded(entry)) &&
       bundle.root_epoch > entry.current.root_epoch &&
       receivedAt * 1000 > (entry.refused_at ?? -1);
     if (entry && !catchUp && !isLost) continue;
-    // Keys of channels are judged by the rights of their sender, whatever the person thinks of them.
+    // Offered channel keys are judged by their sender's permissions, regardless of blocks.
     if (!catchUp && mutedSenders.has(invite.sender)) continue;
     const isRequest = !catchUp && !isKnownSender(invite.sender);
     const name = catchUp ? catchUpName(invite) : communityId;
@@ -74,9 +74,9 @@ export function foldDirectInvites(
 }
 
 export interface InboxRules {
-  /** Until when invites have been looked at, in seconds. */
+  /** When the user last viewed the invites, in seconds. */
   readonly lastReadSecs: number;
-  /** Whether the person has to decide about these keys. */
+  /** Whether the user has to decide about these keys. */
   readonly showCatchUp: (wrapId: string) => boolean;
 }
 
@@ -93,7 +93,7 @@ export function groupInviteInbox(invites: readonly DirectInvite[], rules: InboxR
   };
 }
 
-/** Different people may offer different keys, and only some of them the right ones. */
+/** Different members may offer different keys, and only some may be right, so each offer is listed separately. */
 const catchUpName = ({ bundle, sender }: ReceivedInvite): string =>
   [
     bundle.community_id,

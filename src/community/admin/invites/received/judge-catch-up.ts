@@ -1,4 +1,4 @@
-// Whether keys of private channels that somebody has sent are to be taken up, refused, or shown to the person.
+// Determines whether received keys of private channels are accepted, rejected, or shown to the user.
 import { type ChannelId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
 import { type HeldKeyState, newChannelsInBundle } from '#src/community/protocol/invites/channels-in-bundle.ts';
@@ -9,7 +9,7 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { ControlState, Hex64 } from '#src/community/protocol/types.ts';
 
-/** Of several channels, the first of these speaks for the invite. */
+/** If the verdicts for several channels differ, the first of these applies to the whole invite. */
 const BY_WEIGHT = [
   'sender-banned',
   'implausible-epoch',
@@ -24,14 +24,14 @@ export type CatchUpVerdict = 'adopt' | 'nothing-new' | 'banned' | (typeof BY_WEI
 
 export interface CatchUpJudgement {
   readonly verdict: CatchUpVerdict;
-  /** Which channels the verdict is about, in lower case. The keys of all others stay where they are. */
+  /** The channels to which the verdict applies, in lower case. Keys of other channels are ignored. */
   readonly channelIds: readonly Hex64[];
 }
 
-/** No channel gets that many new keys between two visits. */
+/** No channel is rekeyed this often between two visits. */
 const MAX_EPOCH_JUMP = 1_024;
 
-/** Whether the person decides. All other keys are taken, left or refused without a question. */
+/** Whether the user decides. Other keys are accepted, ignored or rejected automatically. */
 export const catchUpNeedsUser = (verdict: CatchUpVerdict | undefined): boolean =>
   verdict === 'not-entitled' || verdict === 'sender-unauthorized';
 

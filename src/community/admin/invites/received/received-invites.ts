@@ -1,5 +1,5 @@
-// The invites that others have sent to an account, opened, in a part of the device database of their own. They hold keys,
-// so their content is sealed.
+// The decrypted invites that an account has received, in a separate tenant of the device database. Their content is
+// sealed, because it contains keys.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -18,7 +18,7 @@ export interface ReceivedInvite {
   readonly wrapId: string;
   readonly sender: Pubkey;
   readonly bundle: InviteBundle;
-  /** When it was written, in seconds. */
+  /** When the invite was written, in seconds. */
   readonly receivedAt: number;
 }
 
@@ -30,12 +30,12 @@ export async function loadReceivedInvites(pubkey: Pubkey, options?: QueryOptions
   return (await Promise.all(rows.map(openRow))).flatMap((invite) => invite ?? []);
 }
 
-/** The wraps in which they came. */
+/** The ids of the wraps that contained the stored invites. */
 export async function receivedWrapIds(pubkey: Pubkey): Promise<ReadonlySet<string>> {
   return new Set((await storeOf(pubkey).query(ALL)).map(({ id }) => id));
 }
 
-/** Fails when the device did not keep it. */
+/** Rejects if the device couldn't store it. */
 export async function storeReceivedInvite(
   pubkey: Pubkey,
   wrapId: string,
@@ -45,20 +45,20 @@ export async function storeReceivedInvite(
     id: wrapId,
     pubkey: sender,
     kind: DIRECT_INVITE_KIND,
-    // An invite from the future would come back after every refusal.
+    // An invite with a future date would reappear after being declined.
     created_at: Math.min(rumor.created_at, nowSeconds()),
     tags: [],
     content: await sealSecret(rumor.content),
   });
 }
 
-/** From when on relays are to be asked. Wraps are dated back, so the last days are read again. */
+/** The time from which relays are queried. Wraps are backdated randomly, so the last days are always read again. */
 export async function readInvitesCursor(pubkey: Pubkey): Promise<number> {
   const newest = (await readFolded<number>(invitesCursorName(pubkey))) ?? 0;
   return Math.max(0, newest - GIFT_WRAP_JITTER_SECS);
 }
 
-/** Never moves back, and never ahead of the present: whoever dates a wrap there would hide all others. */
+/** Never moves the cursor back or into the future, because a single wrap with a future date would hide all others. */
 export async function saveInvitesCursor(pubkey: Pubkey, newestCreatedAt: number): Promise<void> {
   const newest = Math.min(newestCreatedAt, nowSeconds());
   const known = (await readFolded<number>(invitesCursorName(pubkey))) ?? 0;
@@ -66,7 +66,7 @@ export async function saveInvitesCursor(pubkey: Pubkey, newestCreatedAt: number)
 }
 
 async function openRow({ content, created_at: receivedAt, id, pubkey }: Rumor): Promise<ReceivedInvite | undefined> {
-  // Sealed with a key that is gone, it is lost; while the system's store is locked, it waits.
+  // An invite sealed with a lost key can't be recovered. If the system's secret store is locked, it can be read later.
   const text = await openSecret(content).catch(() => undefined);
   const bundle = text === undefined ? undefined : parseDirectInviteBundle(DIRECT_INVITE_KIND, text);
   return bundle && { wrapId: id, sender: pubkey as Pubkey, bundle, receivedAt };

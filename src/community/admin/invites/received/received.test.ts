@@ -99,7 +99,7 @@ test('an invite is counted, and opened only when the person allows it', async ()
   release = watchDirectInvites({ pool: device.pool, user }, true);
   await expect.poll(() => loadReceivedInvites(friend.pubkey)).toHaveLength(1);
   release();
-  // What was opened once waits no more, however the person decides later.
+  // Invites that were already decrypted don't wait, whatever the user decides later.
   release = watchDirectInvites({ pool: device.pool, user }, false);
   await fetch();
   expect(countClosedInvites()).toBe(0);

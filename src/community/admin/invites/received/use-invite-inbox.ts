@@ -22,12 +22,12 @@ import { loadReceivedInvites } from './received-invites.ts';
 /** The invites that others have sent to an account. */
 const directInvitesKey = (pubkey = '') => ['tavrine', 'direct-invites', pubkey] as const;
 
-/** Invites expire while the page is open. */
+/** Refetches, because invites can expire while the page is open. */
 const REFETCH_MS = 300_000;
 
 /**
- * Those to this deployment's community that the device has; a service of the layout brings new ones. Nothing until the
- * account's communities are known.
+ * The stored invites to this deployment's community. A service in `layout` fetches new ones. Empty until the account's
+ * communities are known.
  */
 export function useDirectInvites(): readonly DirectInvite[] {
   const { user } = useCurrentUser();
@@ -62,7 +62,7 @@ export function useDirectInvites(): readonly DirectInvite[] {
   );
 }
 
-/** The same as the person sees them: those of strangers stand apart. */
+/** The invites as displayed, with those from strangers listed separately. */
 export function useInviteInbox(): InviteInbox {
   const invites = useDirectInvites();
   const { getLastRead } = useReadState();

@@ -22,19 +22,19 @@ const RELAY_TIMEOUT_MS = 8_000;
 const MAX_WRAPS = 200;
 const MAX_OPENED = 4_096;
 
-/** Whose invites, and where they are looked for. */
+/** The account whose invites are fetched, and the pool to fetch them from. */
 export interface InviteReader {
   readonly pool: Pick<RelayPool, 'query' | 'relay'>;
   readonly user: SignedInUser;
 }
 
 /**
- * Takes in invites to the account as they arrive, and looks now and then for what was missed. Each is opened by the
- * account's signer; as long as the person has not allowed that, they are only counted.
+ * Receives invites as they arrive and regularly checks for missed ones. The account's signer decrypts each; until the
+ * user has allowed that, they are only counted.
  */
 export function watchDirectInvites({ pool, user }: InviteReader, mayOpen = true): Release {
   const { pubkey } = user;
-  /** All relays send the same, and what doesn't open now won't open in five minutes. */
+  /** All relays send the same wraps, and one that can't be decrypted now won't be in five minutes. */
   const opened = new BoundedSet<string>(MAX_OPENED);
   const take = (wraps: readonly NostrEvent[]) =>
     runSerialByKey(`invites:${pubkey}`, async () => {
@@ -49,17 +49,18 @@ export function watchDirectInvites({ pool, user }: InviteReader, mayOpen = true)
         await keepDirectInvites(user, fresh);
         for (const { id } of fresh) opened.add(id);
       } finally {
-        // Some may be kept before one fails. Also when another tab was faster: it told nobody here.
+        // Some may have been stored before an error. Also needed if another tab stored them, because this one wasn't
+        // notified.
         announceWireScopes([INVITE_WRAP_SCOPE]);
       }
     });
-  // What can't be opened or kept now is asked for again.
+  // Invites that can't be decrypted or stored now are requested again later.
   const fetch = () => void fetchDirectInvites({ pool, user }, take).catch(() => {});
   const releases = [
     registerWireHandler('invites', {
       accepts: (event) => isInviteFor(event, pubkey),
       async take(wraps) {
-        // A signer elsewhere may take minutes, so the relay does not wait for it.
+        // Not awaited: a remote signer may take minutes, and the relay shouldn't wait for it.
         take(wraps).catch(() => {});
         return {};
       },
@@ -76,8 +77,8 @@ export function watchDirectInvites({ pool, user }: InviteReader, mayOpen = true)
 }
 
 /**
- * The cursor moves on only when every relay has answered and all that came was kept: what it leaves behind is never asked
- * for again.
+ * Only advances the cursor if every relay has answered and all invites were stored, because anything before it is never
+ * requested again.
  */
 export async function fetchDirectInvites(
   { pool, user: { pubkey } }: InviteReader,
@@ -98,7 +99,7 @@ export async function fetchDirectInvites(
   await saveInvitesCursor(pubkey, Math.max(0, ...events.map(({ created_at }) => created_at)));
 }
 
-/** Opens the wraps that the device has not seen. Fails when the signer is away, or the device can't keep an invite. */
+/** Decrypts wraps that aren't stored yet. Rejects if the signer isn't available or the device can't store an invite. */
 export async function keepDirectInvites({ pubkey, signer }: SignedInUser, wraps: readonly NostrEvent[]): Promise<void> {
   const known = await receivedWrapIds(pubkey);
   for (const wrap of wraps) {

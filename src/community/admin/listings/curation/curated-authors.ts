@@ -12,20 +12,20 @@ import { curationKey, type CurationSource } from './curation-source.ts';
 type ListSource = Extract<CurationSource, { type: 'list' }>;
 type FollowsSource = Extract<CurationSource, { type: 'follows' }>;
 
-/** Names several sources together. */
+/** A combined key for several sources. */
 export const curationKeys = (sources: readonly CurationSource[]): string => sources.map(curationKey).join('+');
 
 export const storedAuthors = (stored: unknown): readonly string[] | undefined =>
   Array.isArray(stored) && stored.length > 0 ? stored.filter(isHex64) : undefined;
 
-/** Everybody for whom the curators vouch. What no relay has now is as it was when it was last read. */
+/** All users recommended by the curators. Lists that no relay has at the moment are taken from the last result. */
 export async function resolveCuratedAuthors(
   pool: Pick<RelayPool, 'relay' | 'asGuest'>,
   relays: readonly string[],
   sources: readonly CurationSource[],
   signal?: AbortSignal,
 ): Promise<readonly string[]> {
-  // Those that only a curator's address names hear nothing of the account.
+  // Relays that only appear in a curator's address are used as a guest, so they don't learn about the account.
   const careful: DiscoverPool = { relay: (url) => (relays.includes(url) ? pool : pool.asGuest).relay(url) };
   const lists = sources.filter((source) => source.type === 'list');
   const people = sources.filter((source) => source.type === 'follows');
@@ -79,7 +79,7 @@ export interface FollowListOptions {
   readonly graceMs?: number;
 }
 
-/** Whom each of these people follows, as far as the relays know. */
+/** The users that each of these people follows, as far as relays know. */
 export async function readFollowLists(
   pool: DiscoverPool,
   relays: readonly string[],
@@ -118,7 +118,7 @@ function keepCurated(curators: string, members: readonly string[]): readonly str
   if (distinct.length > 0) {
     getLocalDb()
       .kv.set(discoverCuratedKey(curators), distinct)
-      .catch(() => {}); // It only saves a wait.
+      .catch(() => {}); // Only a cache.
   }
   return distinct;
 }

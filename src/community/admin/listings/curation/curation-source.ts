@@ -1,4 +1,5 @@
-// Whose picks Discover shows beside those of one's own people: a text that names lists and people.
+// The setting that determines whose recommendations Discover shows in addition to those of the user's contacts: a
+// string of list and profile references.
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { getBuildConfig } from '#src/core/config/build-config.ts';
 import { DIRECTORY_CURATORS } from '#src/core/config/deployment.ts';
@@ -20,7 +21,7 @@ const TEXTS = messageDescriptorMap({
 });
 
 export type CurationSource =
-  /** Everybody whom the list names. */
+  /** All users in the list. */
   | {
       readonly type: 'list';
       readonly kind: number;
@@ -28,7 +29,7 @@ export type CurationSource =
       readonly identifier: string;
       readonly relays: readonly string[];
     }
-  /** The person, and all whom they follow. */
+  /** The user and everyone they follow. */
   | { readonly type: 'follows'; readonly pubkey: string; readonly relays: readonly string[] }
   | { readonly type: 'none' };
 
@@ -38,10 +39,10 @@ export type ParsedCurationList =
   | { readonly ok: true; readonly sources: readonly CurationSource[]; readonly none: boolean }
   | Failure;
 
-/** Stands for the curators that the program brings along. */
+/** Stands for the built-in curators. */
 export const DEFAULT_CURATION_KEYWORD = 'sarvik-developers';
 export const DEFAULT_CURATOR_PUBKEYS: readonly string[] = DIRECTORY_CURATORS;
-/** What holds for accounts that have chosen nothing. */
+/** Applies to accounts that haven't changed the setting. */
 export const DEFAULT_DISCOVER_CURATION =
   (getBuildConfig('DISCOVER_CURATION') ?? DEFAULT_CURATION_KEYWORD).trim() || 'none';
 
@@ -51,7 +52,7 @@ export const formatCurationSources = (tokens: readonly string[]): string => toke
 
 export const isDefaultCurationKeyword = (token: string): boolean => token.toLowerCase() === DEFAULT_CURATION_KEYWORD;
 
-/** Two sources with the same key are the same. */
+/** Equal for equivalent sources. */
 export function curationKey(source: CurationSource): string {
   if (source.type === 'none') return 'none';
   return source.type === 'list' ? `${source.kind}:${source.pubkey}:${source.identifier}` : `3:${source.pubkey}`;
@@ -98,11 +99,11 @@ export function parseCurationList(text: string): ParsedCurationList {
 
 export interface Curation {
   readonly sources: readonly CurationSource[];
-  /** Nothing is left out, whoever has published it. */
+  /** Whether Discover shows listings by everyone. */
   readonly everyone: boolean;
 }
 
-/** A text that can't be read names nobody. The program's own choice never opens Discover to everyone. */
+/** An invalid setting selects no one. The default never selects everyone. */
 export function resolveCuration(
   setting: string,
   isEveryoneAllowed: boolean,

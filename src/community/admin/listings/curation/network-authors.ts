@@ -9,7 +9,7 @@ import { readFollowLists } from './curated-authors.ts';
 const NETWORK_AUTHOR_CAP = 2_000;
 const KEY_LENGTH = 64;
 
-/** Those whom most of one's own people follow, and not yet oneself. */
+/** Users followed by the most contacts, excluding the contacts and the user. */
 export function rankSecondDegree(
   self: string,
   follows: readonly string[],
@@ -42,11 +42,11 @@ export async function buildNetworkAuthors(
   const authors = rankSecondDegree(self, follows, lists);
   getLocalDb()
     .kv.set(discoverNetworkKey(self), { updatedAt: deviceMs(), authors: authors.join('') })
-    .catch(() => {}); // It only saves the work.
+    .catch(() => {}); // Only a cache.
   return authors;
 }
 
-/** The keys are stored as one text. */
+/** The public keys are stored as one string. */
 export function parseNetworkAuthors(stored: unknown): KvSeed<readonly string[]> | undefined {
   const { authors, updatedAt } = (stored ?? {}) as { readonly authors?: unknown; readonly updatedAt?: unknown };
   if (typeof updatedAt !== 'number' || typeof authors !== 'string') return undefined;

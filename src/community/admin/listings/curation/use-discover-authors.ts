@@ -12,16 +12,16 @@ import type { CurationSource } from './curation-source.ts';
 import { buildNetworkAuthors, parseNetworkAuthors } from './network-authors.ts';
 import { useDiscoverCuration } from './use-discover-curation.ts';
 
-/** Whose picks somebody wants to see: their own, those of the people they follow, or of all around them too. */
+/** Whose recommendations are shown: one's own, those of contacts, or also those of contacts' contacts. */
 export type DiscoverScope = 'you' | 'friends' | 'network';
 
 export interface DiscoverAuthors {
   readonly authors: Authors;
-  /** Those for whom the curators vouch. */
+  /** Users recommended by the curators. */
   readonly packAuthors: readonly string[];
-  /** Oneself, and whom one follows. */
+  /** The user and their contacts. */
   readonly trustedAuthors: readonly string[];
-  /** Nothing should be asked for before it is over. */
+  /** Callers should wait for this before querying. */
   readonly isLoading: boolean;
 }
 
@@ -30,7 +30,7 @@ const CURATED_STALE_MS = 3_600_000;
 const NETWORK_STALE_MS = 86_400_000;
 
 export interface DiscoverAuthorsOptions {
-  /** Finding whom one's people follow is a lot of reading. */
+  /** Whether to load the contacts' follow lists, which is a lot of data. */
   readonly buildNetwork?: boolean;
 }
 
@@ -42,7 +42,7 @@ export function useDiscoverAuthors(
   const { everyone, sources } = useDiscoverCuration();
   const { mutedPubkeys } = useMuteList();
   const { data: follows } = useFollowList();
-  // Who isn't signed in has nobody around them but the curators.
+  // Without a login, the network consists only of the curators' recommendations.
   const isNetwork = scope === 'network' || !user;
   const isEveryone = isNetwork && everyone;
   const isCurated = isNetwork && !everyone && sources.length > 0;
@@ -82,7 +82,7 @@ function useCuratedAuthors(sources: readonly CurationSource[], isWanted: boolean
   });
 }
 
-/** Whom those follow whom the account follows. */
+/** The users followed by the account's contacts. */
 function useNetworkAuthors(isWanted: boolean): readonly string[] {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();

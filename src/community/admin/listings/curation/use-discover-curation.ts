@@ -8,7 +8,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { type Curation, resolveCuration } from './curation-source.ts';
 
 const WEB_READY_PLUGIN = 'WebReady';
-/** App stores answer for what an app shows, and have rules for it. */
+/** App stores are responsible for an app's content and have rules for it. */
 const STORE_INSTALLERS: readonly string[] = [
   'com.android.vending',
   'com.amazon.venezia',
@@ -29,7 +29,7 @@ async function isStoreInstall(): Promise<boolean> {
 
 const isSwitchedOff = (): boolean => getBuildConfig('DISCOVER_UNFILTERED')?.trim().toLowerCase() === 'off';
 
-/** Whether Discover may show what everybody publishes here. Not until it is known where the app came from. */
+/** Whether Discover may show listings by everyone. `false` until it is known where the app was installed from. */
 export function useUnfilteredDiscoverAllowed(): boolean {
   const { data: isFromStore = true } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
@@ -41,7 +41,7 @@ export function useUnfilteredDiscoverAllowed(): boolean {
   return !isFromStore && !isSwitchedOff();
 }
 
-/** Whose picks the account wants to see beside those of its own people. */
+/** The curators that the account has chosen. */
 export function useDiscoverCuration(): Curation {
   const { user } = useCurrentUser();
   const { discoverCuration, discoverUnfiltered } = useSettings(['discoverCuration', 'discoverUnfiltered']);

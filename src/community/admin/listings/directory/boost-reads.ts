@@ -13,10 +13,10 @@ import {
 import { fetchDeletions } from './fetch-deletions.ts';
 
 const BOOSTS_PER_FILTER = 1_000;
-/** Relays that send no more than this may have cut their answer here. */
+/** A relay that returns this many events may have truncated its answer. */
 const MAYBE_CUT = 300;
 
-/** The labels, with what their authors have deleted of them. */
+/** Boost labels and their deletions by the same authors. */
 export type BoostEvents = readonly NostrEvent[];
 
 const boostFilter = (): NostrFilter => ({
@@ -27,7 +27,7 @@ const boostFilter = (): NostrFilter => ({
   limit: BOOSTS_PER_FILTER,
 });
 
-/** What these people boost; with null, the latest boosts of all. */
+/** The boosts by these users, or the latest ones by everyone if `authors` is `null`. */
 export async function fetchBoostsBy(
   pool: DiscoverPool,
   relays: readonly string[],
@@ -39,8 +39,8 @@ export async function fetchBoostsBy(
 }
 
 /**
- * Who boosts these listings. `counted` are those whose boosts matter in any case: where there are more than a relay sends,
- * strangers could otherwise push them out.
+ * The boosts of these listings. `counted`: users whose boosts must be included. If there are more than a relay returns,
+ * others could otherwise crowd them out.
  */
 export async function fetchBoostsOf(
   pool: DiscoverPool,

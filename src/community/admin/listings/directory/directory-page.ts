@@ -29,11 +29,11 @@ export const DIRECTORY_KEY = ['discover', 'directory-infinite'] as const;
 const DIRECTORY_STALE_MS = 30_000;
 export const BOOSTED_LISTINGS_KEY = ['discover', 'boosted-listings'] as const;
 
-/** Thousands of authors make a short part of a query's key. */
+/** A short key for lists of thousands of authors. */
 export const authorsKey = (authors: Authors): string | null =>
   authors && `${authors.length}:${fnv1a32(authors.join())}`;
 
-/** For an infinite query. */
+/** Options for an infinite query. */
 export const directoryQueryOptions = (pool: DiscoverPool, relays: readonly string[], authors: Authors) => ({
   queryKey: [...DIRECTORY_KEY, relays, authorsKey(authors)] as const,
   queryFn: ({ pageParam, signal }: { readonly pageParam: number | undefined; readonly signal: AbortSignal }) =>
@@ -45,7 +45,7 @@ export const directoryQueryOptions = (pool: DiscoverPool, relays: readonly strin
   refetchOnReconnect: true,
 });
 
-/** The first page is kept, and shows when no relay answers. */
+/** The first page is cached, and is shown when no relay answers. */
 async function loadDirectoryPage(
   pool: DiscoverPool,
   relays: readonly string[],
@@ -65,7 +65,7 @@ async function loadDirectoryPage(
   if (!isAnswered) {
     const kept = until === undefined ? await readDirectorySeed() : [];
     const invites = kept.filter(({ source }) => isByAuthor(source.pubkey));
-    // Nobody knows whether there is more.
+    // It isn't known whether there are more.
     if (invites.length === 0) throw new Error('No relay has answered');
     return { invites, cursor: undefined };
   }
@@ -75,7 +75,7 @@ async function loadDirectoryPage(
   return { invites, cursor };
 }
 
-/** Those that still stand, whoever has published them. */
+/** Listings that haven't been deleted, regardless of their publisher. */
 export async function fetchListingsById(
   pool: DiscoverPool,
   relays: readonly string[],
@@ -91,7 +91,7 @@ export async function fetchListingsById(
   return newestListings(events, await fetchDeletions(pool, relays, events, signal));
 }
 
-/** What Discover showed last, whatever the scope was. */
+/** The listings that Discover showed last, for any scope. */
 async function readDirectorySeed(): Promise<readonly DiscoverListing[]> {
   const stored = await getLocalDb()
     .kv.get(DISCOVER_DIRECTORY_KEY)
@@ -102,15 +102,15 @@ async function readDirectorySeed(): Promise<readonly DiscoverListing[]> {
 const writeDirectorySeed = (invites: readonly DiscoverListing[]): Promise<void> =>
   getLocalDb()
     .kv.set(DISCOVER_DIRECTORY_KEY, { invites })
-    .catch(() => {}); // It only saves a wait.
+    .catch(() => {}); // Only a cache.
 
-/** What has been taken down leaves the page before the relays have been asked again. */
+/** Removes deleted listings from the page without waiting for the relays. */
 export async function removeListingsFromDirectoryCache(
   queryClient: QueryClient,
   isGone: (listing: DiscoverListing) => boolean,
 ): Promise<void> {
   const standing = (invites: readonly DiscoverListing[]) => invites.filter((listing) => !isGone(listing));
-  // A page that is on its way would bring them back.
+  // A request in progress would bring them back.
   await queryClient.cancelQueries({ queryKey: DIRECTORY_KEY });
   queryClient.setQueriesData<DirectoryPages>(
     { queryKey: DIRECTORY_KEY },

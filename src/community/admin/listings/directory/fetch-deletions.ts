@@ -5,7 +5,7 @@ import { dedupeEvents, type DiscoverPool, fanOutQuery } from '../fan-out-query.t
 
 const EVENTS_PER_FILTER = 150;
 
-/** What the authors of these events have deleted of them. */
+/** The deletions of these events by their own authors. */
 export async function fetchDeletions(
   pool: DiscoverPool,
   relays: readonly string[],

@@ -22,13 +22,16 @@ const NO_LISTINGS: readonly DiscoverListing[] = [];
 const BOOSTS_STALE_MS = 60_000;
 
 export interface DiscoverDirectory extends Pick<DiscoverAuthors, 'packAuthors' | 'trustedAuthors'> {
-  /** Those of the scope's own people first, newest first, then what they only boost. Nothing before the first answer. */
+  /**
+   * First the listings by users in the scope, newest first, then those that they only boost. `undefined` until the
+   * first answer.
+   */
   readonly data: readonly DiscoverListing[] | undefined;
-  /** Only those that count in this scope: strangers change neither order nor level. */
+  /** Only boosts that count in this scope. Others don't affect the order or the level. */
   readonly boosts: BoostMap;
-  /** Whose boosts count; everybody's with null. */
+  /** Users whose boosts count; `null` for everyone. */
   readonly vouchers: ReadonlySet<string> | null;
-  /** By `listingKey`: those that are only shown because somebody of the scope boosts them. */
+  /** Keys from `listingKey`: listings that are only shown because a user in the scope boosts them. */
   readonly boostOnly: ReadonlySet<string>;
   readonly isLoading: boolean;
   readonly isError: boolean;
@@ -36,11 +39,11 @@ export interface DiscoverDirectory extends Pick<DiscoverAuthors, 'packAuthors' |
   readonly hasNextPage: boolean;
   readonly isFetchingNextPage: boolean;
   readonly pageCount: number;
-  /** When the next page has failed to come, until one comes. */
+  /** When loading the next page failed. Reset once a page has loaded. */
   readonly failedMs: number | undefined;
 }
 
-/** The listed communities that somebody of the scope has published or boosts. */
+/** The listed communities that users in the scope have published or boosted. */
 export function useDiscoverDirectory(scope: DiscoverScope): DiscoverDirectory {
   const { nostr } = useNostr();
   const relays = useDiscoverRelays();
@@ -94,7 +97,7 @@ export interface ListingMerge {
   readonly boostOnly: ReadonlySet<string>;
 }
 
-/** What each has published of an invite link, once. */
+/** Keeps one listing per invite link and publisher. */
 export function mergeListings(
   published: readonly DiscoverListing[],
   boosted: readonly DiscoverListing[],
@@ -116,7 +119,7 @@ export function mergeListings(
   return { listings: [...taken.values()], boostOnly };
 }
 
-/** What the people of a scope boost. */
+/** The boosts by users in the scope. */
 function useVouchedBoosts(authors: Authors, isFindingAuthors: boolean) {
   const { nostr } = useNostr();
   const relays = useDiscoverRelays();
@@ -129,7 +132,7 @@ function useVouchedBoosts(authors: Authors, isFindingAuthors: boolean) {
     enabled: relays.length > 0 && !isFindingAuthors && hasVouchers,
     staleTime: BOOSTS_STALE_MS,
     placeholderData: keepPreviousData,
-    // A map is never like another one, so comparing would only cost.
+    // Maps can't be shared structurally, so comparing them is a waste.
     structuralSharing: false,
   });
   const ids = hasVouchers ? [...vouchedBoosts.keys()].toSorted() : [];
@@ -147,7 +150,10 @@ function useVouchedBoosts(authors: Authors, isFindingAuthors: boolean) {
   };
 }
 
-/** Where everybody's boosts count, a relay has more of them than it sends: then those of the listings on screen are read. */
+/**
+ * If everyone's boosts count, relays have more than they return, so those of the displayed listings are requested
+ * separately.
+ */
 function useShownBoosts(listings: readonly DiscoverListing[], isWanted: boolean) {
   const { nostr } = useNostr();
   const relays = useDiscoverRelays();

@@ -23,7 +23,7 @@ const grants = [
   { member: ana, roleIds: [idOf('a'), idOf('b')] },
   { member: ben, roleIds: [idOf('a')] },
 ];
-/** Both roles open the vault. */
+/** Both roles give access to the vault. */
 const legacy: Roster = { roles: [role('a', VAULT), role('b', VAULT)], grants };
 const opens = (target: PermissionOverwrite['target'], allow: bigint): PermissionOverwrite => ({
   scope: VAULT,
@@ -31,7 +31,7 @@ const opens = (target: PermissionOverwrite['target'], allow: bigint): Permission
   allow,
   deny: 0n,
 });
-/** The first role opens the vault, and so does Eva's own permission, but not what was written before. */
+/** The first role and Eva's own permission give access to the vault, but not to earlier messages. */
 const ranked: Roster = {
   roles: [role('a'), role('b')],
   grants,

@@ -13,12 +13,12 @@ const ROLES_LOADING = {
   defaultMessage: "Still loading this community's roles; try again in a moment.",
 };
 
-/** Whom keys are meant for. A link is for whoever holds it, so it carries none of a private channel. */
+/** The intended recipient of keys. Anyone can use a link, so links contain no keys of private channels. */
 export type ChannelAccess =
   | { readonly kind: 'link' }
   | {
       readonly kind: 'member';
-      /** Absent while it loads. */
+      /** `undefined` while loading. */
       readonly roster?: Roster | undefined;
       readonly owner: Pubkey;
       readonly member: Pubkey;
@@ -30,7 +30,7 @@ export interface ChannelChoice {
   readonly only?: ReadonlySet<Hex64>;
 }
 
-/** The private channels whose keys the member may have: those that it sees and may read from their beginning. */
+/** The private channels whose keys the member may get: those that the member may see and read from the beginning. */
 export function channelsVisibleTo<Channel extends { readonly id: Uint8Array }>(
   channels: readonly Channel[],
   access: ChannelAccess,

@@ -1,4 +1,4 @@
-// Which private channels need a new key when members lose a role or leave, and who gets it.
+// Plans which private channels need a new key when members lose a role or leave, and who gets it.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
@@ -6,7 +6,7 @@ import type { Community, ControlState, Role, Roster } from '#src/community/proto
 
 export interface PrivateChannelRef {
   readonly idHex: ChannelId;
-  /** Whether this account holds the key, and so can give the channel a new one. */
+  /** Whether this account has the key and can therefore rotate it. */
   readonly heldByMe: boolean;
 }
 
@@ -29,7 +29,9 @@ export function listPrivateChannels(
     .map(({ channelIdHex }) => ({ idHex: channelIdHex, heldByMe: held.has(channelIdHex) }));
 }
 
-/** Nothing when the role opens no channel, or when all who lose it still see the channel through another one. */
+/**
+ * `undefined` if the role gives no access to a channel, or if everyone who loses it keeps access through another role.
+ */
 export function planRoleRevocationRekey(
   roster: Roster,
   owner: Pubkey,
@@ -54,7 +56,7 @@ export function planRoleRevocationRekey(
   return { channelIdHex: channel.idHex, heldByMe: channel.heldByMe, keep, removed };
 }
 
-/** One plan for each channel that a removed member could see. `extraMembers` may see it without holding a role. */
+/** One plan per channel that a removed member could see. `extraMembers` can see it without having a role. */
 export function planMemberRemovalRekey(
   roster: Roster,
   owner: Pubkey,

@@ -1,4 +1,4 @@
-// Who holds which role, in ranked communities and in those whose roles still carry positions.
+// Changes which roles members have, in communities with and without ranked roles.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -35,7 +35,7 @@ const TEXTS = messageDescriptorMap({
   cantGrantAtRank: { id: 'useRoles.cantGrantAtRank', defaultMessage: "You can't grant a role at this rank." },
 });
 
-/** Stores a role that carries its position. */
+/** Saves a role of a community without ranked roles. */
 export const saveLegacyRole = (access: EditAccess, role: Role): Promise<Hex64> =>
   runEdit(access, async () => {
     const edit = await readStored(access);
@@ -46,7 +46,7 @@ export const saveLegacyRole = (access: EditAccess, role: Role): Promise<Hex64> =
 
 export interface MemberRolesChange {
   readonly member: Pubkey;
-  /** Gets what the member holds by then: others may have changed it meanwhile. */
+  /** Receives the member's latest roles, since others may have changed them in the meantime. */
   readonly change: (held: readonly Hex64[]) => readonly Hex64[];
 }
 
@@ -58,7 +58,7 @@ export const setMemberRoles = (access: EditAccess, { change, member }: MemberRol
     })),
   );
 
-/** Makes the member an admin or a moderator, or takes it out of the staff. */
+/** Makes the member an admin or moderator, or removes them from the staff. */
 export const setStaffTier = (
   access: EditAccess,
   { member, tier }: { readonly member: Pubkey; readonly tier?: StaffTier },
@@ -87,7 +87,7 @@ async function changeGrant(
     });
     ({ create, roleIds, view } = plan(edit));
   }
-  // Before anything is published, since this device may lack the key that managers get.
+  // Built before anything is published, because it fails if this device lacks the key that managers get.
   const grant = await grantEdition(access, { ...edit, state: view }, { member, roleIds });
   if (mustSeal) await sealTenure(access, edit, [member]);
   await publishEditions(access, create ? [create.rumor, grant] : [grant]);

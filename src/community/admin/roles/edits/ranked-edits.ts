@@ -1,5 +1,5 @@
-// Everything that can be changed about a ranked community's roles, permissions and categories. Each change reads what it
-// needs, plans its editions and publishes them; it fails with a text for the person.
+// All changes to roles, permissions and categories of communities with ranked roles. Each reads what it needs, plans
+// its editions and publishes them. Rejects with a message for the user.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
@@ -44,7 +44,7 @@ import {
   sealTenure,
 } from './run-edit.ts';
 
-/** `template`: the staff tier for which the role is meant, which says where it stands. */
+/** `template`: the staff tier of the role, which determines its position. */
 export const createRole = (
   access: EditAccess,
   { template, ...fields }: RoleFields & { readonly template?: StaffTier },
@@ -84,7 +84,7 @@ export const moveRole = (access: EditAccess, move: RoleMove): Promise<void> =>
     await publishMove(access, await readQuickly(access), move);
   });
 
-/** Resolves to the number of roles that had to be moved. */
+/** Resolves to the number of roles that were moved. */
 export const reorderRoles = (
   access: EditAccess,
   { ordered }: { readonly ordered: readonly Hex64[] },
@@ -96,7 +96,7 @@ export const reorderRoles = (
     return moves.length;
   });
 
-/** Resolves to the state in which the role has moved. */
+/** Resolves to the state after the move. */
 async function publishMove(access: EditAccess, edit: EditBasis, { index, roleId }: RoleMove): Promise<ControlState> {
   const { holders, lowers, rank, resign, rumor } = planMoveRole(edit, roleId, index);
   const published = lowers ? [...(await sealTenure(access, edit, holders))] : [];
@@ -109,7 +109,7 @@ async function publishMove(access: EditAccess, edit: EditBasis, { index, roleId 
   return applyPublishedEditions(edit.state, [...published, rumor], { roleId, rank });
 }
 
-/** A member's grant, with the key that managers need. */
+/** A member's grant, including the control key if the roles make them a manager. */
 export async function grantEdition(
   { community, user }: EditAccess,
   { actor, communityId, state }: RankedEdit,
@@ -123,7 +123,7 @@ export async function grantEdition(
 
 type Plan = (edit: EditBasis, heldPrivateIds: ReadonlySet<Hex64>) => readonly StreamRumor[];
 
-/** A change by which nobody loses what they have decided. */
+/** For changes that don't take away any member's rights, so that their editions stay valid. */
 const editQuickly = (access: EditAccess, plan: Plan): Promise<void> =>
   runEdit(access, async () => {
     const held = new Set(access.community.privateChannels.map(({ id }) => bytesToHex(id)));
@@ -141,7 +141,9 @@ export const setSync = (
   { category, channelIdHex }: { readonly channelIdHex: ChannelId; readonly category?: Hex64 },
 ): Promise<void> => editQuickly(access, (edit, held) => [planSetSync(edit, held, channelIdHex, category)]);
 
-/** Lets channels follow a category's permissions, or none; all of them or not one. */
+/**
+ * Syncs channels with a category's permissions, or ends that without `category`. Changes either all of them or none.
+ */
 export const syncChannels = (
   access: EditAccess,
   { category, channelIds }: { readonly channelIds: readonly ChannelId[]; readonly category?: Hex64 },
@@ -169,8 +171,8 @@ export const deleteCategory = (access: EditAccess, { idHex }: { readonly idHex: 
   editQuickly(access, (edit) => [planDeleteCategory(edit, idHex)]);
 
 /**
- * Moves the community to ranked roles, or finishes that. Resolves to the private channels that stay where they are,
- * since this account lacks their keys.
+ * Switches the community to ranked roles, or completes an unfinished switch. Resolves to the private channels that
+ * couldn't be converted because this account lacks their keys.
  */
 export const activateRankedRoles = (
   access: EditAccess,

@@ -19,31 +19,31 @@ export const EDIT_TEXTS = messageDescriptorMap({
   },
 });
 
-/** An ordinary change doesn't wait longer for slow relays. */
+/** How long ordinary changes wait for slow relays. */
 const QUICK_READ_MS = 6_000;
 
 export interface EditAccess extends Pick<CommunityAccess, 'pool' | 'user' | 'community'> {
   readonly progress?: EditProgress;
 }
 
-/** What a change is planned on. */
+/** The data on which a change is planned. */
 export interface EditBasis extends RankedEdit {
-  /** The hashes of all editions that the relays hold; absent when they weren't read to the end. */
+  /** The hashes of all editions on the relays; `undefined` if they weren't read completely. */
   readonly served?: ReadonlySet<Hex64>;
 }
 
-/** One change of a community at a time: each is planned on what the one before has left. */
+/** Runs changes of a community one after another, because each is planned on the result of the previous one. */
 export const runEdit = <Result>({ community }: EditAccess, edit: () => Promise<Result>): Promise<Result> =>
   runSerialByKey(community.idHex, edit);
 
-/** All that the relays hold. Where somebody loses standing nothing less will do. */
+/** Reads everything from the relays. Required for changes that take away a member's rights. */
 export async function readWhole(access: EditAccess): Promise<Required<EditBasis>> {
   const read = await foldControlPlaneExhaustive(access.pool, access.community);
   if (!read) throw new Error(translate(EDIT_TEXTS.needsWhole));
   return { ...basisOf(access, read.folded), served: read.served };
 }
 
-/** The same if the relays are quick, or else what this device knows. */
+/** Reads everything if the relays are fast enough, otherwise uses the stored state. */
 export async function readQuickly(access: EditAccess, limitMs = QUICK_READ_MS): Promise<EditBasis> {
   const isOver = new AbortController();
   const late = sleep(limitMs, isOver.signal).then(() => undefined);
@@ -61,7 +61,7 @@ export const basisOf = ({ community, user }: EditAccess, state: ControlState): E
   actor: user.pubkey,
 });
 
-/** One after another, since what comes later can rest on what comes before. */
+/** Sequential, because later editions may depend on earlier ones. */
 export async function publishEditions(access: EditAccess, rumors: readonly StreamRumor[]): Promise<void> {
   const { community, pool, progress, user } = access;
   progress?.planned(rumors.length);
@@ -71,7 +71,7 @@ export async function publishEditions(access: EditAccess, rumors: readonly Strea
   }
 }
 
-/** Vouches for what the members have decided, before they lose the right to it. Resolves to the editions that do so. */
+/** Vouches for the members' editions before they lose the right to them. Resolves to the editions that do so. */
 export async function sealTenure(
   access: EditAccess,
   basis: EditBasis,

@@ -5,7 +5,7 @@ import { openedOf } from '#src/community/protocol/editions/opened-of.ts';
 import type { ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { withRoles } from './role-order.ts';
 
-/** The state after these editions, for the next step of one change. `moved`: the role that has got another rank. */
+/** The state after these editions, for the next step of the same change. `moved`: the role with a new rank. */
 export function applyPublishedEditions(
   state: ControlState,
   rumors: readonly StreamRumor[],

@@ -7,7 +7,7 @@ import { refusal } from './refusals.ts';
 
 const POSITIONS_END = LOWEST_POSITION - 1;
 
-/** A role of a community without ranked roles as it may be stored. A new one goes below all others. */
+/** Validates a role of a community without ranked roles before it is saved. New roles are placed below all others. */
 export function checkRoleV1Save({ actor, state }: Pick<RankedEdit, 'actor' | 'state'>, role: Role): Role {
   const { roster } = state;
   const { outranks, rank, supports } = rankedActor(state, actor);

@@ -29,7 +29,10 @@ export function planRenameCategory(edit: RankedEdit, idHex: Hex64, name: string)
   return categoryEdition(edit, idHex, { ...category, name: checkCategoryName(name) });
 }
 
-/** The moved category comes last. Before it stand those whose own place was missing or shared. */
+/**
+ * The moved category's edition comes last. The ones before it repair categories whose position was missing or
+ * duplicated.
+ */
 export function planMoveCategory(edit: RankedEdit, idHex: Hex64, index: number): readonly StreamRumor[] {
   const moved = requireCategory(edit, idHex);
   const positions: string[] = [];

@@ -1,4 +1,4 @@
-// What roles and members may do differently in one channel or category, and which channels follow a category in that.
+// Plans permission overwrites of channels and categories, and which channels are synced with their category.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { mayWriteChannelSync } from '#src/community/protocol/roster/may-write-overwrite.ts';
@@ -46,7 +46,7 @@ export function planSetOverwrite(
   if (concerned.some(isUnreadable)) throw refusal('unkeyedPrivate');
   const position = overwriteTargetPosition(state, target);
   const before = overwrites.find((known) => known.scope === scope && sameOverwriteTarget(known.target, target));
-  // Taking a permission back is a change too.
+  // Includes permissions that are being revoked.
   const changed = (allow ^ (before?.allow ?? 0n)) | (deny ^ (before?.deny ?? 0n));
   if (!supports(position, allow | deny | changed)) throw refusal('overwriteBits');
   const overwrite = { scope, target, allow, deny };
@@ -55,7 +55,7 @@ export function planSetOverwrite(
   return rankedEdition(edit, EDITION.overwrite, entity, serializeOverwrite(overwrite));
 }
 
-/** Whoever changes what the target may do has to stand above this position. */
+/** The actor must rank above this position to change the target's permissions. */
 function overwriteTargetPosition(state: ControlState, target: Target): number {
   if (target.kind === 'everyone') return LOWEST_POSITION;
   const id = target.id.toLowerCase();
@@ -69,7 +69,7 @@ const sameOverwriteTarget = (a: Target, b: Target): boolean =>
     ? a.kind === b.kind
     : a.kind === b.kind && a.id.toLowerCase() === b.id.toLowerCase();
 
-/** Lets a channel follow a category's permissions in place of its own; without a category it follows none. */
+/** Syncs a channel with a category's permissions, or ends that without `category`. */
 export function planSetSync(
   edit: RankedEdit,
   heldPrivateIds: ReadonlySet<Hex64>,

@@ -18,7 +18,9 @@ const MAX_ROLES_OF_MEMBER = 64;
 export const grantedRoleIds = ({ roster }: Pick<ControlState, 'roster'>, member: Pubkey): readonly Hex64[] =>
   roster.grants.find((grant) => grant.member === member)?.roleIds ?? [];
 
-/** The roles that the member's new grant has to name, in ranked communities and in others. */
+/**
+ * Validates a change and returns the roles for the member's new grant. For communities with and without ranked roles.
+ */
 export function checkMemberRoles(edit: RankedEdit, member: Pubkey, roleIds: readonly Hex64[]): readonly Hex64[] {
   const { actor, state } = edit;
   const { roster } = state;
@@ -38,7 +40,7 @@ export function checkMemberRoles(edit: RankedEdit, member: Pubkey, roleIds: read
   for (const roleId of current) {
     if (wanted.has(roleId)) continue;
     const role = findRole(roster, roleId);
-    // Its edition may not have come yet, and nobody here can tell how high it stands.
+    // Its edition may not have arrived yet, so its rank isn't known. Keep it.
     if (!role) wanted.add(roleId);
     else if (!supports(role.position)) throw refusal('cantRemove', { role: role.name });
   }
@@ -47,14 +49,14 @@ export function checkMemberRoles(edit: RankedEdit, member: Pubkey, roleIds: read
 }
 
 export interface StaffTierPlan {
-  /** The tier's role, where the community has none yet. */
+  /** The tier's role, if it has to be created. */
   readonly create?: CreatedRole;
-  /** The state with that role. */
+  /** The state including that role. */
   readonly view: ControlState;
   readonly roleIds: readonly Hex64[];
 }
 
-/** Without a tier the member leaves the staff. */
+/** Without a tier, the member is removed from the staff. */
 export function planSetStaffTier(edit: RankedEdit, member: Pubkey, tier: StaffTier | undefined): StaffTierPlan {
   const { actor, state } = edit;
   const { roster } = state;

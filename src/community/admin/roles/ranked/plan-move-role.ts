@@ -21,13 +21,13 @@ import { rankedRolesInOrder, requireRole, roleHolders } from './role-order.ts';
 export interface MovedRole {
   readonly rumor: StreamRumor;
   readonly rank: string;
-  /** Grants by members who will no longer stand above the role: the actor gives them again. */
+  /** Grants by members who will no longer rank above the role. The actor has to write them again. */
   readonly resign: readonly Pick<Grant, 'member' | 'roleIds'>[];
   readonly lowers: boolean;
   readonly holders: readonly Pubkey[];
 }
 
-/** `index` counts the ranked roles without the moved one. */
+/** `index`: among the ranked roles without the moved one. */
 export function planMoveRole(edit: RankedEdit, roleId: Hex64, index: number): MovedRole {
   const { actor, state } = edit;
   requireRankedRoster(state);
@@ -76,7 +76,7 @@ export interface RoleMove {
   readonly index: number;
 }
 
-/** The fewest moves, one after another, that bring the ranked roles into this order. Roles left out of it go last. */
+/** The smallest sequence of moves that results in this order. Roles missing from it go last. */
 export function planRoleReorder(state: RankedEdit['state'], ordered: readonly Hex64[]): readonly RoleMove[] {
   const current = rankedRolesInOrder(state).map(({ roleId }) => roleId);
   const wanted = [...new Set([...ordered.filter((roleId) => current.includes(roleId)), ...current])];
@@ -92,7 +92,7 @@ export function planRoleReorder(state: RankedEdit['state'], ordered: readonly He
   });
 }
 
-/** The places, in order, of the longest run of values that rise. */
+/** The indexes of the longest increasing subsequence. */
 function longestRisingRun(values: readonly number[]): readonly number[] {
   const runs: (readonly number[])[] = [];
   let longest: readonly number[] = [];

@@ -1,4 +1,4 @@
-// Roles of a ranked community: made, changed and deleted. A member manages only what lies beneath its own best role.
+// Plans creating, changing and deleting ranked roles. Members can only manage roles below their own best role.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { LOWEST_POSITION } from '#src/community/protocol/roster/permissions.ts';
@@ -23,7 +23,7 @@ import {
 import { refusal } from './refusals.ts';
 import { rankedRolesInOrder, requireRole, roleHolders } from './role-order.ts';
 
-/** What a person sets of a role. */
+/** The editable fields of a role. */
 export interface RoleFields {
   readonly name: string;
   readonly permissions: bigint;
@@ -38,7 +38,7 @@ export interface CreatedRole {
   readonly rumor: StreamRumor;
 }
 
-/** `index` among the ranked roles; at the bottom when absent. */
+/** `index`: among the ranked roles; at the bottom if omitted. */
 export function planCreateRole(edit: RankedEdit, fields: RoleFields, index?: number): CreatedRole {
   const { actor, state } = edit;
   requireRankedRoster(state);
@@ -67,7 +67,7 @@ export function planCreateRole(edit: RankedEdit, fields: RoleFields, index?: num
 
 export interface EditedRole {
   readonly rumor: StreamRumor;
-  /** The role loses a permission, and with it its holders do. */
+  /** Whether the role, and thereby its holders, lose a permission. */
   readonly reduces: boolean;
   readonly holders: readonly Pubkey[];
 }
@@ -106,7 +106,7 @@ export function planDeleteRole(edit: RankedEdit, roleId: Hex64): Omit<EditedRole
   };
 }
 
-/** What everyone may do. The owner can say so also while that can't be read. */
+/** Sets the permissions of @everyone. The owner can do this even if the current ones can't be read. */
 export function planSetEveryone(edit: RankedEdit, permissions: bigint): StreamRumor {
   const { actor, state } = edit;
   if (actor !== state.ownerHex) requireRankedRoster(state);

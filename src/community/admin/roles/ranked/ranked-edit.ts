@@ -1,5 +1,5 @@
-// What every change of a ranked community's roles, permissions and categories asks first. Other members' devices would
-// silently drop what is refused here.
+// The checks before every change of ranked roles, permissions or categories. Other members' devices would silently
+// ignore anything that is refused here.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
@@ -14,7 +14,7 @@ import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permission
 import type { ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { refusal } from './refusals.ts';
 
-/** Somebody's change of a community as it stands. */
+/** The state on which a member's change is planned. */
 export interface RankedEdit {
   readonly state: ControlState;
   readonly communityId: Uint8Array;
@@ -26,7 +26,10 @@ export interface RankedActor {
   /** 0 for the owner. */
   readonly rank: number;
   readonly outranks: (position: number) => boolean;
-  /** Whether roles above the position let the actor manage roles and hold all the bits. What everyone may do gives no rank. */
+  /**
+   * Whether the actor's roles above the position include Manage roles and all these permissions. @everyone has no rank
+   * and doesn't count.
+   */
   readonly supports: (position: number, bits?: bigint) => boolean;
 }
 
@@ -49,7 +52,7 @@ export function requireRankedRoster({ everyoneServed, rankedRoster, roster }: Co
   if (roster.everyone === undefined || everyoneServed === false) throw refusal('unreadable');
 }
 
-/** A new edition has to say everything that the head says, so it can't follow a head that isn't here. */
+/** A new edition must contain everything from the current one, so that has to be available. */
 export function requireServedHead({ headEditions, heads }: ControlState, entity: Hex64): void {
   if (heads.has(entity) && !headEditions.has(entity)) throw refusal('headUnserved');
 }
@@ -63,7 +66,7 @@ export function checkRoleName(name: string): string {
 
 export const idsOf = ({ communityId }: Pick<RankedEdit, 'communityId'>): EntityIds => entityIdsOf(communityId);
 
-/** The edition that follows the entity's head, tied to the community as ranked communities want it. */
+/** The next edition of an entity, bound to the community as required for ranked roles. */
 export function rankedEdition(
   { actor, communityId, state }: RankedEdit,
   vsk: string,

@@ -37,7 +37,7 @@ beforeEach(clearControlEditionMemos);
 
 type Plan = (edit: RankedEdit) => StreamRumor;
 
-/** What members see of a state. Ranks say how roles stand; their positions count the ranks of refused editions too. */
+/** Everything that members see. Omits the roles' positions, because they also count the ranks of refused editions. */
 const seen = ({ categories, channels, roster }: ControlState): string =>
   encodeFolded({ categories, channels, ...roster, roles: roster.roles.map((role) => ({ ...role, position: 0 })) });
 
@@ -115,7 +115,7 @@ test.each<[string, Pubkey, Plan, string]>([
   expect(seen(town.fold())).toBe(before);
 });
 
-/** Publishes what a plan has made, and folds again. */
+/** Publishes planned editions and folds again. */
 function publish(town: RankedTown, ...rumors: StreamRumor[]): ControlState {
   for (const rumor of rumors) town.take(rumor);
   return town.fold();

@@ -1,7 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 
-/** Why somebody can't change roles, permissions or categories. */
+/** Reasons for refusing changes to roles, permissions or categories. */
 const TEXTS = messageDescriptorMap({
   banned: { id: 'rankedWrites.banned', defaultMessage: 'You are banned from this community.' },
   needsManageRoles: {
@@ -129,7 +129,7 @@ const TEXTS = messageDescriptorMap({
   tooManyToCarry: { id: 'rankedWrites.tooManyToCarry', defaultMessage: 'Too many roles to carry across.' },
 });
 
-/** An error whose message is for the person. */
+/** An error with a message for the user. */
 export const refusal = (
   reason: keyof typeof TEXTS,
   values?: { readonly max?: number; readonly role?: string },

@@ -11,11 +11,11 @@ export type RankedRole = Role & { readonly rank: string };
 
 const isRanked = (role: Role): role is RankedRole => role.rank !== undefined;
 
-/** From the highest role down. */
+/** Highest role first. */
 export const rankedRolesInOrder = ({ roster }: Pick<ControlState, 'roster'>): readonly RankedRole[] =>
   roster.roles.filter(isRanked).toSorted((a, b) => compareTexts(a.rank, b.rank) || compareTexts(a.roleId, b.roleId));
 
-/** Everyone to whom the role is given. */
+/** All members who have the role. */
 export const roleHolders = ({ roster }: Pick<ControlState, 'roster'>, roleId: Hex64): readonly Pubkey[] =>
   roster.grants.filter(({ roleIds }) => roleIds.includes(roleId)).map(({ member }) => member);
 
@@ -25,13 +25,13 @@ export function requireRole({ roster }: Pick<ControlState, 'roster'>, roleId: He
   return role;
 }
 
-/** Among the ranked roles, where a staff role belongs that the actor creates. */
+/** The index, among the ranked roles, for a staff role created by the actor. */
 export function staffRoleIndex(state: ControlState, actor: Pubkey, tier: StaffTier): number {
   const position = staffRolePositionFor(state.roster, actor, state.ownerHex, tier);
   return rankedRolesInOrder(state).filter((role) => role.position < position).length;
 }
 
-/** The roster with these roles, whose positions follow from their ranks. */
+/** The roster with these roles, and positions computed from their ranks. */
 export function withRoles(roster: Roster, roles: readonly Role[]): Roster {
   const positions = rankPositions(roles.flatMap(({ rank }) => rank ?? []));
   return {

@@ -11,13 +11,13 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { openStaffKeyWrap } from './wrap-staff-key.ts';
 
-/** Takes up the key with which this account's new role came, so that it can write the community's settings. */
+/** Takes over the control key from this account's new role, so that it can change the community's settings. */
 export function useStaffKeyAdoption(community: Community | undefined): void {
   const { user } = useCurrentUser();
   const queryClient = useQueryClient();
   const { data: state } = useControlState(community, false);
   const { mutateAsync: changeList } = useCommunityListActions();
-  /** The grants that have been looked at, with the epoch at which they were. */
+  /** Grants that have been processed, with their epochs. */
   const [seen] = useState(() => new Set<string>());
   const nip44 = user?.signer.nip44;
   const me = user?.pubkey;
@@ -46,7 +46,7 @@ export function useStaffKeyAdoption(community: Community | undefined): void {
     };
     adopt().catch(() => seen.delete(attempt));
     return () => {
-      // Whoever comes next begins again.
+      // Lets the next effect start over.
       if (isWanted) seen.delete(attempt);
       isWanted = false;
     };

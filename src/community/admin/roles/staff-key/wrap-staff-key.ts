@@ -1,4 +1,4 @@
-// Where only staff can write the community's settings, whoever joins the staff gets the key for that with the role.
+// If only staff can write a community's settings, new staff members get the key for that with their role.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Cipher } from '#src/core/contracts/signer.ts';
 import { base64ToBytes, bytesToBase64 } from '#src/core/base64.ts';
@@ -25,7 +25,7 @@ const TEXTS = messageDescriptorMap({
 
 type StaffKeys = Pick<Community, 'id' | 'rootEpoch' | 'controlPk' | 'controlRoot'>;
 
-/** The key for a member whose roles let it manage the community. Nothing where everybody can write. */
+/** The encrypted key for a member whose roles make them a manager. `undefined` if everyone can write. */
 export async function staffKeyWrapFor(
   { controlPk, controlRoot, id, rootEpoch }: StaffKeys,
   isForManager: boolean,
@@ -41,7 +41,7 @@ export async function staffKeyWrapFor(
   return nip44.encrypt(member, bytesToBase64(encodeControlWrap(rootEpoch, controlRoot)));
 }
 
-/** The key that a grant brings; nothing when it is damaged or for another epoch. */
+/** The key from a grant; `undefined` if it is damaged or for another epoch. */
 export async function openStaffKeyWrap(
   { controlPk, id, rootEpoch }: StaffKeys,
   wrap: string,
@@ -49,12 +49,12 @@ export async function openStaffKeyWrap(
   nip44: Cipher,
 ): Promise<Uint8Array | undefined> {
   try {
-    // The key is kept sealed in the community list, and nowhere else.
+    // The key is only stored encrypted, in the community list.
     const text = await nip44.decrypt(author, wrap, { cache: false });
     const { controlRoot, epoch } = decodeControlWrap(base64ToBytes(text));
     const fits = epoch === rootEpoch && deriveControlSignerKey(controlRoot, id, epoch).pk === controlPk;
     return fits ? controlRoot : undefined;
   } catch {
-    return undefined; // whoever gave the role may have written anything
+    return undefined; // the grant's author may have written arbitrary data
   }
 }

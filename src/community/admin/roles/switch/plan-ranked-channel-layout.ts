@@ -19,11 +19,11 @@ import { refusal } from '../ranked/refusals.ts';
 
 export interface RankedLayout {
   readonly rumors: readonly StreamRumor[];
-  /** Private channels that stay as they are, since the owner lacks their keys. */
+  /** Private channels that stay unchanged, because the owner lacks their keys. */
   readonly unfiled: readonly ChannelId[];
 }
 
-/** Gives categories records of their own, and each channel its place in one. */
+/** Creates category records, and assigns each channel its position in one. */
 export function planRankedChannelLayout(edit: RankedEdit, heldPrivateChannels: readonly ChannelKey[]): RankedLayout {
   const channels = [...edit.state.channels.values()]
     .filter(({ deleted, sealed }) => !deleted && !sealed)
@@ -71,7 +71,7 @@ function filedMetadata(metadata: ChannelMetadata, position?: string, category?: 
   return { ...(rest as ChannelMetadata), ...(category && { category }), ...(position && { position }) };
 }
 
-/** Nothing for a private channel without a key to seal it with. */
+/** `undefined` for a private channel without a key to encrypt the metadata. */
 function contentOf(
   { state }: RankedEdit,
   { channelIdHex, isPrivate }: FoldedChannel,

@@ -1,5 +1,5 @@
-// A community begins with roles that carry positions, some of them for one channel only. Its owner can move it to ranked
-// roles, once and for good, with one long list of editions.
+// Communities from before roles had ranks have roles with positions, some for a single channel. Their owner can switch
+// to ranked roles, permanently, with one long list of editions.
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
@@ -17,7 +17,7 @@ import { idsOf, type RankedEdit, rankedEdition, requireServedHead } from '../ran
 import { refusal } from '../ranked/refusals.ts';
 import { planRankedChannelLayout, type RankedLayout } from './plan-ranked-channel-layout.ts';
 
-/** As many as keep the old rules: the edition about @everyone names them. */
+/** The maximum number of channels that keep the old rules, all of which are listed in the edition about @everyone. */
 const MAX_CHANNELS = 256;
 
 export function planRankedSwitch(
@@ -44,7 +44,7 @@ export function planRankedSwitch(
   return { rumors, unfiled: layout.unfiled };
 }
 
-/** Roles of one position get one rank. */
+/** Roles with the same position get the same rank. */
 function rankedRoles(edit: RankedEdit, roles: readonly Role[]): readonly StreamRumor[] {
   let rank: string | undefined;
   return roles.map((role, index) => {
@@ -59,7 +59,7 @@ function rankedRoles(edit: RankedEdit, roles: readonly Role[]): readonly StreamR
     const content = serializeRoleV2({
       ...role,
       rank,
-      // Nobody hands out what they don't hold themselves.
+      // Members can't grant permissions that they don't have themselves.
       permissions: managesRoles ? permissions | DEFAULT_EVERYONE_PERMISSIONS : permissions,
       ...(display && { display }),
     });
@@ -67,7 +67,7 @@ function rankedRoles(edit: RankedEdit, roles: readonly Role[]): readonly StreamR
   });
 }
 
-/** A role for one channel becomes one for the community that opens this channel. */
+/** A role for a single channel becomes a community-wide role with access to this channel. */
 function overwritesOf(roles: readonly Role[]): readonly PermissionOverwrite[] {
   const scoped = roles.flatMap(({ roleId, scope }): { readonly roleId: Hex64; readonly channelId: Hex64 }[] => {
     const channelId = scope.kind === 'channel' ? scope.channelId.toLowerCase() : undefined;

@@ -1,5 +1,5 @@
-// Moving a community to ranked roles can take hundreds of editions. They are kept on the device until they are out, so
-// that a move that was interrupted goes on where it stopped.
+// Switching a community to ranked roles can take hundreds of editions. They are stored on the device until published,
+// so that an interrupted switch can continue.
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { RANKED_SWITCH_PREFIX } from '#src/core/names/kv-prefixes.ts';
@@ -22,7 +22,7 @@ const journals = new KvPrefixMap<readonly StreamRumor[]>({ prefix: RANKED_SWITCH
 export const rankedSwitchJournalReady = (): Promise<void> => journals.ready();
 export const subscribeRankedSwitchJournal = (listener: () => void): Release => journals.subscribe(listener);
 
-/** The editions that are still to be published, in their order. */
+/** The editions that still have to be published, in order. */
 export const rankedSwitchJournalOf = (viewer: Pubkey, idHex: CommunityId): readonly StreamRumor[] =>
   journals.get(journalId(viewer, idHex)) ?? [];
 
@@ -34,7 +34,7 @@ function saveJournal(viewer: Pubkey, idHex: CommunityId, rumors: readonly Stream
 
 const journalId = (viewer: Pubkey, idHex: CommunityId): string => `${viewer}:${idHex}`;
 
-/** `state` has to be all that the relays hold. Resolves to the channels that stay as they are. */
+/** `state` must be folded from everything on the relays. Resolves to the channels that stay unchanged. */
 export async function startRankedSwitch(
   access: SwitchAccess,
   state: ControlState,

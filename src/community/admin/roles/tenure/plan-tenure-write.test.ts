@@ -7,7 +7,7 @@ import { planTenureWrite } from './plan-tenure-write.ts';
 
 beforeEach(clearControlEditionMemos);
 
-/** The admin has renamed the channel, and made another one. */
+/** The admin has renamed the channel and created another one. */
 function townOfTheAdmin(): RankedTown {
   const town = new RankedTown();
   town.write(admin, EDITION.channel, CHANNEL, '{"name":"port","private":false}');

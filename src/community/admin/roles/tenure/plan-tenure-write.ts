@@ -1,5 +1,5 @@
-// What a member has decided counts while the member may decide it. Before somebody takes a member's standing away, they
-// vouch for the decisions in force, so that channels, roles and permissions stay as they are.
+// A member's editions only count while the member has the right to them. Before a member loses that right, this vouches
+// for their current editions, so that channels, roles and permissions stay as they are.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readCategory, readChannel, readTenure } from '#src/community/protocol/editions/edition-contents.ts';
@@ -33,9 +33,9 @@ export type TenurePlan =
   | { readonly kind: 'write'; readonly rumor: StreamRumor };
 
 export interface TenureOptions {
-  /** Seals what can be sealed, and never refuses. */
+  /** Vouch for as much as possible instead of refusing. */
   readonly force?: boolean;
-  /** The hashes of all editions that the relays hold. */
+  /** The hashes of all editions on the relays. */
   readonly served?: ReadonlySet<Hex64>;
 }
 
@@ -81,13 +81,16 @@ export function planTenureWrite(
 
 const hashOf = ({ selfHash }: ControlEdition): Hex64 => bytesToHex(selfHash);
 
-/** What the member has vouched for counts only while the relays still hold it. */
+/** Editions in which the member vouched for others only count while the relays have those others. */
 function isServed(edition: ControlEdition, served: ReadonlySet<Hex64> | undefined): boolean {
   if (edition.vsk !== EDITION.tenure || !served) return true;
   return (readTenure(edition)?.sealed ?? []).every(({ heads }) => heads.every((hash) => served.has(hash)));
 }
 
-/** Where there are too many, deletions come first: what they took away would be back. Then comes who may do what. */
+/**
+ * If there are too many, deletions come first, because otherwise the deleted entities would reappear. Then come
+ * editions that determine permissions.
+ */
 function weightOf(edition: ControlEdition): number {
   const isDeletion =
     (edition.vsk === EDITION.category && readCategory(edition)?.deleted) ||
@@ -101,7 +104,7 @@ const covers = (sealed: TenureRank, { heads, permissions, rank }: TenureRank): b
   holdsAll(sealed.permissions, permissions) &&
   heads.every((hash) => sealed.heads.includes(hash));
 
-/** The oldest go first. */
+/** Drops the oldest entries first. */
 function withinLimits(entries: readonly TenureRank[]): readonly TenureRank[] {
   const count = entries.reduce((sum, { heads }) => sum + heads.length, 0);
   const fits = entries.length <= MAX_TENURE_RANKS && count <= MAX_TENURE_HEADS;

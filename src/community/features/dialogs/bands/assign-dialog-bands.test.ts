@@ -4,7 +4,7 @@ import { assignDialogBands, type BandOptions } from './assign-dialog-bands.ts';
 
 const NOON = Date.parse('2026-03-04T12:00') / 1000;
 
-/** The dialogs "a" to "i", made in this order; each has a colour of its own until there are too many. */
+/** The dialogs "a" to "i", in order of creation. Each has its own colour until there are too many. */
 const dialogOf = (id: string): FoldedDialog =>
   ({
     id,
@@ -16,7 +16,7 @@ const dialogOf = (id: string): FoldedDialog =>
   }) as never;
 const DIALOGS = new Map(Array.from('abcdefghi', (id) => [id, dialogOf(id)]));
 
-/** One word a message: the dialogs that hold it. They come a minute apart, unless a number of seconds follows. */
+/** Each word is a message and names its dialogs. Messages are a minute apart, unless a number of seconds follows. */
 function assign(text: string, options?: BandOptions) {
   let at = NOON;
   const rows = text.split(' ').map((word, index) => {

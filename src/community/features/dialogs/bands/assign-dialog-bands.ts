@@ -1,19 +1,18 @@
-// Which messages of a channel stand in the band of a dialog, and where dialogs overlap.
+// Assigns a channel's messages to the coloured bands of dialogs, and finds out where dialogs overlap.
 import { isSameLocalDay } from '#src/chat/timeline/list/window/continuation.ts';
 import { DIALOG_COLORS } from '../dialog-entries.ts';
 import type { FoldedDialog } from '../fold-dialogs.ts';
 import { colorOfDialogId } from './dialog-colors.ts';
 
-/** A message in its place. */
 export interface BandRow {
-  /** The channel where it was written, and its id. */
+  /** The channel where the message was written, and its id. */
   readonly key: string;
   readonly id: string;
   /** Unix seconds. */
   readonly at: number;
 }
 
-/** Whether the message belongs to the dialog, or only stands between messages of it. */
+/** Whether the message is part of the dialog, or only lies between two of its messages. */
 export type LaneMark = 'part' | 'between' | 'outside';
 
 export interface BandLane {
@@ -23,22 +22,22 @@ export interface BandLane {
 
 export interface Band {
   readonly dialogId: string;
-  /** Of all dialogs that hold the message. */
+  /** The titles of all dialogs that include the message. */
   readonly title: string;
   readonly count: number;
   readonly color: number;
   readonly position: 'start' | 'middle' | 'end' | 'single';
-  /** `resume` after an interruption. */
+  /** `resume`: a short header, after an interruption. */
   readonly header: 'full' | 'resume' | 'none';
-  /** The dialog begins before the oldest loaded message. */
+  /** Whether the dialog begins before the oldest loaded message. */
   readonly startsAbove: boolean;
 }
 
 export interface BandPlace {
-  /** Missing for a message that only stands between those of dialogs, or after them. */
+  /** Missing for messages that lie between or after those of a dialog. */
   readonly band?: Band;
   readonly lanes: readonly BandLane[];
-  /** The band above ends, or another one begins. */
+  /** Whether a band ends above this message, or another one begins with it. */
   readonly isBreak: boolean;
 }
 
@@ -49,11 +48,14 @@ export interface BandOptions {
 }
 
 const MAX_LANES = 3;
-/** A band goes on after so few other messages, if they took no longer than this. */
+/** A dialog continues with a short header after at most this many other messages and this much time. */
 const RESUME_ROWS = 2;
 const RESUME_SECS = 1_800;
 
-/** By message id; without those that have nothing to do with any dialog. `dialogsOf` gives each dialog once. */
+/**
+ * Keyed by message id, without messages that no dialog affects. `dialogsOf` must return the same object for a dialog
+ * each time.
+ */
 export function assignDialogBands(
   rows: readonly BandRow[],
   dialogsOf: (key: string) => readonly FoldedDialog[],
@@ -123,7 +125,7 @@ function isResumed(rows: readonly BandRow[], index: number, last: number | undef
   return index - last - 1 <= RESUME_ROWS && row.at - before.at <= RESUME_SECS && isSameLocalDay(before.at, row.at);
 }
 
-/** Up to eight dialogs on a screen have colours of their own. */
+/** Gives up to eight dialogs different colours. */
 function colorsOf(lists: readonly (readonly FoldedDialog[])[]): ReadonlyMap<FoldedDialog, number> {
   const colors = new Map<FoldedDialog, number>();
   const taken = new Set<number>();
@@ -139,7 +141,7 @@ function colorsOf(lists: readonly (readonly FoldedDialog[])[]): ReadonlyMap<Fold
 
 interface Span {
   readonly dialog: FoldedDialog;
-  /** Rows, both included. */
+  /** The indexes of the first and last row, inclusive. */
   readonly first: number;
   readonly last: number;
 }
@@ -154,7 +156,7 @@ function spansOf(lists: readonly (readonly FoldedDialog[])[]): Span[] {
   return [...spans.values()];
 }
 
-/** Dialogs that run side by side. Of many, those that go on longest. */
+/** Dialogs that overlap. If there are too many, those that end last. */
 const lanesOf = (spans: readonly Span[]): Span[] =>
   spans
     .filter((one) => spans.some((other) => other !== one && other.first <= one.last && one.first <= other.last))

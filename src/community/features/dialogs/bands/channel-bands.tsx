@@ -14,7 +14,7 @@ import { assignDialogBands } from './assign-dialog-bands.ts';
 import { type BandAction, DialogBand } from './dialog-band.tsx';
 import { type BandChoices, useBandChoices } from './use-band-choices.ts';
 
-/** Tells the open channel which of its messages belong to dialogs. */
+/** Provides the open channel with the dialogs of its messages. */
 export function ChannelBands(): null {
   const { channels, community } = useCommunityPage();
   const { dialogs } = useKnownDialogs(community, channels);

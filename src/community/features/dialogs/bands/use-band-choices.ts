@@ -5,10 +5,10 @@ import { parseJsonObject } from '#src/core/shapes.ts';
 import type { StoredFormat } from '#src/core/stored-value.ts';
 import { useStoredValue } from '#src/core/use-local-storage.ts';
 
-/** By dialog id. */
+/** Sets of dialog ids. */
 export interface BandChoices {
   readonly collapsed: ReadonlySet<string>;
-  /** Not coloured. */
+  /** Dialogs that are shown without a colour. */
   readonly plain: ReadonlySet<string>;
 }
 
@@ -23,7 +23,7 @@ const FORMAT: StoredFormat<BandChoices> = {
 
 const idsIn = (list: unknown): ReadonlySet<string> => new Set(Array.isArray(list) ? list.filter(isHex64) : []);
 
-/** What this device does with the bands of dialogs. */
+/** The dialogs that are collapsed or without a colour, on this device only. */
 export function useBandChoices() {
   const stored = useStoredValue(DIALOG_BANDS_KEY, NONE, FORMAT);
   const choices = useSyncExternalStore(stored.subscribe, stored.read);

@@ -10,10 +10,10 @@ import { followedRepositories, gitWireInputs } from './git-wire-inputs.ts';
 import { takeGitEvents } from './take-git-events.ts';
 
 const FEATURE = 'repositories';
-/** Anybody can comment under any number of names, and relays take only so long a request. */
+/** Limits the length of the request, as anybody can comment under any number of keys. */
 const MAX_COMMENTERS = 100;
 
-/** Puts the repositories of channels on the live subscription for as long as it is mounted. */
+/** Keeps the channels' repositories on the live subscription while mounted. */
 export function FollowedGitActivity(): null {
   const eventStore = useEventStore();
   const self = useCurrentUser().user?.pubkey;
@@ -21,7 +21,7 @@ export function FollowedGitActivity(): null {
   const forumAsChat = useForumAsChat();
   const repositories = followedRepositories(channels, (channel) => !isForumView(channel, forumAsChat));
   const tickets = useGitTicketRoots(repositories);
-  /** Who has said something since the tickets were read. What they take back is heard of by their names. */
+  /** Authors of comments that arrived after the tickets were read. Their deletions are requested by author. */
   const [commenters, setCommenters] = useState<readonly Pubkey[]>([]);
   useEffect(() => {
     if (!self || repositories.length === 0) return;

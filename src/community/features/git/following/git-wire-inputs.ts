@@ -1,4 +1,4 @@
-// What the live subscription asks of relays for the repositories of channels.
+// Builds the live subscription's requests for the repositories of channels.
 import { groupBy } from '#src/core/group-by.ts';
 import type { ChannelId, CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { GIT_CI_KINDS, GIT_COMMENT_KIND, GIT_ROOT_KINDS } from '#src/core/nostr/git-kinds.ts';
@@ -15,7 +15,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 interface FollowedAttachment extends GitAttachment {
   readonly channelId: ChannelId;
   readonly communityId: CommunityId;
-  /** What happens in the repository shows in the channel. */
+  /** Whether the channel shows the repository's activity. */
   readonly isTold: boolean;
 }
 
@@ -23,10 +23,10 @@ export interface FollowedRepository extends WireRepository {
   readonly attachments: readonly FollowedAttachment[];
 }
 
-/** A guest's connection that stays open takes one of few places. */
+/** Only a few guest connections may stay open. */
 const MAX_LIVE_RELAYS = 6;
 
-/** Those that some channel is attached to now, in the order of their addresses. */
+/** The repositories that are attached to some channel now, ordered by their addresses. */
 export function followedRepositories(
   channels: readonly { readonly channel: CommunityChannel; readonly communityIdHex: CommunityId }[],
   isTold: (channel: CommunityChannel) => boolean,
@@ -48,7 +48,7 @@ export function followedRepositories(
   });
 }
 
-/** Strangers name them in their announcements. */
+/** The relays come from repository announcements, which anybody can publish, so private addresses are excluded. */
 export const activityRelays = (attachments: readonly Pick<GitAttachment, 'relayHints'>[]): RelayUrl[] =>
   [...new Set(attachments.flatMap(({ relayHints }) => relayHints))].filter(
     (relay) => !isGitIndexRelay(relay) && !isPrivateHost(relay),
@@ -87,7 +87,9 @@ export function gitWireInputs(
 const MAX_ANSWERS = 4_000;
 const byId = (a: GitWorkItem, b: GitWorkItem): number => (a.id < b.id ? -1 : 1);
 
-/** So that each repository has one of them if they are enough: first those that most of the others lie on. */
+/**
+ * Chooses relays so that each repository has at least one if possible, and prefers relays with the most repositories.
+ */
 function liveRelays(repositories: readonly FollowedRepository[]): RelayUrl[] {
   const chosen: RelayUrl[] = [];
   const left = new Set(repositories.flatMap(({ relays }) => relays).toSorted());

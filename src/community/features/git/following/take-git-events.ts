@@ -1,4 +1,4 @@
-// What happens in the repositories of channels, on its way from the live subscription to the device.
+// Takes repository events from the live subscription and stores them.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -22,7 +22,7 @@ import { isAttachmentActiveAt } from '#src/community/protocol/rules/channel-git.
 import { ciEventRepository } from '../model/ci-runs.ts';
 import type { FollowedRepository } from './git-wire-inputs.ts';
 
-/** Relay groups have comments too. */
+/** Relay groups have comments as well, whose events carry a topic of their own. */
 const isCommentDeletion = (event: NostrEvent): boolean =>
   event.kind === DELETION_KIND &&
   event.tags.some(([name, value]) => name === 'k' && value === String(GIT_COMMENT_KIND)) &&
@@ -34,7 +34,7 @@ interface Followed {
   readonly onComment: (author: Pubkey) => void;
 }
 
-/** Until it is released. */
+/** Takes events until the returned function is called. */
 export function takeGitEvents(eventStore: Promise<EventStore>, self: Pubkey, followed: Followed): Release {
   const repositories = new Map(followed.repositories.map((one) => [one.address.coordinate, one]));
   const roots = new Map<EventId, GitWorkItem>(followed.roots.map((root) => [root.id, root]));
@@ -89,7 +89,7 @@ export function takeGitEvents(eventStore: Promise<EventStore>, self: Pubkey, fol
         const comment = parseGitComment(event);
         if (comment) followed.onComment(comment.author);
       }
-      // Nobody remembers here what stands in which repository.
+      // The repository of a deleted comment is unknown here, so all of them count as changed.
       const changed = fresh.some(isCommentDeletion) ? [...repositories.keys()].map(gitScope) : [];
       return {
         scopes: [

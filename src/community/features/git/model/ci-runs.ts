@@ -1,4 +1,5 @@
-// Builds and test runs of repositories, as services report them. Anybody may, so whoever shows one names its author.
+// Builds and test runs of repositories, as reported by CI services. Anybody can publish them, so the UI names their
+// author.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { GIT_CI_KINDS } from '#src/core/nostr/git-kinds.ts';
@@ -19,7 +20,7 @@ export interface CiJobResult {
   readonly id: string;
   readonly job: string;
   readonly name: string | undefined;
-  /** Where the whole log lies. */
+  /** The URL of the complete log. */
   readonly logs: string | undefined;
   readonly content: string;
 }
@@ -44,7 +45,7 @@ export interface CiRun {
   readonly createdAt: number;
 }
 
-/** All runs of one workflow, the newest first. */
+/** All runs of one workflow, newest first. */
 export interface CiWorkflowGroup {
   readonly name: string;
   readonly runs: readonly CiRun[];
@@ -82,7 +83,7 @@ function parseCiRun(event: Rumor): CiRun | undefined {
   };
 }
 
-/** The repository that a build belongs to, as far as it is among the given ones. */
+/** The repository to which a CI event belongs, if it is one of `attached`. */
 export function ciEventRepository(
   event: Rumor,
   attached: { has: (coordinate: string) => boolean },
@@ -94,7 +95,7 @@ export function ciEventRepository(
   return findAttachedRepository({ repositoryAddresses }, attached);
 }
 
-/** Each run once, with what its jobs have written: the newest first. */
+/** Runs without duplicates, with the results of their jobs. Newest first. */
 export function collectCiRuns(events: readonly Rumor[]): readonly CiRun[] {
   const results = new Map(
     events.flatMap((event) => parseCiJobResult(event) ?? []).map((result) => [result.id, result]),
@@ -112,7 +113,7 @@ export function collectCiRuns(events: readonly Rumor[]): readonly CiRun[] {
     .toSorted(newestFirst);
 }
 
-/** The end of a run counts more than any report from before it, whenever that came. */
+/** The final result of a run replaces any progress report, whichever arrived later. */
 const isPreferred = (run: CiRun, known: CiRun): boolean =>
   (run.event.kind === RUN_KIND) === (known.event.kind === RUN_KIND)
     ? newestFirst(run, known) < 0
@@ -131,7 +132,7 @@ export const groupCiRunsByWorkflow = (runs: readonly CiRun[]): readonly CiWorkfl
     own[0] ? { name, runs: own, latest: own[0] } : [],
   );
 
-/** How it stands altogether. */
+/** The combined state of all workflows. */
 export function ciOverallOutcome(groups: readonly CiWorkflowGroup[]): CiOutcome {
   const outcomes = groups.map(({ latest }) => ciRunOutcome(latest));
   if (outcomes.some((outcome) => FAILING.includes(outcome))) return 'failure';
@@ -139,7 +140,7 @@ export function ciOverallOutcome(groups: readonly CiWorkflowGroup[]): CiOutcome 
   return outcomes.find((outcome) => outcome === 'success') ?? outcomes[0] ?? 'neutral';
 }
 
-/** Of how many workflows the latest run failed, goes on or passed. */
+/** Counts the workflows whose latest run has failed, is running or has passed. */
 export function ciSummary(groups: readonly CiWorkflowGroup[]) {
   const outcomes = groups.map(({ latest }) => ciRunOutcome(latest));
   const count = (wanted: readonly CiOutcome[]) => outcomes.filter((outcome) => wanted.includes(outcome)).length;

@@ -1,4 +1,4 @@
-// What has happened in the repositories of a channel, while they were attached to it.
+// The activity in a channel's repositories while they were attached to it.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { groupBy } from '#src/core/group-by.ts';
@@ -36,7 +36,7 @@ export const gitActivityEvent = (activity: GitActivity): Rumor => {
 };
 const keyOf = (activity: GitActivity): string => gitActivityEvent(activity).id;
 
-/** Only who wrote something takes it back. */
+/** Only the author of an event can delete it. */
 export function withoutDeleted(events: readonly Rumor[]): readonly Rumor[] {
   const deletions = new Set(
     events.flatMap(({ kind, pubkey, tags }) =>
@@ -46,7 +46,10 @@ export function withoutDeleted(events: readonly Rumor[]): readonly Rumor[] {
   return deletions.size === 0 ? events : events.filter(({ id, pubkey }) => !deletions.has(`${id}:${pubkey}`));
 }
 
-/** A ticket from before the attachment is not shown itself, but what happens to it afterwards is. The newest first. */
+/**
+ * Newest first. Includes later activity on tickets that were opened before the repository was attached, but not the
+ * tickets themselves.
+ */
 export function buildGitActivityFeed(
   events: readonly Rumor[],
   attachments: readonly Pick<GitAttachment, 'address' | 'attachedAt' | 'detachedAt'>[],
@@ -88,7 +91,7 @@ export function buildGitActivityFeed(
   return mergeGitActivities([...opened, ...answers, ...runs].filter(isActive));
 }
 
-/** Each once, the newest first. */
+/** Without duplicates, newest first. */
 function mergeGitActivities(activities: readonly GitActivity[]): readonly GitActivity[] {
   const distinct = new Map(activities.map((activity) => [keyOf(activity), activity]));
   return [...distinct.values()].toSorted((a, b) => b.createdAt - a.createdAt || compareTexts(keyOf(a), keyOf(b)));

@@ -10,7 +10,7 @@ import {
 } from '#src/core/nostr/repository-address.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 
-/** A repository as its owner announces it (NIP-34). */
+/** A repository announcement (NIP-34). */
 export interface GitRepository {
   readonly event: Rumor;
   readonly address: RepositoryAddress;
@@ -18,9 +18,9 @@ export interface GitRepository {
   readonly identifier: string;
   readonly name: string;
   readonly description: string | undefined;
-  /** Where its activity is published. */
+  /** The relays to which its activity is published. */
   readonly relays: readonly RelayUrl[];
-  /** Beside the owner. */
+  /** Without the owner. */
   readonly maintainers: readonly Pubkey[];
   readonly cloneUrls: readonly string[];
   readonly webUrls: readonly string[];
@@ -58,7 +58,7 @@ const secureUrls = (texts: readonly string[]): string[] =>
     }),
   );
 
-/** The newest announcement of each, by its coordinate. */
+/** The newest announcement of each repository, by coordinate. */
 export function newestRepositories(events: readonly Rumor[]): ReadonlyMap<string, GitRepository> {
   const newest = new Map<string, GitRepository>();
   for (const event of events) {

@@ -1,4 +1,4 @@
-// Each channel and each view goes through the same events, and again whenever one more has come.
+// Parses each event only once, although every channel and view reads the same events after each change.
 import { parseGitComment, parseGitStatusEvent, parseGitWorkItem } from '#src/core/nostr/git-tickets.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 

@@ -9,7 +9,7 @@ export const STATUS_KINDS = { open: OPEN, applied: APPLIED, closed: CLOSED, draf
 
 export type TicketStatusName = 'open' | 'draft' | 'closed' | 'merged' | 'resolved';
 
-/** Who looks after a repository. */
+/** The owner and maintainers of a repository. */
 export interface RepositoryStaff {
   readonly owner: Pubkey;
   readonly maintainers: readonly Pubkey[];
@@ -17,7 +17,7 @@ export interface RepositoryStaff {
 
 export const isSettled = (status: TicketStatusName): boolean => status !== 'open' && status !== 'draft';
 
-/** Without a status it is open. */
+/** A ticket without a status is open. */
 export function gitStatusName(status: GitStatusKind | undefined, ticketKind: number): TicketStatusName {
   if (status === CLOSED) return 'closed';
   if (status === DRAFT) return 'draft';
@@ -25,13 +25,13 @@ export function gitStatusName(status: GitStatusKind | undefined, ticketKind: num
   return 'open';
 }
 
-/** Whose word on the ticket counts. */
+/** The authors who can change the ticket's status. */
 export const gitStatusAuthors = (
   { author }: Pick<GitWorkItem, 'author'>,
   { maintainers, owner }: RepositoryStaff,
 ): ReadonlySet<Pubkey> => new Set([author, owner, ...maintainers]);
 
-/** The last word of those that count. */
+/** The latest status by an author who can change it. */
 export function latestTicketStatus(
   ticket: GitWorkItem,
   repository: RepositoryStaff,

@@ -8,19 +8,19 @@ import { newestRepositories } from './git-repository.ts';
 import { commentIn, statusIn, ticketIn } from './parsed-events.ts';
 import { gitStatusName, latestTicketStatus, type RepositoryStaff, type TicketStatusName } from './ticket-status.ts';
 
-/** A ticket as it stands now, with everything that was said about it. */
+/** The current state of a ticket, with its comments. */
 export interface TicketView {
   readonly ticket: GitWorkItem;
   readonly repository: RepositoryAddress;
   readonly staff: RepositoryStaff;
   readonly status: TicketStatusName;
-  /** The oldest first. */
+  /** Oldest first. */
   readonly comments: readonly GitComment[];
-  /** When something was last done to it, in unix seconds. */
+  /** Unix seconds of the latest activity. */
   readonly updatedAt: number;
 }
 
-/** The tickets of these repositories. */
+/** The tickets of the attached repositories. */
 export function viewTickets(
   events: readonly Rumor[],
   attached: { has: (coordinate: string) => boolean },

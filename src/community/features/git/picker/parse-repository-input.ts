@@ -62,13 +62,13 @@ export interface RepositoryPointer {
   readonly relayHints: readonly RelayUrl[];
 }
 
-/** Browsers don't agree on the parts of such an address. */
+/** Browsers parse such URLs differently. */
 const REMOTE = /^nostr:\/\/(?:([^@/?#]*)@)?([^/?#]*)([^?#]*)(.*)$/i;
 
-/** Whether a text means one repository; any other searches for some. */
+/** Whether the text is a repository's address rather than a search. */
 export const isRepositoryInput = (text: string): boolean => /^\s*(?:naddr1|nostr:)/i.test(text);
 
-/** Reads an naddr, or the address that a git client has for a repository. Fails with a text for the person. */
+/** Reads an naddr, or a `nostr://` address of a git client. Rejects with a message for the user. */
 export async function parseRepositoryInput(input: string): Promise<RepositoryPointer> {
   const text = input.trim();
   if (!text) fail('enterAddress');

@@ -6,7 +6,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { byNewest, type GitRepository, newestRepositories } from '../model/git-repository.ts';
 
-/** What the public index knows. */
+/** Repositories in the public index. */
 const directoryKey = ['git', 'repository-directory', GIT_INDEX_RELAY] as const;
 
 const MAX_REPOSITORIES = 1_000;
@@ -14,7 +14,7 @@ const TIMEOUT_MS = 10_000;
 const STALE_MS = 300_000;
 const MAX_MATCHES = 8;
 
-/** The repositories that the index relay announces, the newest first. */
+/** The repositories that the index relay lists, newest first. */
 export function useGitRepositoryDirectory() {
   const { nostr } = useNostr();
   return useQuery({
@@ -31,7 +31,7 @@ export function useGitRepositoryDirectory() {
   });
 }
 
-/** Those that somebody means by this text, the best match first; without a text the newest. */
+/** The repositories that match the text, best match first; the newest ones without a text. */
 export function rankRepositoryMatches(
   repositories: readonly GitRepository[],
   text: string,

@@ -5,7 +5,7 @@ interface RepositoryLabelProps {
   readonly name: string;
 }
 
-/** A repository as people call it, in one line. */
+/** A repository as `owner / name`. */
 export const RepositoryLabel = ({ name, owner }: RepositoryLabelProps) => (
   <span className="block truncate">
     <span className="text-muted-foreground">

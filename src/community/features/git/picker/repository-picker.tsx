@@ -53,10 +53,9 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** A repository that somebody has chosen. */
 export interface RepositorySelection {
   readonly coordinate: string;
-  /** Where its activity is found. */
+  /** The relays with the repository's activity. */
   readonly relayHints: readonly RelayUrl[];
   readonly displayName: string;
   readonly identifier: string;
@@ -64,12 +63,12 @@ export interface RepositorySelection {
 }
 
 export interface RepositoryPickerProps {
-  /** They can't be chosen again. */
+  /** The coordinates of repositories that can't be chosen again. */
   readonly connected: ReadonlySet<string>;
   readonly onSelect: (selection: RepositorySelection) => void;
 }
 
-/** Finds a repository by its name or its address. */
+/** Finds a repository by its name or address. */
 export function RepositoryPicker({ connected, onSelect }: RepositoryPickerProps) {
   const { formatMessage } = useAppIntl();
   const { nostr } = useNostr();

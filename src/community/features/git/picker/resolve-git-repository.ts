@@ -19,16 +19,16 @@ const ERRORS = messageDescriptorMap({
 
 const MAX_RELAYS = 10;
 const TIMEOUT_MS = 8_000;
-/** So long the others may take once a relay has answered. */
+/** How long the other relays may take after the first answer. */
 const GRACE_MS = 4_000;
 
 export interface ResolvedRepository {
   readonly announcement: GitRepository;
-  /** Where its activity is found: the owner's own word first. */
+  /** The relays with its activity, those from the owner's announcement first. */
   readonly relayHints: readonly RelayUrl[];
 }
 
-/** Finds the newest announcement. Fails with a text for the person. */
+/** Finds the newest announcement. Rejects with a message for the user. */
 export async function resolveGitRepository(
   { asGuest }: Pick<RelayPool, 'asGuest'>,
   { address, relayHints }: RepositoryPointer,

@@ -24,7 +24,7 @@ const TINTS = ['bg-wash-3', 'bg-primary/30', 'bg-primary/50', 'bg-primary/75', '
 const WEEKS = 26;
 const WEEKS_A_LABEL = 3;
 
-/** How busy each day of the last half year was. */
+/** The activity on each day of the last half year. */
 export function ContributionHeatMap({ counts }: { readonly counts: ReadonlyMap<string, number> }) {
   const { formatMessage, locale } = useAppIntl();
   const weeks = heatMapWeeks(new Date(deviceMs()), WEEKS);
@@ -39,7 +39,7 @@ export function ContributionHeatMap({ counts }: { readonly counts: ReadonlyMap<s
   return (
     <section aria-label={formatMessage(MESSAGES.title)} className="grid grid-cols-1 gap-2">
       <h2 className="font-semibold">{formatMessage(MESSAGES.title)}</h2>
-      {/* In words for readers: only the days on which there was something. */}
+      {/* For screen readers: a list of the days with activity. */}
       <ul className="sr-only">
         {busy.map((day) => (
           <li key={day.getTime()}>{tipOf(day)}</li>
@@ -78,7 +78,7 @@ export function ContributionHeatMap({ counts }: { readonly counts: ReadonlyMap<s
   );
 }
 
-/** Each month once, where there is room for its name. */
+/** Labels each month once, where there is enough room. */
 function monthLabels(months: readonly string[]): readonly string[] {
   let labelled = -WEEKS_A_LABEL;
   return months.map((month, week) => {

@@ -1,4 +1,4 @@
-// What the community's projects are made of: the repositories of its channels, and what is written in them.
+// Collects the community's projects from the repositories of its channels, and the tickets in them.
 import { groupBy } from '#src/core/group-by.ts';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -12,7 +12,7 @@ import { activityRelays } from '../following/git-wire-inputs.ts';
 import { newestRepositories } from '../model/git-repository.ts';
 import type { TicketView } from '../model/ticket-view.ts';
 
-/** A repository with the channels that are attached to it now. */
+/** A repository with the channels to which it is attached now. */
 export interface AttachedRepository {
   readonly address: RepositoryAddress;
   readonly relays: readonly RelayUrl[];
@@ -27,11 +27,11 @@ export interface ProjectRepository extends AttachedRepository {
   readonly cloneUrl: string | undefined;
   readonly webUrl: string | undefined;
   readonly maintainers: readonly Pubkey[];
-  /** When it was announced, or first attached. */
+  /** When it was announced, or else first attached. */
   readonly createdAt: number;
 }
 
-/** Each once, whichever channels it is attached to. */
+/** Each repository once, also if it is attached to several channels. */
 export function aggregateProjectRepositories(
   channels: readonly Pick<CommunityChannel, 'custom'>[],
   nameOf: (index: number) => string,
@@ -53,7 +53,7 @@ export function aggregateProjectRepositories(
   });
 }
 
-/** With what their owners say about them. */
+/** Adds the details from the owners' announcements. */
 export function describeRepositories(
   repositories: readonly AttachedRepository[],
   events: readonly Rumor[],
@@ -79,7 +79,7 @@ export const peopleOf = ({ address, maintainers }: ProjectRepository): readonly 
   ...maintainers,
 ];
 
-/** Who takes part: those who look after the repositories first. */
+/** Everybody involved in the projects, owners and maintainers first. */
 export const projectPeople = (
   repositories: readonly ProjectRepository[],
   tickets: readonly TicketView[],
@@ -104,7 +104,7 @@ export const sortRepositories = (
     sort === 'name' ? a.name.localeCompare(b.name, currentLocale()) : b.createdAt - a.createdAt,
   );
 
-/** Whether every word of the search stands somewhere in the fields. */
+/** Whether the fields contain every word of the search. */
 function matchesAllWords(search: string, fields: readonly (string | undefined)[]): boolean {
   const text = fields.filter(Boolean).join('\n').toLowerCase();
   return search
@@ -122,7 +122,7 @@ export const repositoryMatches = (
 export const ticketMatches = ({ ticket }: TicketView, repository: string, search: string): boolean =>
   matchesAllWords(search, [ticket.subject, ticket.content, repository, ...ticket.labels]);
 
-/** How much began on each day of the device's calendar: tickets and repositories, but not what was said about them. */
+/** The number of repositories and tickets that were created on each local day. Comments don't count. */
 export function activityByDay(
   repositories: readonly ProjectRepository[],
   tickets: readonly TicketView[],
@@ -140,7 +140,7 @@ export const localDayKey = (date: Date): string =>
 
 const DAYS = 7;
 
-/** The days of the last weeks, each from its Sunday on. Those still to come are missing. */
+/** The days of the last weeks, each starting on Sunday. Future days are missing. */
 export function heatMapWeeks(today: Date, count: number): readonly (readonly Date[])[] {
   const sunday = today.getDate() - today.getDay();
   const dayAt = (offset: number) => new Date(today.getFullYear(), today.getMonth(), sunday + offset);
@@ -151,5 +151,5 @@ export function heatMapWeeks(today: Date, count: number): readonly (readonly Dat
 
 const LEVELS = [1, 3, 6, 10];
 
-/** From 0 for nothing to 4 for a busy day. */
+/** From 0 for no activity to 4 for a busy day. */
 export const heatLevel = (count: number): number => LEVELS.filter((least) => count >= least).length;

@@ -31,7 +31,7 @@ interface ProjectsOverviewProps {
   readonly row: (view: TicketView) => ReactNode;
 }
 
-/** How the projects are doing, at a glance. */
+/** A summary of the projects. */
 export function ProjectsOverview({ onTab, repositories, row, tickets }: ProjectsOverviewProps) {
   const { formatMessage } = useAppIntl();
   const people = projectPeople(repositories, tickets);

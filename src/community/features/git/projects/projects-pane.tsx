@@ -28,7 +28,7 @@ const MESSAGES = messageDescriptorMap({
 });
 const MAX_TICKETS = 5_000;
 
-/** The repositories of the community's channels, with everything that is to be done in them. */
+/** The repositories of the community's channels, with their tickets. */
 export function ProjectsPane() {
   const { formatMessage, locale } = useAppIntl();
   const { channels, me } = useCommunityPage();
@@ -88,7 +88,7 @@ interface BesideTicketProps {
   readonly children: ReactNode;
 }
 
-/** The open ticket stands where a conversation has its threads. */
+/** Shows the open ticket beside the projects, like a thread beside a conversation. */
 function BesideTicket({ children, onClose, relaysOf, view }: BesideTicketProps) {
   const lookAt = useTicketLook(relaysOf);
   useRefreshedTicket(view, view ? relaysOf(view.ticket) : []);
@@ -96,7 +96,7 @@ function BesideTicket({ children, onClose, relaysOf, view }: BesideTicketProps) 
   const hasRoomBeside = useMediaQuery('(min-width: 75rem)');
   const isOpen = view !== undefined;
   useBackCloses(onClose, isOpen);
-  // What slides out still shows what it had.
+  // Keeps the ticket visible while its pane slides out.
   const [last, setLast] = useState(view);
   if (view && view !== last) setLast(view);
   const shown = view ?? last;

@@ -75,7 +75,7 @@ const ICONS = { all: LayoutGrid, repositories: FolderGit2, prs: GitPullRequest, 
 interface Filters {
   readonly status: keyof typeof STATUSES;
   readonly label: string | undefined;
-  /** The coordinate of the one repository that counts. */
+  /** The coordinate of the repository to which the list is limited. */
   readonly repository: string | undefined;
   readonly search: string;
 }
@@ -87,7 +87,7 @@ export interface ProjectsViewProps {
   readonly tickets: readonly TicketView[];
   readonly isLoading: boolean;
   readonly onOpen: (id: EventId) => void;
-  /** Beside the heading. */
+  /** Shown beside the heading. */
   readonly tools: ReactNode;
 }
 
@@ -329,7 +329,7 @@ const FilterChip = ({ label, onClear, text }: FilterChipProps) => (
 
 const TYPED_IN = 'input, textarea, select, [contenteditable]:not([contenteditable=false])';
 
-/** A slash leads to the search, unless somebody is writing. */
+/** The slash key moves the focus to the search, unless the user is typing. */
 function useSearchKey(area: { readonly current: HTMLElement | null }): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== '/' || event.metaKey || event.ctrlKey || event.altKey) return;

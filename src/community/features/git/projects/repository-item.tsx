@@ -35,7 +35,7 @@ export interface RepositoryItemProps {
   readonly onToggle: () => void;
 }
 
-/** A repository, as a card in a grid or as a row in a list. */
+/** A repository, as a card in a grid or a row in a list. */
 export function RepositoryItem({ counts, isCard, isSelected, onToggle, repository }: RepositoryItemProps) {
   const { formatMessage } = useAppIntl();
   const { channels, cloneUrl, createdAt, description, name, webUrl } = repository;
@@ -55,7 +55,7 @@ export function RepositoryItem({ counts, isCard, isSelected, onToggle, repositor
     >
       <div className="flex items-start gap-2">
         <div className="min-w-0 flex-1">
-          {/* The whole card is pressed, but for what stands above it. */}
+          {/* Clicks anywhere on the card reach this button, except on elements above it. */}
           <button
             type="button"
             aria-label={formatMessage(MESSAGES.showActivity, { name })}

@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   byAuthor: { id: 'projectsView.byAuthor', defaultMessage: 'by {name}' },
 });
 const MAX_LABELS = 3;
-/** For lists that draw only what is near. */
+/** For lists that render only the rows near the visible area. */
 export const TICKET_ROW_HEIGHT = '3.75rem';
 
 export interface TicketRowProps {
@@ -26,7 +26,7 @@ export interface TicketRowProps {
   readonly onChooseLabel: (label: string) => void;
 }
 
-/** A ticket in a list: what it is about, and how it stands. */
+/** A ticket in a list, with its status. */
 export function TicketRow({ onChooseLabel, onOpen, repository, view }: TicketRowProps) {
   const { formatMessage } = useAppIntl();
   const { comments, status, ticket, updatedAt } = view;
@@ -38,7 +38,7 @@ export function TicketRow({ onChooseLabel, onOpen, repository, view }: TicketRow
     <li className="relative flex min-h-15 items-start gap-3 rounded-sm px-2 py-2 hover:bg-wash">
       <TicketIcon type={type} className="mt-0.5 text-muted-foreground" />
       <div className="min-w-0 flex-1">
-        {/* The whole row opens the ticket, but for the labels in it. */}
+        {/* Clicks anywhere on the row open the ticket, except on its labels. */}
         <button
           type="button"
           dir="auto"

@@ -8,7 +8,7 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { readAnnouncements, readAnswers, readTickets } from '#src/core/wire/git/read-tickets.ts';
 import type { AttachedRepository } from './project-repositories.ts';
 
-/** That the relays of these repositories have been read since the page was opened. */
+/** Records that these repositories have been read from the relays since the page was loaded. */
 const projectsSyncKey = (pubkey: string, coordinates: readonly string[]) =>
   ['git', 'projects-sync', pubkey, coordinates.join('|')] as const;
 
@@ -17,7 +17,7 @@ const MAX_RELAYS = 8;
 const ATTEMPTS = 2;
 const MAX_TICKETS = 5_000;
 
-/** Brings the repositories up to date once, with all that their relays have of them. */
+/** Fetches everything about the repositories from their relays, once. */
 export function useProjectsSync(repositories: readonly AttachedRepository[]) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
@@ -53,7 +53,7 @@ interface Reading {
   readonly signal: AbortSignal;
 }
 
-/** Whether any of its relays has answered. */
+/** Resolves to whether any of the repository's relays has answered. */
 async function readRepository(
   { pool, signal, store }: Reading,
   { address, relays }: AttachedRepository,

@@ -12,14 +12,14 @@ import { useGitEvents } from './use-git-events.ts';
 const MAX_TICKETS = 4_000;
 
 export interface GitHappeningsProps {
-  /** Told what has happened in the repositories of each channel. */
+  /** Receives the repository activity of each channel. */
   readonly onChange: (happenings: HappeningsByChannel) => void;
 }
 
-/** Lets channels have something new when something has happened in their repositories. */
+/** Reports repository activity, so that it can mark channels as unread. */
 export function GitHappenings({ onChange }: GitHappeningsProps): null {
   const { channels } = useCommunityPage();
-  // Forums show posts alone.
+  // Forums show only posts.
   const forumAsChat = useForumAsChat();
   const attached = attachmentsByChannel(channels.filter((channel) => !isForumView(channel, forumAsChat)));
   const { events } = useGitEvents(

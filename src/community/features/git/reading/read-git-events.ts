@@ -13,23 +13,25 @@ import type { RepositoryAddress } from '#src/core/nostr/repository-address.ts';
 
 export interface GitEvents {
   readonly events: readonly Rumor[];
-  /** There may be older tickets. */
+  /** Whether there may be older tickets. */
   readonly isCut: boolean;
 }
 
 interface GitReading {
   readonly addresses: readonly RepositoryAddress[];
   readonly maxTickets: number;
-  /** Builds too. */
+  /** Whether to include CI runs. */
   readonly withRuns?: boolean;
 }
 
 const MAX_ANSWERS = 8_000;
 const MAX_RUNS = 4_000;
-/** Clocks differ a little. Whoever dates further ahead would stand below all others, and be new, for years. */
+/**
+ * Tolerance for differing clocks. Events dated further ahead would stay at the end of the timeline, and new, for years.
+ */
 const MAX_AHEAD_SECS = 60;
 
-/** What this device has of these repositories: their newest tickets with all that was said about them. */
+/** The newest tickets of these repositories that this device has stored, with their comments and status changes. */
 export async function readGitEvents(
   store: EventStore,
   { addresses, maxTickets, withRuns = false }: GitReading,

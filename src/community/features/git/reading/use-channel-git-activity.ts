@@ -7,17 +7,17 @@ import { useGitEvents } from './use-git-events.ts';
 const PAGE_TICKETS = 2_000;
 
 export interface ChannelGitActivity {
-  /** The newest first. */
+  /** Newest first. */
   readonly activities: readonly GitActivity[];
-  /** From which they were made, with those of other times. */
+  /** The events behind the activities, including some from other times. */
   readonly events: readonly Rumor[];
-  /** The device may have older ones. */
+  /** Whether the device may have stored older activity. */
   readonly hasMore: boolean;
-  /** How many more there are shows when they have been read. */
+  /** Resolves to 1 instead of the real number, which is known only after the older entries are read. */
   readonly loadOlder: () => Promise<number>;
 }
 
-/** What has happened in a channel's repositories while they were attached to it. */
+/** The activity in a channel's repositories while they were attached to it. */
 export function useChannelGitActivity(attachments: readonly GitAttachment[]): ChannelGitActivity {
   const [pages, setPages] = useState(1);
   const { events, isCut } = useGitEvents(

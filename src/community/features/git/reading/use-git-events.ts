@@ -8,11 +8,11 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
 import { type GitEvents, readGitEvents } from './read-git-events.ts';
 
-/** What the device has of some repositories. */
+/** The stored events of these repositories. */
 const gitEventsKey = (coordinates: readonly string[], maxTickets: number, withRuns: boolean) =>
   ['git', 'events', coordinates.join('|'), maxTickets, withRuns] as const;
 
-/** Events come in bursts. */
+/** Events arrive in bursts. */
 const REREAD_MS = 400;
 const NONE: GitEvents = { events: [], isCut: false };
 
@@ -21,7 +21,7 @@ interface GitQuery {
   readonly withRuns?: boolean;
 }
 
-/** Reads the device again whenever something has happened in one of the repositories. */
+/** Reads the stored events, again after each change in one of the repositories. */
 export function useGitEvents(addresses: readonly RepositoryAddress[], { maxTickets, withRuns = false }: GitQuery) {
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
@@ -34,7 +34,7 @@ export function useGitEvents(addresses: readonly RepositoryAddress[], { maxTicke
     queryFn: async ({ signal }) =>
       readGitEvents(await eventStore, { addresses: [...byCoordinate.values()], maxTickets, withRuns }, signal),
     enabled: coordinates.length > 0,
-    // Nobody has listened while nobody showed them.
+    // Changes aren't tracked while no component shows the repositories.
     staleTime: 0,
     placeholderData: keepPreviousData,
     structuralSharing: keepKnown,
@@ -58,7 +58,7 @@ export function useGitEvents(addresses: readonly RepositoryAddress[], { maxTicke
   return { ...(coordinates.length > 0 ? (data ?? NONE) : NONE), isLoading: coordinates.length > 0 && isPending };
 }
 
-/** When one more has come, the others are the same objects as before, and nothing has to be found out about them anew. */
+/** Keeps the objects of unchanged events, so that results cached for them stay valid. */
 function keepKnown(before: unknown, next: unknown): GitEvents {
   const [known, read] = [before as GitEvents | undefined, next as GitEvents];
   const events = shareRowsById(known?.events, read.events) as GitEvents['events'];

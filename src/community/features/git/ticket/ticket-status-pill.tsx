@@ -19,7 +19,6 @@ const TONES: Readonly<Record<TicketStatusName, string>> = {
   draft: 'text-muted-foreground',
 };
 
-/** How a ticket stands. */
 export function TicketStatusPill({ status }: { readonly status: TicketStatusName }) {
   const { formatMessage } = useAppIntl();
   return (

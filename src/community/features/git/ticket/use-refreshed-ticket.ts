@@ -5,7 +5,7 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { readAnswers } from '#src/core/wire/git/read-tickets.ts';
 import type { TicketView } from '../model/ticket-view.ts';
 
-/** Asks the relays what was said about a ticket while somebody reads it. */
+/** Fetches a ticket's comments from the relays while it is open. */
 export function useRefreshedTicket(view: TicketView | undefined, relays: readonly RelayUrl[]): void {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
@@ -13,7 +13,7 @@ export function useRefreshedTicket(view: TicketView | undefined, relays: readonl
     if (!view) return;
     const coordinates = new Map([[view.ticket.id, view.repository.coordinate]]);
     const store = await eventStore;
-    // What one relay doesn't answer another may.
+    // If one relay fails, another may still answer.
     await Promise.allSettled(
       relays.map(async (url) => readAnswers({ relay: nostr.asGuest.relay(url), store, signal }, coordinates)),
     );

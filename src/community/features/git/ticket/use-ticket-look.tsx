@@ -27,14 +27,14 @@ const MESSAGES = messageDescriptorMap({
   deleteFailed: { id: 'gitTimeline.deleteCommentFailed', defaultMessage: "Couldn't delete comment" },
 });
 
-/** The others say something of the community, and everybody can read a comment. */
+/** Other tags contain details about the community, and a comment here is public. */
 const PUBLIC_TAGS = new Set(['emoji', 'imeta', 'p', 'q', 't']);
 const noActions = () => [];
-/** Each comment names the ticket's author, and would stand out for them. */
+/** Every comment mentions the ticket's author, so the author would see all of them highlighted. */
 const PLAIN: MessageLook = { mentionHighlight: false };
 const plainLook = () => PLAIN;
 
-/** Shows a ticket as a thread: what was said about it are the answers, and whoever answers does so in public. */
+/** Shows a ticket as a thread, with its comments as replies. New comments are public. */
 export function useTicketLook(
   relaysOf: (ticket: GitWorkItem) => readonly RelayUrl[],
 ): (view: TicketView) => ThreadLook {

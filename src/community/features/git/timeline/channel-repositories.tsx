@@ -20,10 +20,10 @@ import { GitTimelineEntry } from './git-timeline-entry.tsx';
 import { type ActivityGroup, groupActivities } from './group-activities.ts';
 import { useTicketAddress } from './use-ticket-address.ts';
 
-/** With room for fewer than there are, each message would have all of them made anew. */
+/** A smaller cache would lose entries before they are reused, and every message would render all of them again. */
 const MAX_ENTRIES = 20_000;
 
-/** Tells the open channel what has happened in its repositories. */
+/** Provides the open channel with the activity in its repositories. */
 export function ChannelRepositories({ channel }: { readonly channel: CommunityChannel }): null {
   const attachments = channelGitRepositories(channel);
   const { activities, events, hasMore, loadOlder } = useChannelGitActivity(attachments);
@@ -32,7 +32,7 @@ export function ChannelRepositories({ channel }: { readonly channel: CommunityCh
   useTicketAddress();
 
   const relaysOf = (ticket: GitWorkItem) => relaysOfTicket(ticket, attachments);
-  // What a hook gets could be changed there, so the compiler would make them anew each time.
+  // The compiler can't know that the hook below leaves its arguments unchanged, so it wouldn't cache them.
   const views = useMemo(() => viewsOf(events, attachments), [events, attachments]);
   const route = parseRoutePath(useLocation().pathname);
   const openId = route?.kind === 'tavrine' ? parseEventId(route.threadRoot) : undefined;
@@ -52,12 +52,12 @@ export function ChannelRepositories({ channel }: { readonly channel: CommunityCh
 }
 
 interface ChannelNews extends Pick<ChannelHappenings, 'paging'> {
-  /** The newest first. */
+  /** Newest first. */
   readonly shown: readonly GitActivity[];
   readonly views: ReadonlyMap<string, TicketView>;
   readonly open: TicketView | undefined;
   readonly lookAt: ReturnType<typeof useTicketLook>;
-  /** Those that were drawn before. */
+  /** Entries that were rendered before. */
   readonly known: BoundedMap<string, DrawnEntry>;
 }
 
@@ -66,7 +66,7 @@ const happeningsOf = ({ known, lookAt, open, paging, shown, views }: ChannelNews
   roots: [...views.values()].map(({ ticket }) => ticket.event),
   lookOf: (rootId) => (open?.ticket.id === rootId ? lookAt(open) : undefined),
   entriesAmong(messages, span, hasOlder) {
-    // Where nobody has written yet, nothing has to wait for older messages.
+    // In a channel without any messages, activity needn't wait for older ones to load.
     const isQuiet = !span && messages.length === 0;
     const from = hasOlder && !isQuiet ? (span?.from ?? Infinity) : 0;
     const to = span?.to ?? Infinity;
@@ -76,7 +76,7 @@ const happeningsOf = ({ known, lookAt, open, paging, shown, views }: ChannelNews
   },
 });
 
-/** By the ids of their tickets. */
+/** Keyed by the id of the ticket. */
 function viewsOf(events: readonly Rumor[], attachments: readonly GitAttachment[]): ReadonlyMap<string, TicketView> {
   const views = viewTickets(events, new Set(attachments.map(({ address }) => address.coordinate)));
   return new Map(views.map((view) => [view.ticket.id, view]));
@@ -90,7 +90,7 @@ const relaysOfTicket = (
   return activityRelays(attachments.filter(({ address }) => coordinates.has(address.coordinate)));
 };
 
-/** The same as long as the row looks the same. What jobs have written can come after their run. */
+/** Identifies what a row shows. Includes job results, which can arrive after their run. */
 const signatureOf = (group: ActivityGroup): string =>
   group.map((activity) => [gitActivityEvent(activity).id, ...resultsOf(activity)].join()).join(' ');
 const resultsOf = (activity: GitActivity): readonly string[] =>

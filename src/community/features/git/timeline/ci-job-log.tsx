@@ -13,10 +13,10 @@ const MESSAGES = messageDescriptorMap({
   empty: { id: 'gitTimeline.log.empty', defaultMessage: 'No log output.' },
 });
 
-/** The texts of strangers' logs, as long as a page shows them. */
+/** Caches logs while a page shows them. */
 const ciLogKey = (url: string | undefined) => ['git', 'ci-log', url] as const;
 
-/** What a job has written. Its log is loaded once somebody wants to read it. */
+/** A job's output. Loads the log when the user opens it. */
 export function CiJobLog({ result }: { readonly result: CiJobResult }) {
   const { formatMessage } = useAppIntl();
   const { content, job, logs: url, name = job } = result;
@@ -25,7 +25,7 @@ export function CiJobLog({ result }: { readonly result: CiJobResult }) {
   const { data, error, isFetching } = useQuery({
     queryKey: ciLogKey(url),
     queryFn: ({ signal }) => loadCiLog(url ?? '', signal),
-    // What has failed stays so, however often somebody looks.
+    // A failed download isn't repeated when the user opens the log again.
     enabled: ({ state }) => isOpen && url !== undefined && state.status !== 'error',
     staleTime: Infinity,
     retry: 0,

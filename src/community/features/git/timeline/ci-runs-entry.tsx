@@ -59,7 +59,7 @@ const OUTCOMES: Readonly<Record<CiOutcome, readonly [LucideIcon, tone: string, M
 };
 const MAX_HISTORY = 12;
 
-/** Builds and tests that ran one after the other. Several fold into one line. */
+/** Consecutive builds and tests. Several are collapsed into one line. */
 export function CiRunsEntry({ runs }: { readonly runs: readonly CiRun[] }) {
   const { formatMessage, locale } = useAppIntl();
   const [isOpen, setOpen] = useState(false);

@@ -3,15 +3,15 @@ import type { ReactNode } from 'react';
 export interface GitRowProps {
   readonly icon: ReactNode;
   readonly children: ReactNode;
-  /** What a click does. */
+  /** A tooltip that explains the click. */
   readonly tip?: string;
   readonly isOpen?: boolean | undefined;
   readonly onClick?: () => void;
-  /** Below the line. */
+  /** Shown below the line. */
   readonly details?: ReactNode;
 }
 
-/** One line on what has happened. */
+/** One line in the timeline for an activity. */
 export function GitRow({ children, details, icon, isOpen, onClick, tip }: GitRowProps) {
   const line = (
     <>

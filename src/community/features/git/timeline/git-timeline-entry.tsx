@@ -38,7 +38,7 @@ type Of<Type extends GitActivity['type']> = Extract<GitActivity, { readonly type
 const allOf = <Type extends GitActivity['type']>(group: ActivityGroup, type: Type): Of<Type>[] =>
   group.filter((activity): activity is Of<Type> => activity.type === type);
 
-/** What has happened in a repository, between the messages of the channel that follows it. */
+/** Repository activity between the messages of a channel. */
 export function GitTimelineEntry({ group }: { readonly group: ActivityGroup }) {
   switch (group[0].type) {
     case 'ci-run':
@@ -103,7 +103,7 @@ function CommentsEntry({ comments }: { readonly comments: readonly Of<'comment'>
   });
 }
 
-/** Only the last one still holds. */
+/** Shows only the latest of several status changes. */
 function StatusEntry({ changes }: { readonly changes: readonly Of<'status-change'>[] }) {
   const { formatMessage } = useAppIntl();
   const openTicket = useOpenTicket();
@@ -134,7 +134,7 @@ function StatusEntry({ changes }: { readonly changes: readonly Of<'status-change
   );
 }
 
-/** The beginning of a text. The whole of it stands in the ticket. */
+/** The beginning of a text; the ticket shows all of it. */
 function Summary({ text, ticket }: { readonly text: string; readonly ticket: GitWorkItem }) {
   const { formatMessage } = useAppIntl();
   const openTicket = useOpenTicket();
@@ -161,7 +161,7 @@ interface AuthoredRowProps {
   readonly children: ReactNode;
 }
 
-/** Somebody has written something: it stands like a message. */
+/** An activity with an author, laid out like a message. */
 const AuthoredRow = ({ author, children, does }: AuthoredRowProps) => (
   <div className="mt-3 grid grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3 py-0.5 pe-6 ps-4 text-base touch:text-[1rem] swipes:px-3">
     <PersonFace pubkey={author} className="size-9" />

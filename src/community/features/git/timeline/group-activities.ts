@@ -1,15 +1,18 @@
 import type { GitActivity } from '../model/git-activities.ts';
 import { gitActivityEvent } from '../model/git-activities.ts';
 
-/** The timeline draws rows as a whole, and anybody can open a thousand tickets in a minute. */
+/**
+ * Limits the size of a row, as the timeline renders rows as a whole and anybody can open a thousand tickets in a
+ * minute.
+ */
 const MAX_GROUP = 20;
 
-/** What happened in a row, and reads as one. The oldest comes first. */
+/** Consecutive activities that are shown as one row, oldest first. */
 export type ActivityGroup = readonly [GitActivity, ...GitActivity[]];
 
 /**
- * `messageTimes` are those of the messages around them, oldest first: what was said in between parts them. All times are
- * unix seconds.
+ * Groups similar activities without a message between them. `messageTimes`: when the surrounding messages were sent, in
+ * Unix seconds, oldest first.
  */
 export function groupActivities(
   activities: readonly GitActivity[],

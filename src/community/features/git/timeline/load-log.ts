@@ -9,10 +9,10 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'gitTimeline.log.loadFailed', defaultMessage: "Couldn't load the log." },
 });
 
-/** The longest text that is shown, in UTF-16 code units. */
+/** The longest log that is shown, in UTF-16 code units. */
 const CI_LOG_MAX_CHARS = 524_288;
 
-/** The log of a job, read only as far as it is shown: a stranger's server may never come to an end. */
+/** Loads a job's log. Stops at the longest text that is shown, as a server could send without end. */
 export async function loadCiLog(url: string, signal?: AbortSignal): Promise<string> {
   if (!/^https:\/\//i.test(url)) throw new Error(translate(MESSAGES.notHttps));
   try {

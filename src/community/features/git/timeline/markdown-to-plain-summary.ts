@@ -1,10 +1,10 @@
 const MEDIA_URL =
   /https?:\/\/\S+?\.(?:png|jpe?g|gif|webp|avif|bmp|svg|hei[cf]|mp4|webm|mov|m4v|avi|mkv|ogv|mp3|m4a|wav|og[ga]|opus|flac)(?:[?#]\S*)?(?=\s|$)/gi;
-/** More of a text than anybody sees of its summary, and as much as these patterns may take their time for. */
+/** Enough for any summary, and short enough for the patterns below to stay fast. */
 const MAX_READ = 5_000;
 const WORD_SHARE = 0.6;
 
-/** What a text says at its beginning, in one line without any marks. */
+/** The beginning of a text in one line, without markup. */
 export function markdownToPlainSummary(
   text: string,
   max = 120,

@@ -3,7 +3,7 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
-/** Shows a ticket beside the open channel, where its threads stand. */
+/** Opens a ticket beside the open channel, where threads are shown. */
 export function useOpenTicket(): (ticketId: EventId) => void {
   const { channel, communityId } = useCommunityPage();
   const navigate = useNavigate();

@@ -4,7 +4,7 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
-/** Notifications lead to a channel and name the ticket behind its address. */
+/** Opens the ticket named in the `ticket` parameter of a notification's link. */
 export function useTicketAddress(): void {
   const { search } = useLocation();
   const { channel, communityId } = useCommunityPage();

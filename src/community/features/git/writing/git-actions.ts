@@ -1,4 +1,5 @@
-// What members do in the repositories of their channels: signed, public, and on its way until some relay has it.
+// Signs and publishes what members do in their channels' repositories. It is public, and stays in the outbox until a
+// relay has accepted it.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
@@ -53,7 +54,7 @@ export interface GitWriter {
   readonly nostr: RelayPool;
   readonly eventStore: Promise<EventStore>;
   readonly user: SignedInUser | undefined;
-  /** Where the activity of the repository is published. */
+  /** The relays for the repository's activity. */
   readonly relays: readonly RelayUrl[];
 }
 
@@ -84,7 +85,7 @@ export async function deleteTicketComment(writer: GitWriter, ticket: GitWorkItem
   await publish(writer, coordinatesOf(ticket), buildDeletionEvent(comment));
 }
 
-/** A comment in the place of the old one. Its files stay as long as the text names them. */
+/** Replaces a comment. Keeps its files that the new text still mentions. */
 export async function editTicketComment(
   writer: GitWriter,
   ticket: GitWorkItem,
@@ -93,10 +94,10 @@ export async function editTicketComment(
 ): Promise<void> {
   if (content === comment.content) return;
   const media = comment.tags.filter((tag) => [...parseImetaTags([tag]).keys()].some((url) => content.includes(url)));
-  // Without it, going back to an earlier text would bring back the id that was deleted with that.
+  // Makes the id unique. Otherwise, a return to an earlier text would produce an id that was already deleted.
   const edited = ['edited', String(nowSeconds()), comment.id];
   const next = buildGitCommentEvent(ticket, content, firstRelay(writer), [...media, edited]);
-  // Whoever refuses one of the two keeps the comment as it was.
+  // Signs both events first. If the user declines one of them, the comment stays unchanged.
   const replacement = await sign(writer, next, comment.created_at);
   const deletion = await sign(writer, buildDeletionEvent(comment));
   await send(writer, coordinatesOf(ticket), deletion);
@@ -120,7 +121,7 @@ async function sign({ relays, user }: GitWriter, template: GitTemplate, createdA
   return event;
 }
 
-/** Strangers name the relays, and some are gone for good: one that has it is enough. */
+/** One relay is enough, as some of those in a repository's announcement may be gone for good. */
 async function send(
   { eventStore, nostr, relays, user }: GitWriter,
   coordinates: readonly string[],
@@ -134,6 +135,6 @@ async function send(
   const scopes = coordinates.map(gitScope);
   announceWireScopes(isGitTicketKind(event.kind) ? [...scopes, ...coordinates.map(gitRootsScope)] : scopes);
   const { accepted } = await deliverEvent(nostr, event, { relays }, publishTimeoutFor(user?.method));
-  if (accepted.length > 0) await deleteOutboxRecord(event.id).catch(() => {}); // It is sent once more then.
+  if (accepted.length > 0) await deleteOutboxRecord(event.id).catch(() => {}); // Otherwise the outbox sends it again.
   else toast({ title: translate(MESSAGES.queued), description: translate(MESSAGES.queuedDescription) });
 }

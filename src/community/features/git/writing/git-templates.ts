@@ -1,4 +1,4 @@
-// What members publish in repositories. It is public, and every program that knows these events reads it.
+// The public events that members write in repositories, in the format of other git clients (NIP-34).
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { GIT_COMMENT_KIND, GIT_ISSUE_KIND, type GitStatusKind } from '#src/core/nostr/git-kinds.ts';
 import { distinct, type GitWorkItem } from '#src/core/nostr/git-tickets.ts';
@@ -13,7 +13,7 @@ export interface GitTemplate {
 }
 type Tags = GitTemplate['tags'];
 
-/** Who has to hear of what happens in a repository, and where. */
+/** The repository, with the maintainers to notify. */
 export interface WrittenRepository extends Pick<RepositoryStaff, 'maintainers'> {
   readonly address: RepositoryAddress;
 }
@@ -22,7 +22,7 @@ export interface NewIssue {
   readonly subject: string;
   readonly content: string;
   readonly labels: readonly string[];
-  /** What describes the files in its text. */
+  /** The `imeta` tags of files in the text. */
   readonly media: Tags;
 }
 
@@ -88,7 +88,7 @@ export const buildDeletionEvent = ({ id, kind }: Pick<Rumor, 'id' | 'kind'>): Gi
   ],
 });
 
-/** In one form, each once, and not too many. */
+/** Labels in their normal form, without duplicates and limited in number. */
 export const normalizeIssueLabels = (labels: readonly string[]): readonly string[] =>
   distinct(
     labels.flatMap((label) => label.trim().toLowerCase().replace(/\s+/g, ' ').slice(0, MAX_LABEL_CHARS).trim() || []),

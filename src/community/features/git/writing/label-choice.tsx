@@ -16,13 +16,13 @@ interface LabelChoiceProps {
   readonly suggestions: readonly string[];
   readonly labels: readonly string[];
   readonly onChange: (labels: readonly string[]) => void;
-  /** What is being typed; nothing while nothing is. */
+  /** The label being typed, or `undefined`. */
   readonly typed: string | undefined;
   readonly onType: (text: string | undefined) => void;
   readonly disabled: boolean;
 }
 
-/** Chooses among the labels of a repository, and takes new ones. */
+/** Selects labels of the repository and creates new ones. */
 export function LabelChoice({ disabled, labels, onChange, onType, suggestions, typed }: LabelChoiceProps) {
   const { formatMessage } = useAppIntl();
   const [isEscaping, setEscaping] = useState(false);

@@ -32,7 +32,7 @@ const MESSAGES = messageDescriptorMap({
   opened: { id: 'newIssueDialog.issueOpened', defaultMessage: 'Issue opened' },
   openFailed: { id: 'newIssueDialog.openFailed', defaultMessage: "Couldn't open issue" },
 });
-/** An issue can have any number of labels. */
+/** Limits the suggestions, as issues can have any number of labels. */
 const MAX_USED_LABELS = 20;
 const DEFAULT_LABELS = ['bug', 'enhancement', 'documentation', 'question'];
 
@@ -42,7 +42,7 @@ export interface NewIssueDialogProps {
   readonly onCreate: (repository: ProjectRepository, issue: NewIssue) => Promise<void>;
 }
 
-/** The button, and what it opens. What was written stays until it has become an issue. */
+/** The button for a new issue and its dialog. The text is kept until the issue is published. */
 export function NewIssueDialog(props: NewIssueDialogProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);
@@ -69,7 +69,7 @@ export function NewIssueDialog(props: NewIssueDialogProps) {
 interface IssueFormProps extends NewIssueDialogProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
-  /** The issue is there. */
+  /** Called after the issue was published. */
   readonly onOpened: () => void;
 }
 
@@ -85,7 +85,7 @@ function IssueForm({ isOpen, onClose, onCreate, onOpened, repositories, tickets 
   const { attach, isUploading, mediaFor } = useGitUploads((url) =>
     setBody((text) => (text.trim() ? `${text.trimEnd()}\n${url}\n` : `${url}\n`)),
   );
-  // The chosen one may have left the community since.
+  // The selected repository may no longer belong to the community.
   const repository = repositories.find(({ address }) => address.coordinate === chosen) ?? repositories[0];
   const coordinate = repository?.address.coordinate;
   const mayOpen = title.trim() !== '' && !isUploading && !isRunning && repository !== undefined;
@@ -108,7 +108,7 @@ function IssueForm({ isOpen, onClose, onCreate, onOpened, repositories, tickets 
     <Dialog open={isOpen} onOpenChange={(open) => !open && !isRunning && onClose()}>
       <ChromeDialogContent
         title={formatMessage(MESSAGES.title)}
-        // It ends the new label first.
+        // Escape first cancels the label being typed.
         onEscapeKeyDown={(event) => typedLabel !== undefined && event.preventDefault()}
       >
         <ChromeDialogHeader
@@ -196,7 +196,7 @@ function IssueForm({ isOpen, onClose, onCreate, onOpened, repositories, tickets 
   );
 }
 
-/** The labels that a repository uses, the most frequent first, and those that any can do with. */
+/** The repository's most frequent labels first, then general ones. */
 function labelSuggestions(tickets: readonly TicketView[]): readonly string[] {
   const counts = new Map<string, number>();
   for (const label of tickets.flatMap(({ ticket }) => ticket.labels)) counts.set(label, (counts.get(label) ?? 0) + 1);

@@ -10,14 +10,14 @@ const FAILED = messageDescriptor({
 });
 
 export interface GitUploads {
-  /** One after the other. */
+  /** Uploads the files one after another. */
   readonly attach: (files: readonly File[]) => Promise<void>;
   readonly isUploading: boolean;
-  /** What describes those files whose addresses stand in the text. */
+  /** The `imeta` tags of those files whose URLs are in the text. */
   readonly mediaFor: (text: string) => readonly (readonly string[])[];
 }
 
-/** Uploads files for a public text. `onUploaded` hears of each address. */
+/** Uploads files for a public text. Calls `onUploaded` with each URL. */
 export function useGitUploads(onUploaded: (url: string) => void): GitUploads {
   const { formatMessage } = useAppIntl();
   const { upload } = useMediaUploads();

@@ -4,7 +4,7 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { GitWriter } from './git-actions.ts';
 
-/** What writing in repositories needs, for the relays of one of them. */
+/** Returns a function that collects what is needed to publish to a repository's relays. */
 export function useGitWriter(): (relays: readonly RelayUrl[]) => GitWriter {
   const { nostr } = useNostr();
   const eventStore = useEventStore();

@@ -7,10 +7,10 @@ import { PULSE_MESSAGES } from '../pulse-messages.ts';
 
 export interface ActivityHeatMapProps {
   readonly metric: PulseMetric;
-  /** What it shows, in words. */
+  /** Describes the displayed figure. */
   readonly subtitle: string;
   readonly points: readonly PulsePoint[];
-  /** Short, Monday first. */
+  /** Short names, starting with Monday. */
   readonly weekdays: readonly string[];
   readonly formatValue: (value: number) => string;
   readonly formatHour: (hour: number) => string;
@@ -19,7 +19,7 @@ export interface ActivityHeatMapProps {
 
 const HOUR_STEP = 4;
 
-/** When in the week the community is lively. */
+/** The community's activity by weekday and hour. */
 export function ActivityHeatMap(props: ActivityHeatMapProps) {
   const { formatHour, formatValue, metric, onOpenCell, points, subtitle, weekdays } = props;
   const { formatMessage } = useAppIntl();
@@ -119,7 +119,7 @@ const CELL = 'relative block h-6 w-full overflow-hidden rounded-[3px] bg-backgro
 
 const STRIPES = 'bg-[repeating-linear-gradient(135deg,var(--line-field)_0_1px,transparent_1px_4px)]';
 
-/** The darker the livelier; what is unknown has stripes. */
+/** The darker, the more activity. Unknown hours are striped. */
 const Shade = ({ top, value }: { readonly value: number | undefined; readonly top: number }) => (
   <span
     className={cn('absolute inset-0 forced-color-adjust-none', value === undefined ? STRIPES : 'bg-foreground')}
@@ -136,7 +136,7 @@ const Sample = ({ label, value }: { readonly value: number | undefined; readonly
   </span>
 );
 
-/** Left and right stay in their day. */
+/** The left and right arrow keys stay within the day. */
 function nextCell({ ctrlKey, key }: KeyboardEvent, at: number, last: number): number | undefined {
   const first = at - (at % HOURS_A_DAY);
   const end = first + HOURS_A_DAY - 1;

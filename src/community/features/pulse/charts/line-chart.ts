@@ -1,10 +1,10 @@
-// Where things stand in the chart, in pixels of its drawing.
+// The chart's layout, in pixels of its SVG.
 import type { PulseMetric } from '../figures/hour-values.ts';
 
 export const CHART = { height: 240, left: 48, right: 14, top: 16, bottom: 210 } as const;
 const NARROW_PX = 420;
 
-/** What the highest line stands for, so that the others stand for round numbers. */
+/** The value of the top line, chosen so that all lines have round values. */
 export function chartTop(metric: PulseMetric, values: readonly number[]): number {
   if (metric === 'activity') return 100;
   const highest = Math.max(4, ...values);
@@ -18,13 +18,13 @@ export const chartX = (index: number, count: number, width: number): number =>
 export const chartY = (value: number, top: number): number =>
   CHART.top + (1 - Math.min(value, top) / top) * (CHART.bottom - CHART.top);
 
-/** The point below a pointer. `x`: from the left edge. */
+/** The index of the point nearest to the pointer. `x`: pixels from the left edge. */
 export function pointAt(x: number, count: number, width: number): number {
   const share = (x - CHART.left) / (width - CHART.left - CHART.right);
   return Math.round(Math.min(1, Math.max(0, share)) * (count - 1));
 }
 
-/** Which points have a label: the last one, and others with room between them. */
+/** The indexes of points with a label: the last one, and others at sufficient distance. */
 export function labelledPoints(count: number, width: number): number[] {
   const [labels, gap] = width < NARROW_PX ? [3, 4] : [5, 7];
   const last = count - 1;
@@ -39,7 +39,7 @@ export interface ChartValue {
   readonly value: number;
 }
 
-/** A line breaks off where nothing is known. */
+/** Splits the line where values are unknown. */
 export function unbrokenRuns(values: readonly (number | undefined)[]): ChartValue[][] {
   const runs: ChartValue[][] = [];
   for (const [index, value] of values.entries()) {

@@ -18,10 +18,10 @@ import { CHART, chartTop, chartX, chartY, labelledPoints, pointAt, unbrokenRuns 
 export interface ChartPoint {
   readonly id: string;
   readonly label: string;
-  /** Where there is little room. */
+  /** The short form for the axis. */
   readonly axisLabel: string;
   readonly value: number | undefined;
-  /** Of the period before. */
+  /** The corresponding value in the previous period. */
   readonly previous?: { readonly label: string; readonly value: number | undefined } | undefined;
   readonly note?: string | undefined;
 }
@@ -30,14 +30,14 @@ export interface PulseChartProps {
   readonly metric: PulseMetric;
   readonly period: PulsePeriod;
   readonly onMetricChange: (metric: PulseMetric) => void;
-  /** The oldest first. */
+  /** Oldest first. */
   readonly points: readonly ChartPoint[];
-  /** Of all of them together. */
+  /** The value for the whole period. */
   readonly value: number | undefined;
   readonly isLoading: boolean;
   readonly isCompared: boolean;
   readonly onCompare: (isCompared: boolean) => void;
-  /** Why nothing can be compared. */
+  /** Why no comparison is available. */
   readonly comparisonUnavailable: string | undefined;
   readonly change: string | undefined;
   readonly about: ReactNode;
@@ -45,7 +45,7 @@ export interface PulseChartProps {
   readonly onOpenPoint: ((point: ChartPoint) => void) | undefined;
 }
 
-/** One figure of the community over time. */
+/** The chart of one figure over time. */
 export function PulseChart(props: PulseChartProps) {
   const { formatMessage } = useAppIntl();
   const { comparisonUnavailable, isLoading, metric, onMetricChange } = props;
@@ -96,7 +96,7 @@ export function PulseChart(props: PulseChartProps) {
           <Skeleton className="h-66 rounded-sm" />
         </>
       ) : (
-        // What was chosen in another chart says nothing in this one.
+        // Resets the selected point when the figure or period changes.
         <LineChart key={`${metric} ${props.period}`} {...props} />
       )}
     </section>
@@ -115,9 +115,9 @@ function LineChart(props: PulseChartProps) {
   const { formatMessage } = useAppIntl();
   const [area, { width: measured }] = useElementSize();
   const [selectedId, setSelectedId] = useState<string>();
-  /** A press on the point that is shown already opens it. */
+  /** A click selects a point first, and opens it if it was selected already. */
   const wasSelected = useRef(false);
-  /** A finger that explores the chart doesn't move the page aside. */
+  /** Prevents the page's swipe gestures while a finger moves over the chart. */
   const claim = useRef<Release>(undefined);
   const letGo = () => claim.current?.();
   const hint = useId();
@@ -288,7 +288,7 @@ interface ReadoutProps extends Pick<PulseChartProps, 'formatValue'> {
   readonly hasPrevious: boolean;
 }
 
-/** The chosen point in words. */
+/** The selected point as text. */
 function Readout({ formatValue, hasPrevious, point }: ReadoutProps) {
   const { formatMessage } = useAppIntl();
   const { label, note, previous, value } = point;

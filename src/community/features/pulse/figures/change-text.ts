@@ -2,7 +2,7 @@ import type { AppIntl } from '#src/i18n/app-intl.ts';
 import { PULSE_MESSAGES } from '../pulse-messages.ts';
 import { compareValues, type PulseComparison } from './compare-values.ts';
 
-/** "+14%" */
+/** For example "+14%". */
 export function changeText(
   { formatMessage, formatNumber }: AppIntl,
   change: PulseComparison | undefined,
@@ -14,6 +14,6 @@ export function changeText(
   return sign + formatNumber(Math.abs(percent) / 100, { style: 'percent', maximumFractionDigits: 0 });
 }
 
-/** The same of what was counted to the end in both periods. */
+/** Like `changeText`, for counts that are complete in both periods. */
 export const formatCountChange = (intl: AppIntl, value: number, previous: number | undefined): string | undefined =>
   changeText(intl, compareValues({ value, coverage: 1 }, { value: previous, coverage: 1 }));

@@ -1,16 +1,16 @@
 export interface ComparedValue {
   readonly value: number | undefined;
-  /** How much of its time is known, from 0 to 1. */
+  /** The share of the period with known values, from 0 to 1. */
   readonly coverage: number;
 }
 
-/** `new`: there was nothing before. */
+/** `new`: the previous value was 0. */
 export type PulseComparison = { readonly kind: 'percent'; readonly value: number } | { readonly kind: 'new' };
 
 const LEAST_COVERAGE = 0.8;
 const MAX_DIFFERENCE = 0.05;
 
-/** Nothing when too little is known, or much more of one than of the other. */
+/** `undefined` if too little is known, or if the known shares of the two periods differ too much. */
 export function compareValues(current: ComparedValue, previous: ComparedValue): PulseComparison | undefined {
   const isFair =
     Math.min(current.coverage, previous.coverage) >= LEAST_COVERAGE &&

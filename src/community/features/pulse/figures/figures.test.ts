@@ -69,7 +69,7 @@ test.each<[PulsePeriod, number]>([
 
 test.each([
   [100, 100],
-  // Days that begin at noon: the last one isn't whole, and two stand together.
+  // Days that begin at noon: the last one is incomplete, and two are combined.
   [120, 61],
   [500, 72],
   [900, 31],
@@ -105,7 +105,7 @@ test('a week is compared with the one before, as far as both are known', () => {
   );
   const short = series(...hoursOf(week + 2 * DAY, NOON, 5));
   expect(short).toMatchObject({ comparisonReason: 'history', range: { start: week + 2 * DAY, end: NOON } });
-  // Nobody was there in the first night.
+  // Nobody was online in the first night.
   const late = series(...hoursOf(week + 7 * HOUR, NOON, 5));
   expect(late).toMatchObject({ range: { start: week }, previousRange: { start: before } });
   const patchy = series(...hoursOf(before, before + DAY, 4), ...hoursOf(week, NOON, 5));

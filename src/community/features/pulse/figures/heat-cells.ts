@@ -5,17 +5,17 @@ export interface HeatCell {
   /** 0 is Monday. */
   readonly weekday: number;
   readonly hour: number;
-  /** Of a usual week; nothing when that is unknown. */
+  /** The typical value for this hour, or `undefined` if it is unknown. */
   readonly value: number | undefined;
 }
 
 export const HOURS_A_DAY = 24;
 const DAYS_A_WEEK = 7;
 
-/** In the reader's own time. */
+/** In local time. */
 export const weekdayOf = (date: Date): number => (date.getDay() + DAYS_A_WEEK - 1) % DAYS_A_WEEK;
 
-/** When things happen: one cell for each hour of the week. None for what doesn't change with the hour. */
+/** One cell for each hour of the week. Empty for the number of members, which doesn't depend on the hour. */
 export function weeklyHeatCells(points: readonly PulsePoint[], metric: PulseMetric): HeatCell[] {
   if (metric === 'members') return [];
   const cells = Array.from({ length: DAYS_A_WEEK * HOURS_A_DAY }, () => ({
@@ -26,7 +26,7 @@ export function weeklyHeatCells(points: readonly PulsePoint[], metric: PulseMetr
   for (const { end, observedSeconds, start, value } of points) {
     if (value === undefined || observedSeconds <= 0 || end <= start) continue;
     const known = Math.min(observedSeconds, end - start);
-    // In some places the clock is half an hour off the full one.
+    // Some time zones are offset by half an hour.
     for (let from = start; from < end;) {
       const date = new Date(from * 1000);
       const to = Math.min(end, from + HOUR - date.getMinutes() * 60 - date.getSeconds());

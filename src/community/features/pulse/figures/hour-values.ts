@@ -1,10 +1,11 @@
-// What each clock hour was like. Where nobody has watched for long enough there is no value, and none is guessed.
+// Computes the figures for each clock hour. Hours that weren't observed for long enough have no value instead of an
+// estimate.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { HOUR } from '#src/core/time-format.ts';
 import type { PulseHours, PulseHourStats } from '../records/merge-records.ts';
 import { hourOf, type Span } from './periods.ts';
 
-/** In the order in which people choose among them. */
+/** In the order of the selection. */
 export const PULSE_METRICS = ['activity', 'members', 'online', 'messages', 'voice', 'minutes'] as const;
 export type PulseMetric = (typeof PULSE_METRICS)[number];
 
@@ -17,11 +18,11 @@ export interface MessagePoint {
 
 export interface PulseInput {
   readonly hours: PulseHours;
-  /** By the start of their hour. */
+  /** Keyed by the start of the hour. */
   readonly messages: ReadonlyMap<number, readonly MessagePoint[]>;
-  /** In which time no message is missing. */
+  /** The time span in which all messages are known. */
   readonly messageCoverage: Span | undefined;
-  /** How many members there are now. */
+  /** The current number of members. */
   readonly liveMembers: number | undefined;
 }
 
@@ -31,12 +32,12 @@ export interface PulsePoint extends Span {
   readonly peak?: number | undefined;
 }
 
-/** So much of an hour has to be known. */
+/** The share of an hour that must have been observed. */
 const COVERAGE = 0.95;
 const FIRST_SECS = 300;
 const MAX_MESSAGES_EACH = 20;
 
-/** From 0 to 1. The first ones count most, and from the reference on it is as lively as it gets. */
+/** Maps the value to a range from 0 to 1 on a logarithmic scale, with 1 at `reference`. */
 const saturate = (value: number, reference: number): number =>
   Math.min(1, Math.log(1 + Math.max(0, value)) / Math.log(1 + reference));
 
@@ -68,7 +69,7 @@ export function hourlyPoint(metric: PulseMetric, start: number, now: number, inp
   return { ...none, value: personSeconds / observed, observedSeconds: seen(observed), peak };
 }
 
-/** From 0 to 100: messages, voice and time online, each as if it went on for an hour. */
+/** A score from 0 to 100 for messages, time in voice and time online, each extrapolated to a full hour. */
 function activityOf(
   { end, start }: Span,
   now: number,
@@ -87,7 +88,7 @@ function activityOf(
   const written = [...counts.values()].map((count) => Math.min(MAX_MESSAGES_EACH, anHour(count, elapsed)));
   const parts = [
     { weight: 0.4, reference: 50, amount: written.reduce((sum, count) => sum + count, 0) },
-    // Whoever sits in a room alone adds nothing.
+    // Members who are alone in a voice channel don't count.
     { weight: 0.35, reference: 120, amount: anHour(voice.sharedSeconds / 60, voice.observed) },
     { weight: 0.25, reference: 240, amount: anHour(online.personSeconds / 60, online.observed) },
   ];
@@ -95,7 +96,7 @@ function activityOf(
   return { value: Math.round(100 * index), observedSeconds };
 }
 
-/** Hours that lie mostly in the span. */
+/** The first hour is included if at least half of it is in the span. */
 export function hourlyPoints(metric: PulseMetric, { end, start }: Span, now: number, input: PulseInput): PulsePoint[] {
   const points: PulsePoint[] = [];
   for (let hour = hourOf(start); hour < end && hour < now; hour += HOUR) {
@@ -104,7 +105,7 @@ export function hourlyPoints(metric: PulseMetric, { end, start }: Span, now: num
   return points;
 }
 
-/** Added up over time; the others are averages. */
+/** Whether values are added up over time instead of averaged. */
 export const isSummed = (metric: PulseMetric): boolean => metric === 'messages' || metric === 'minutes';
 
 export interface Aggregate {

@@ -1,10 +1,10 @@
-// Hours are those of the clock everywhere. Days, weeks and months are the reader's own.
+// The calendar periods of the statistics. Days, weeks and months are in local time.
 import { DAY, HOUR } from '#src/core/time-format.ts';
 
 export const PULSE_PERIODS = ['day', 'week', 'year', 'all'] as const;
 export type PulsePeriod = (typeof PULSE_PERIODS)[number];
 
-/** In unix seconds, the end excluded. */
+/** Unix seconds, without `end`. */
 export interface Span {
   readonly start: number;
   readonly end: number;
@@ -12,12 +12,15 @@ export interface Span {
 
 const HOURS_A_DAY = 24;
 const MAX_BUCKETS = 120;
-/** Up to how many days each step of a chart is one, or a week. */
+/**
+ * The chart of all time has a point per day up to the first number of days, per week up to the second, and per month
+ * beyond that.
+ */
 const [DAILY_DAYS, WEEKLY_DAYS] = [120, 840];
 
 export const hourOf = (secs: number): number => Math.floor(secs / HOUR) * HOUR;
 
-/** `change` sets the date back or forth, in local time. */
+/** Applies a change to the date in local time. */
 function moved(secs: number, change: (date: Date) => void): number {
   const date = new Date(secs * 1000);
   change(date);
@@ -26,7 +29,7 @@ function moved(secs: number, change: (date: Date) => void): number {
 
 export const localMidnight = (secs: number): number => moved(secs, (date) => date.setHours(0, 0, 0, 0));
 
-/** `firstKnown`: before it nothing is known at all. */
+/** `firstKnown`: the earliest time with any data. */
 export function periodWindow(period: PulsePeriod, now: number, firstKnown = now): Span {
   const startOf: Record<PulsePeriod, () => number> = {
     day: () => hourOf(now) - (HOURS_A_DAY - 1) * HOUR,
@@ -37,7 +40,7 @@ export function periodWindow(period: PulsePeriod, now: number, firstKnown = now)
   return { start: startOf[period](), end: now };
 }
 
-/** The same moment of the period before. */
+/** The corresponding time in the previous period. */
 export function previousPeriodStart(period: PulsePeriod, start: number): number {
   if (period === 'day') return start - DAY;
   return moved(start, (date) =>
@@ -45,17 +48,17 @@ export function previousPeriodStart(period: PulsePeriod, start: number): number 
   );
 }
 
-/** 1 January 2020. Whoever dates something earlier is wrong, and decades in which nothing was would hold up the page. */
+/** 1 January 2020. Earlier dates are wrong, and decades without data would slow down the page. */
 const FIRST_SECS = 1_577_836_800;
 
-/** Since when records and messages are needed. */
+/** The time from which records and messages are needed. */
 export function historyStart(period: PulsePeriod, now: number, isCompared: boolean): number {
   if (period === 'all') return FIRST_SECS;
   const { start } = periodWindow(period, now);
   return isCompared ? previousPeriodStart(period, start) : start;
 }
 
-/** The steps of a chart that shows more than a day. */
+/** The intervals of a chart that covers more than a day. */
 export function calendarBuckets(period: Exclude<PulsePeriod, 'day'>, { end, start }: Span): Span[] {
   const next = NEXT[stepOf(period, end - start)];
   const buckets: Span[] = [];

@@ -29,14 +29,14 @@ export interface SeriesInput extends Omit<PulseInput, 'messages'> {
   readonly isCompared: boolean;
 }
 
-/** One step of the chart. */
+/** One point of the chart. */
 export interface SeriesPoint extends Span {
   readonly id: string;
   readonly value: number | undefined;
   readonly peak: number | undefined;
-  /** It isn't over. */
+  /** Whether the interval is still running. */
   readonly isCurrent: boolean;
-  /** The same step of the period before. */
+  /** The corresponding interval of the previous period. */
   readonly previous?: { readonly start: number; readonly value: number | undefined };
 }
 
@@ -45,15 +45,15 @@ export interface PulseSeries {
   readonly range: Span;
   readonly points: readonly SeriesPoint[];
   readonly hourly: readonly PulsePoint[];
-  /** Of the whole range. */
+  /** The value for the whole range. */
   readonly value: number | undefined;
   readonly comparison: PulseComparison | undefined;
-  /** Why there is no comparison: there is nothing before, less history than that, or too little of it is known. */
+  /** Why there is no comparison: the range covers all time, the history is too short, or too little of it is known. */
   readonly comparisonReason: 'all' | 'history' | 'coverage' | undefined;
   readonly previousRange: Span | undefined;
 }
 
-/** Below this the activity of a period says nothing. */
+/** The least coverage with which a period's activity score is shown. */
 const LEAST_COVERAGE = 0.8;
 
 export function buildPulseSeries({ isCompared, messages, metric, now, period, ...known }: SeriesInput): PulseSeries {
@@ -68,7 +68,7 @@ export function buildPulseSeries({ isCompared, messages, metric, now, period, ..
     period === 'day' ? hours.map(({ start }) => ({ start, end: start + HOUR })) : calendarBuckets(period, span);
   const buckets = isEmpty ? [] : bucketsOf(range, hourly);
 
-  // Nobody has to have been there in the first hour of the first day.
+  // Compares whole days, as nobody may have been online in the first hours of the first one.
   const hasNoHistory = range.start > window.start || firstKnown === undefined;
   const reason = period === 'all' ? 'all' : hasNoHistory ? 'history' : undefined;
   const previousRange = isCompared && !reason ? spanBefore(period, range) : undefined;
@@ -134,8 +134,8 @@ function headlineOf(metric: PulseMetric, hours: readonly PulsePoint[], { end, st
 }
 
 /**
- * An hour belongs to the bucket that holds its middle, and the present hour ends now. Buckets are asked for in their
- * order.
+ * An hour belongs to the bucket that contains its middle; the current hour ends now. Call the returned function with
+ * buckets in ascending order.
  */
 function inBuckets(metric: PulseMetric, hours: readonly PulsePoint[]): (bucket: Span) => Aggregate {
   const middle = ({ end, start }: Span) => (start + end) / 2;

@@ -18,9 +18,9 @@ import { hourOf } from './periods.ts';
 
 export interface PulseHistory {
   readonly hours: PulseHours;
-  /** There is nothing to show yet. */
+  /** Whether there is nothing to show yet. */
   readonly isLoading: boolean;
-  /** No relay could be read. */
+  /** Whether no relay could be read. */
   readonly isOffline: boolean;
   readonly retry: () => void;
 }
@@ -28,7 +28,7 @@ export interface PulseHistory {
 const RELOAD_MS = 900_000;
 const NOTHING: readonly PulseRecordEntry[] = [];
 
-/** What members have recorded since `start`, in unix seconds. What this device has of it shows at once. */
+/** The members' records since `start`, in Unix seconds. Stored records are available immediately. */
 export function usePulseHistory(
   community: Community | undefined,
   members: readonly string[],
@@ -39,7 +39,7 @@ export function usePulseHistory(
   const { nostr: pool } = useNostr();
   const store = useEventStore();
   const me = useCurrentUser().user?.pubkey;
-  // By whole days, or the next hour would begin with nothing.
+  // Rounded to days. Otherwise the query would start empty every hour.
   const from = start - (start % DAY);
   const to = hourOf(now) + HOUR;
   const key = [me ?? '', community?.idHex ?? '', String(community?.rootEpoch), community?.heldRoots.length, from];
@@ -88,13 +88,13 @@ export function usePulseHistory(
   };
 }
 
-/** Records are published after their time, those of days up to three days later. */
+/** Records are published after the time they describe, those of days up to three days later. */
 const spanOf = (type: PulseRecordType, from: number, to: number, signal: AbortSignal): RecordSpan =>
   type === 'hour'
     ? { since: Math.max(from, to - HOUR_LIFETIME_SECS), until: to + 2 * HOUR, signal }
     : { since: from, until: to + 3 * DAY, signal };
 
-/** They take the place of what this recorder has published of the same hours. */
+/** Unpublished records of this page. They replace what it has published about the same hours. */
 const entriesOf = (live: ReturnType<typeof usePulseLiveSnapshot>): PulseRecordEntry[] =>
   (live?.hours ?? []).map(({ slots, start }) => ({
     author: live!.account,

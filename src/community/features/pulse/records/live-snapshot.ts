@@ -1,4 +1,4 @@
-// What this page has recorded so far. Its own statistics show that before anybody can read it on a relay.
+// What this page has recorded so far. Its own statistics include it before it is published.
 import { useSyncExternalStore } from 'react';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { Listeners } from '#src/core/listeners.ts';

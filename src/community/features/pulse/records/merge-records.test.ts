@@ -16,7 +16,7 @@ const MEMBERS = new Set([ANN, BEN, CLEO, LIAR] as string[]);
 const ROOM = 'a'.repeat(64) as ChannelId;
 const ROOMS = new Set<string>([ROOM]);
 
-/** Six online, two of them talking. */
+/** Six members online, two of them in voice together. */
 const SEEN: PulseSlot = [300, 1_800, 600, 600, 6, 2, 1, 40];
 const hour = (author: Pubkey | undefined, slot: PulseSlot, change: object = {}): PulseRecordEntry => ({
   author: author!,
@@ -46,10 +46,10 @@ test('one who lies beside three that agree changes nothing', () => {
     [300, 0, 0, 0, 0, 0, 0, 0],
   ] as const) {
     expect(merge(hour(LIAR, lie), ...honest)).toEqual({ ...AGREED, observers: 4 });
-    // Nor does it help to say it from many pages.
+    // Reporting it from many pages doesn't help either.
     const pages = ['a', 'b', 'c', 'd', 'e'].map((char) => hour(LIAR, lie, { session: char.repeat(36) }));
     expect(merge(...pages, ...honest)).toEqual({ ...AGREED, observers: 4 });
-    // Or of the whole day.
+    // Nor does a record of the whole day.
     const hours = Array.from({ length: 24 }, () => [3_600, ...lie.slice(1)] as unknown as PulseSlot);
     const day = { type: 'day', rev: 1, start: DAY_START, rooms: [ROOM], hours } as const;
     expect(merge({ author: LIAR!, record: day }, ...honest)).toEqual({ ...AGREED, observers: 4 });

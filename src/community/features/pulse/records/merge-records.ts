@@ -1,4 +1,4 @@
-// Many members record the same hours, and some of them wrongly or not to the end. All readers agree on the median.
+// Merges the records of many members, some of which are wrong or incomplete. All clients compute the same median.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { DAY, HOUR } from '#src/core/time-format.ts';
@@ -9,19 +9,19 @@ export interface PulseRecordEntry {
   readonly record: PulseRecord;
 }
 
-/** Both count seconds for each person. */
+/** `personSeconds` and `sharedSeconds` are added up over all members. */
 interface OnlineStats {
   readonly observed: number;
   readonly personSeconds: number;
   readonly peak: number;
 }
 interface VoiceStats extends OnlineStats {
-  /** In voice with somebody else. */
+  /** In voice together with others. */
   readonly sharedSeconds: number;
   readonly rooms: number;
 }
 
-/** One clock hour, as far as somebody has seen it. */
+/** The merged records of one clock hour. */
 export interface PulseHourStats {
   readonly start: number;
   readonly online: OnlineStats | undefined;
@@ -35,7 +35,9 @@ export type PulseHours = ReadonlyMap<number, PulseHourStats>;
 const SLOT_TOLERANCE_SECS = 15;
 const HOUR_TOLERANCE_SECS = 60;
 
-/** What several observers say of the same time. Who has seen less of it than others isn't asked. */
+/**
+ * The median of several observers' slots for the same time. Leaves out those that have observed it for a shorter time.
+ */
 export function consensusSlot(slots: readonly PulseSlot[], toleranceSecs: number): PulseSlot | undefined {
   if (slots.length === 0) return undefined;
   const observed = Math.max(...slots.map(([each]) => each));
@@ -57,14 +59,14 @@ export function consensusSlot(slots: readonly PulseSlot[], toleranceSecs: number
 const lowerMedian = (numbers: readonly number[]): number =>
   numbers.toSorted((a, b) => a - b)[Math.floor((numbers.length - 1) / 2)]!;
 
-/** What has been said of one stretch of time, by whom. */
+/** The slots for one period of time, by observer. */
 interface Seen {
   readonly online: Map<string, PulseSlot>;
   readonly voice: Map<string, PulseSlot>;
   readonly observers: Set<Pubkey>;
 }
 
-/** By the start of the hour. `rooms`: the voice channels that count here. */
+/** Keyed by the start of the hour. `rooms`: the voice channels that the statistics include. */
 export function mergePulseRecords(
   entries: readonly PulseRecordEntry[],
   members: ReadonlySet<string>,
@@ -90,7 +92,7 @@ export function mergePulseRecords(
   return new Map(Array.from(hours, ([start, seen]) => [start, hourStats(start, seen)]));
 }
 
-/** The same as merging all of them at once. Only hours of which the fresh ones tell are worked out again. */
+/** Same result as merging all records, but computes only the hours in `fresh` again. */
 export function mergeFreshRecords(
   merged: PulseHours,
   entries: readonly PulseRecordEntry[],
@@ -107,7 +109,7 @@ export function mergeFreshRecords(
   return new Map([...merged, ...[...again].filter(([start]) => starts.has(start))]);
 }
 
-/** Each member counts once, however many pages of theirs have recorded: the one that has watched for longest. */
+/** Each member counts once, with the page that has observed for the longest time. */
 function hear(said: Map<string, PulseSlot>, author: Pubkey, slot: PulseSlot): void {
   if (slot[0] > (said.get(author)?.[0] ?? 0)) said.set(author, slot);
 }
@@ -118,7 +120,7 @@ function seenAt(all: Map<number, Seen>, start: number): Seen {
   return known;
 }
 
-/** Of several versions of a record only the last. */
+/** The latest revision of each record. */
 export function newestRecords(entries: readonly PulseRecordEntry[]): Iterable<PulseRecordEntry> {
   const newest = new Map<string, PulseRecordEntry>();
   for (const entry of entries) {
@@ -129,7 +131,7 @@ export function newestRecords(entries: readonly PulseRecordEntry[]): Iterable<Pu
   return newest.values();
 }
 
-/** What is agreed on for its minutes counts for the hour as often as there are members who have seen them. */
+/** Adds the merged five-minute slots to the hour, once for each member who has observed them. */
 function addHour(hour: Seen, parts: readonly Seen[]): void {
   const isKnown = (slot: PulseSlot | undefined) => slot !== undefined;
   const agreed = parts.map((part) => {
@@ -143,7 +145,7 @@ function addHour(hour: Seen, parts: readonly Seen[]): void {
   const most = (slots: readonly PulseSlot[], field: number) => Math.max(...slots.map((slot) => slot[field]!));
   const members = online.findLast((slot) => slot[7] >= 0)?.[7] ?? -1;
   const sayForAll = (kind: 'online' | 'voice', slot: PulseSlot) => {
-    // Beside what they say of a whole day.
+    // A separate key, as the same member may also have a record of the whole day.
     for (const part of parts) for (const author of part[kind].keys()) hour[kind].set(`minutes ${author}`, slot);
   };
   if (online.length > 0) {
@@ -174,7 +176,7 @@ function hourStats(start: number, { observers, ...seen }: Seen): PulseHourStats 
   };
 }
 
-/** The hours of a day in the form of its record. */
+/** The hours of a day, in the format of its record. */
 export const dayRecordHours = (hours: PulseHours, dayStart: number): (PulseSlot | null)[] =>
   Array.from({ length: DAY / HOUR }, (_, index) => recordedHour(hours.get(dayStart + index * HOUR)));
 

@@ -13,11 +13,11 @@ import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
 import { HOUR_LIFETIME_SECS, type PulseRecord, pulseRecordJson, pulseTag, pulseWriteKey } from './pulse-record.ts';
 
 export interface RecordAccess extends Pick<CommunityAccess, 'community' | 'pool' | 'user'> {
-  /** The device's own. */
+  /** The device's own store. */
   readonly store: Promise<EventStore>;
 }
 
-/** False when no relay took it. */
+/** Resolves to `false` if no relay has accepted the record. */
 export async function publishPulseRecord(
   { community, pool, store, user }: RecordAccess,
   record: PulseRecord,
@@ -27,7 +27,7 @@ export async function publishPulseRecord(
   const release = lendStreamAuthKeys([streamKey], community.relays);
   const isOut = await sendToRelays(pool, community.relays, wrap).finally(release);
   if (!isOut) return false;
-  // It can be read back from the relays.
+  // If storing fails, the record can be fetched from the relays later.
   await store.then((kept) => kept.event(wrap)).catch(() => {});
   return true;
 }
@@ -35,7 +35,7 @@ export async function publishPulseRecord(
 export interface RecordEnvelope extends Pick<RecordAccess, 'user'> {
   readonly communityId: CommunityId;
   readonly streamKey: StreamKey;
-  /** When it is written. */
+  /** When the record is written. */
   readonly ms: number;
 }
 

@@ -1,4 +1,4 @@
-// What members write down of who was there: each device that has the page open, what it has seen itself.
+// The format of the members' activity records. Each device with an open page records what it has observed itself.
 import { type ChannelId, type CommunityId, isHex64 } from '#src/core/contracts/ids.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { DAY, HOUR } from '#src/core/time-format.ts';
@@ -8,38 +8,41 @@ import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 const APP_ID = 'app.ostrel.pulse.v1';
 const VERSION = 1;
 export const SLOT_SECS = 300;
-/** Relays may drop the records of hours then. Those of days stay. */
+/** After this time, relays may delete hourly records. Daily ones stay. */
 export const HOUR_LIFETIME_SECS = 31 * DAY;
 
-/** One stretch of time. The second to fourth number count seconds for each person: two people for a minute are 120. */
+/**
+ * One period of time. The second to fourth number are seconds added up over all members: two members for a minute are
+ * 120.
+ */
 export type PulseSlot = readonly [
-  /** How long somebody has watched, in seconds. */
+  /** For how many seconds the period was observed. */
   observed: number,
   online: number,
   inVoice: number,
-  /** In voice with somebody else. */
+  /** In voice together with others. */
   together: number,
   mostOnline: number,
-  /** `NO_VOICE` where nobody could tell. */
+  /** `NO_VOICE` if this is unknown. */
   mostInVoice: number,
   mostRooms: number,
-  /** Of the community; -1 when that wasn't known. */
+  /** The community's number of members; -1 if unknown. */
   members: number,
 ];
 export const NO_VOICE = -1;
 export const EMPTY_SLOT: PulseSlot = [0, 0, 0, 0, 0, 0, 0, -1];
 
 interface RecordHead {
-  /** Of several about the same, the highest counts. */
+  /** The revision. Of several records about the same time, the highest one counts. */
   readonly rev: number;
   /** Unix seconds. */
   readonly start: number;
-  /** The public voice channels that were watched. */
+  /** The observed public voice channels. */
   readonly rooms: readonly ChannelId[];
 }
 export interface PulseHour extends RecordHead {
   readonly type: 'hour';
-  /** One run of a recorder. */
+  /** Identifies one run of a recorder. */
   readonly session: string;
   readonly slots: readonly (PulseSlot | null)[];
 }
@@ -50,7 +53,7 @@ export interface PulseDay extends RecordHead {
 export type PulseRecord = PulseHour | PulseDay;
 export type PulseRecordType = PulseRecord['type'];
 
-/** Stands in the "d" tag of a record. */
+/** The value of the record's "d" tag. */
 export const pulseTag = (type: PulseRecordType): string => `${APP_ID}:${type}`;
 
 const labelOf = (type: PulseRecordType, communityId: CommunityId) => `${pulseTag(type)}:${communityId}`;
@@ -61,7 +64,7 @@ export const pulseWriteKey = ({ idHex, root, rootEpoch }: Community, type: Pulse
 export const pulseReadKeys = ({ heldRoots, idHex }: Community, type: PulseRecordType): StreamKey[] =>
   heldRoots.map(({ epoch, key }) => appDataStreamKey(key, labelOf(type, idHex), epoch));
 
-/** With its fields in a fixed order. */
+/** Serializes the fields in a fixed order. */
 export function pulseRecordJson(communityId: CommunityId, record: PulseRecord): string {
   const { rev, rooms, start, type } = record;
   const head = { app: APP_ID, v: VERSION, type, community: communityId };
@@ -77,7 +80,7 @@ const MAX_ROOMS = 1_000;
 const MAX_PEOPLE = 100_000;
 const AHEAD_SECS = 120;
 
-/** Nothing for what this community's recorders can't have written by now. */
+/** `undefined` for invalid records, and for those of other communities or of the future. */
 export function parsePulseRecord(text: string, communityId: CommunityId, nowSecs: number): PulseRecord | undefined {
   const json = text.length <= MAX_LENGTH ? parseJsonObject(text) : undefined;
   if (!json || json.app !== APP_ID || json.v !== VERSION || json.community !== communityId) return undefined;
@@ -109,7 +112,7 @@ function isValidPulseSlot(value: unknown, maxObserved: number): value is PulseSl
   if (!Array.isArray(value) || value.length !== EMPTY_SLOT.length || !value.every(Number.isFinite)) return false;
   const [observed, online, inVoice, together, mostOnline, mostInVoice, mostRooms, members] =
     value as unknown as PulseSlot;
-  // Sums of fractions are a little off.
+  // Tolerance for rounded sums.
   const isSum = (sum: number, most: number, slack: number) => sum >= 0 && sum <= most + slack;
   const isSound =
     observed > 0 &&

@@ -10,8 +10,8 @@ import { watchedRooms } from '../watched-rooms.ts';
 import { startPulseRecorder } from './start-pulse-recorder.ts';
 
 /**
- * Records for the statistics while the page is open. Only this deployment's own community knows who is there. Without
- * calls it waits: its record would say that nobody is in voice.
+ * Records activity for the statistics while the page is open. Only the community that this deployment is configured for
+ * shares who is online. Waits until calls are known, as the record would otherwise show nobody in voice.
  */
 export function PulseRecorder(): null {
   const { user } = useCurrentUser();
@@ -27,7 +27,7 @@ export function PulseRecorder(): null {
     control &&
     isConfiguredCommunity(community.idHex) &&
     !control.banned.has(user.pubkey);
-  // What is recorded under other keys, or of other rooms, is another record.
+  // A change of the keys or voice channels starts a new record.
   const run = isActive
     ? [user.pubkey, community.idHex, community.rootEpoch, ...rooms.map(({ current }) => current.group.pk)].join()
     : undefined;

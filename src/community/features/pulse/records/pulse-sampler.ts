@@ -5,11 +5,11 @@ import { EMPTY_SLOT, type PulseSlot, SLOT_SECS } from './pulse-record.ts';
 export interface PulseSample {
   /** Unix seconds. */
   readonly at: number;
-  /** Whoever is missing is really away. */
+  /** Whether the sample is reliable: everybody who is missing is really offline. */
   readonly healthy: boolean;
   readonly online: ReadonlySet<Pubkey>;
   readonly rooms: ReadonlyMap<ChannelId, ReadonlySet<Pubkey>>;
-  /** How many the community has, if that is known. */
+  /** The community's number of members, or `undefined` if unknown. */
   readonly members: number | undefined;
 }
 
@@ -22,7 +22,10 @@ const MAX_GAP_SECS = 75;
 
 const hourOf = (secs: number): number => Math.floor(secs / HOUR) * HOUR;
 
-/** Adds up looks at the community. What lies between two of them counts when both were good and close together. */
+/**
+ * Adds up samples of the community's activity. The time between two of them counts if both are reliable and close
+ * together.
+ */
 export class PulseSampler {
   readonly #retainHours: number;
   readonly #slots = new Map<number, PulseSlot>();
@@ -41,7 +44,7 @@ export class PulseSampler {
     if (healthy && before && at > before.at && at - before.at <= MAX_GAP_SECS) this.#count(before, sample);
   }
 
-  /** What comes before the next look doesn't count. */
+  /** Excludes the time until the next sample. */
   pause(): void {
     this.#previous = undefined;
   }
@@ -52,7 +55,7 @@ export class PulseSampler {
     for (const start of this.#dirty) if (start < oldest) this.#dirty.delete(start);
   }
 
-  /** All of which something is known, the oldest first. */
+  /** All hours with data, oldest first. */
   hours(): SampledHour[] {
     return [...new Set([...this.#slots.keys()].map(hourOf))].sort((a, b) => a - b).map((start) => this.hour(start));
   }
@@ -65,7 +68,7 @@ export class PulseSampler {
     return { start, slots };
   }
 
-  /** Those that have changed since they were published, the oldest first. */
+  /** Hours that have changed since they were published, oldest first. */
   dirtyHours(): number[] {
     return [...this.#dirty].sort((a, b) => a - b);
   }

@@ -16,7 +16,7 @@ import { HOUR_LIFETIME_SECS, parsePulseRecord, pulseReadKeys, type PulseRecordTy
 const PAGE = 500;
 const MAX_CONTENT = 40_000;
 
-/** By the wrap's id. The same records are read again with every other period that somebody looks at. */
+/** Opened records by the wrap's id, as every period in the statistics reads the same ones again. */
 const opened = new BoundedMap<string, PulseRecordEntry | undefined>(20_000);
 
 export interface RecordSource {
@@ -26,7 +26,7 @@ export interface RecordSource {
 }
 
 export interface RecordSpan {
-  /** When the records were published, in unix seconds. */
+  /** The publishing time of the records, in Unix seconds. */
   readonly since: number;
   readonly until: number;
   readonly signal?: AbortSignal;
@@ -34,11 +34,11 @@ export interface RecordSpan {
 
 export interface ReadRecords {
   readonly records: readonly PulseRecordEntry[];
-  /** Relays that could not be read to the end. */
+  /** The number of relays that couldn't be read completely. */
   readonly failures: number;
 }
 
-/** What this device has of them. */
+/** The records that this device has stored. */
 export async function readStoredPulseRecords(
   { community, store }: Pick<RecordSource, 'community' | 'store'>,
   type: PulseRecordType,
@@ -55,7 +55,7 @@ export async function readStoredPulseRecords(
   return entries;
 }
 
-/** Also what the relays have, which the device keeps. */
+/** Fetches records from the relays, stores them, and includes those stored before. */
 export async function readPulseRecords(
   source: RecordSource,
   type: PulseRecordType,
@@ -97,7 +97,7 @@ async function openOnce(
 ): Promise<PulseRecordEntry | undefined> {
   registerExitReset('pulse-records', () => opened.clear());
   if (!opened.has(wrap.id)) await giveWay();
-  // Several relays send the same at the same time.
+  // Several relays send the same wraps at the same time.
   return opened.recall(wrap.id, () => openRecord(community, keys, wrap));
 }
 
@@ -109,12 +109,12 @@ function openRecord({ idHex }: Community, keys: readonly StreamKey[], wrap: Rumo
     const record = kind === APP_DATA_KIND ? parsePulseRecord(content, idHex, nowSeconds()) : undefined;
     return record && { author, record };
   } catch {
-    // Whatever it is, it is no record.
+    // Not a valid record.
     return undefined;
   }
 }
 
-/** Without them the relays are asked again. */
+/** If storing fails, the relays are asked again. */
 async function keep(
   store: Promise<EventStore>,
   keys: readonly StreamKey[],
@@ -128,6 +128,6 @@ async function keep(
     const until = nowSeconds() - HOUR_LIFETIME_SECS;
     if (type === 'hour') await kept.remove([{ kinds: [STREAM_WRAP_KIND], authors, until }]);
   } catch {
-    // The device may be full.
+    // The device's storage may be full.
   }
 }

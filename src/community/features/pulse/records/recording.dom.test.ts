@@ -62,7 +62,7 @@ test('two members have the page open for ten minutes, and a third sees how long 
     until: hour + 2 * HOUR,
   });
   expect(failures).toBe(0);
-  // Until somebody has listened for 40 seconds, nobody can tell who is in a call.
+  // In the first 40 seconds, it is unknown who is in a call.
   const seen = 10 * 60 - 40;
   expect(mergePulseRecords(records, members, new Set([room.idHex])).get(hour)).toEqual({
     start: hour,

@@ -5,7 +5,7 @@ import { publishPulseRecord, type RecordAccess } from './publish-record.ts';
 import type { PulseHour } from './pulse-record.ts';
 import { readPulseRecords } from './read-records.ts';
 
-/** Somebody has to see clearly more than others before they write the same day down again. */
+/** A day's record is replaced only by one that covers at least this much more time. */
 const MORE_SECS = 60;
 
 export interface RollUp {
@@ -15,7 +15,10 @@ export interface RollUp {
   readonly isStopped: () => boolean;
 }
 
-/** Records of hours don't last. What members have agreed on for the last two days is kept in a record for each day. */
+/**
+ * Publishes daily records of the last two days, merged from all members' hourly ones, which relays delete after a
+ * while.
+ */
 export async function rollUpDays({ access, isStopped, members, rooms }: RollUp): Promise<void> {
   const today = Math.floor(nowSeconds() / DAY) * DAY;
   for (const start of [today - DAY, today - 2 * DAY]) {

@@ -9,17 +9,17 @@ import { rollUpDays } from './roll-up-days.ts';
 
 export interface RecorderInput {
   readonly access: RecordAccess;
-  /** The public voice channels, which are watched from now on. */
+  /** The public voice channels to observe. */
   readonly rooms: readonly CommunityChannel[];
-  /** Who is there now. */
+  /** Samples who is online and in voice. */
   readonly look: () => Omit<PulseSample, 'at'>;
   readonly members: () => ReadonlySet<string>;
 }
 
 const TICK_MS = 5_000;
-/** Whoever is in a call has been heard by then. */
+/** By then, the signals of everybody in a call have arrived. */
 const SETTLE_MS = 40_000;
-/** The statistics of this page are worked out again with each of them. */
+/** How often the page's own statistics are updated with new data. */
 const SNAPSHOT_MS = 30_000;
 const FLUSH_MS = 900_000;
 const HIDDEN_FLUSH_MS = 120_000;
@@ -27,7 +27,7 @@ const RETRY_MS = 60_000;
 const FIRST_ROLL_UP_MS = 120_000;
 const ROLL_UP_MS = 21_600_000;
 
-/** Writes down how many are there, for as long as the page is open. */
+/** Records the community's activity until the returned function is called. */
 export function startPulseRecorder({ access, look, members, rooms }: RecorderInput): Release {
   const { community, user } = access;
   const session = crypto.randomUUID();
@@ -49,7 +49,7 @@ export function startPulseRecorder({ access, look, members, rooms }: RecorderInp
     revs.set(start, rev);
     inFlight.add(start);
     const record = { type: 'hour', session, rev, start, rooms: roomIds, slots } as const;
-    // A signer may refuse, and then it is asked again later.
+    // If signing fails, it is tried again later.
     const isOut = await publishPulseRecord(access, record).catch(() => false);
     if (!isOut) retryAtMs.set(start, steadyMs() + RETRY_MS);
     else if (!isStopped) sampler.markClean(start);
@@ -85,10 +85,10 @@ export function startPulseRecorder({ access, look, members, rooms }: RecorderInp
   window.addEventListener('pagehide', leave, { signal });
   window.addEventListener('offline', () => sampler.pause(), { signal });
 
-  // What can't be read now is read at the next time.
+  // If a relay can't be read, the next run tries again.
   const rollUp = () => void rollUpDays({ access, rooms: roomIds, members, isStopped: () => isStopped }).catch(() => {});
   const releases = [every(TICK_MS, tick), every(ROLL_UP_MS, rollUp)];
-  // Not all who have come at once.
+  // Jitter: clients that started together don't all roll up together.
   const firstRollUp = setTimeout(rollUp, FIRST_ROLL_UP_MS * (1 + Math.random()));
   tick();
 

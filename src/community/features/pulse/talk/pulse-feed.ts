@@ -1,4 +1,4 @@
-// What members are talking about: messages that answer each other, and what each of these conversations is worth a look.
+// Groups messages into conversations and ranks them by how much they are worth reading.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { type ImetaInfo, parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
@@ -11,15 +11,15 @@ import { messageChannelId, placedKeyOf } from '../../topics/topic-moves.ts';
 
 export interface PulseConversation {
   readonly id: string;
-  /** The first that is there, if the one that began it isn't. */
+  /** The oldest available message, if the first one is missing. */
   readonly root: TimelineMessage;
   readonly latest: TimelineMessage;
-  /** The oldest first. */
+  /** Oldest first. */
   readonly messages: readonly TimelineMessage[];
   readonly topicIds: readonly ChannelId[];
   readonly participants: number;
   readonly unreadCount: number;
-  /** The message that brought it back to life. */
+  /** The message that revived the conversation. */
   readonly continuation: TimelineMessage | undefined;
   readonly score: number;
 }
@@ -36,29 +36,29 @@ export interface Tally<Id extends string> {
 }
 
 export interface PulseFeed {
-  /** Somebody has answered. */
+  /** Conversations with at least one reply. */
   readonly hot: readonly PulseConversation[];
   readonly revived: readonly PulseConversation[];
   readonly missed: readonly PulseConversation[];
-  /** All, the latest first. */
+  /** All conversations, latest first. */
   readonly latest: readonly PulseConversation[];
   readonly audio: readonly SpokenMessage[];
   readonly topics: readonly (Tally<ChannelId> & { readonly participants: number })[];
   readonly people: readonly Tally<string>[];
-  /** Messages in the window. */
+  /** The number of messages in the time window. */
   readonly count: number;
 }
 
-/** Until when something was read, in unix seconds. */
+/** Until when the message's channel was read, in Unix seconds. */
 export type ReadAt = (message: TimelineMessage) => number;
 
 export interface FeedInput {
   readonly now: number;
-  /** How far back to look, in seconds. */
+  /** The length of the time window, in seconds. */
   readonly window: number;
   readonly messages: readonly TimelineMessage[];
   readonly self: string | undefined;
-  /** Where people write, without what the person has muted. */
+  /** Text channels that the user hasn't muted. */
   readonly channelIds: ReadonlySet<ChannelId>;
   readonly isFollowed: (topicId: ChannelId) => boolean;
   readonly topicsOf: (message: TimelineMessage) => readonly ChannelId[];
@@ -68,7 +68,7 @@ export interface FeedInput {
 const AHEAD_SECS = 60;
 const FOLLOWED_BOOST = 1.3;
 const OWN_BOOST = 1.15;
-/** After so many hours a conversation counts half. */
+/** After this time, a conversation's score is halved. */
 const FADING_HOURS = 6;
 
 export function buildPulseFeed(input: FeedInput): PulseFeed {
@@ -117,8 +117,8 @@ export function buildPulseFeed(input: FeedInput): PulseFeed {
 const newestFirst = (a: TimelineMessage, b: TimelineMessage): number => b.created_at - a.created_at;
 
 /**
- * Answers to a message that isn't there still belong together. Whoever answers somebody in another channel begins a
- * conversation of their own.
+ * Replies to the same missing message still form one conversation. A reply to a message in another channel starts a new
+ * one.
  */
 function rootFinder(kept: readonly TimelineMessage[]): (message: TimelineMessage) => string {
   const byId = new Map<string, TimelineMessage>(kept.map((message) => [message.id, message]));
@@ -131,7 +131,7 @@ function rootFinder(kept: readonly TimelineMessage[]): (message: TimelineMessage
       const parentId = commentRootEventId(at) ?? quotedEventIdOf(at);
       const parent = parentId === undefined ? undefined : byId.get(parentId);
       if (known) root = known;
-      // Two that quote each other.
+      // Messages that quote each other in a circle.
       else if (visited.includes(at.id)) root = visited.toSorted()[0];
       else if (parentId === undefined) root = at.id;
       else if (!parent) root = parentId;
@@ -177,7 +177,7 @@ function spokenIn(message: TimelineMessage): readonly SpokenMessage[] {
   return media ? [{ message, media }] : [];
 }
 
-/** The messages come in their order. */
+/** Messages must be in chronological order. */
 function tally<Id extends string>(
   messages: readonly TimelineMessage[],
   idsOf: (message: TimelineMessage) => readonly Id[],
@@ -192,7 +192,7 @@ function tally<Id extends string>(
   }));
 }
 
-/** Each conversation stands in the first section that has it. */
+/** Shows each conversation only in the first section that includes it. */
 export function dedupeFeedSections({ hot, missed, revived }: Pick<PulseFeed, 'hot' | 'missed' | 'revived'>) {
   const without = (...shown: readonly (readonly PulseConversation[])[]) => {
     const ids = new Set(shown.flat().map(({ id }) => id));
@@ -201,7 +201,7 @@ export function dedupeFeedSections({ hot, missed, revived }: Pick<PulseFeed, 'ho
   return { missed, revived: revived.filter(without(missed)), hot: hot.filter(without(missed, revived)) };
 }
 
-/** Where somebody goes on reading: at the first that is new to them, or where it came back to life. */
+/** Where the user continues reading: at the first unread message, or where the conversation was revived. */
 export function pickOpeningMessage(
   messages: readonly TimelineMessage[],
   start: number,

@@ -6,7 +6,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { setChannelSyncContext } from '#src/community/sync/history/channel-contexts.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
-/** The newest messages of these channels come to this device. Tells whether some are still on their way. */
+/** Fetches the newest messages of these channels. Returns whether some are still loading. */
 export function useChannelNews(channels: readonly CommunityChannel[]): boolean {
   const { nostr } = useNostr();
   const { community } = useCommunityPage();

@@ -10,13 +10,13 @@ import { placedKeyOf } from '../../topics/topic-moves.ts';
 
 export interface PulseDialogs {
   readonly dialogs: readonly ActiveDialog[];
-  /** Those of the dialogs and the given ones, without what the person has muted or hidden. */
+  /** The given messages and those of the dialogs, without muted and hidden ones. */
   readonly messages: readonly TimelineMessage[];
 }
 
 const NOTHING: readonly TimelineMessage[] = [];
 
-/** How lively the dialogs are that stand in open channels alone. */
+/** The activity of dialogs whose messages are all in open channels. */
 export function useDialogActivity(
   given: readonly TimelineMessage[],
   isOpen: (channelId: string) => boolean,

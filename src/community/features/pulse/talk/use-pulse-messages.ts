@@ -17,10 +17,10 @@ import { walkChannelRanges } from './walk-channel-ranges.ts';
 
 export interface PulseMessages {
   readonly messages: readonly TimelineMessage[];
-  /** By message id: how many people have reacted, with each emoji. */
+  /** The number of reactions by message id. A member counts once for each emoji. */
   readonly reactions: ReadonlyMap<string, number>;
   readonly isLoading: boolean;
-  /** This device has more than could be read. */
+  /** Whether some stored messages couldn't be read. */
   readonly isLimited: boolean;
 }
 
@@ -28,7 +28,7 @@ const MINUTE_MS = 60_000;
 const NO_MESSAGES: readonly TimelineMessage[] = [];
 const NO_REACTIONS: ReadonlyMap<string, number> = new Map();
 
-/** All messages since `start` that this device has of these channels. News come once a minute. */
+/** All stored messages of these channels since `start`, updated every minute. */
 export function usePulseMessages(channels: readonly CommunityChannel[], start: number): PulseMessages {
   const { community, control } = useCommunityPage();
   const self = useCurrentUser().user?.pubkey;
@@ -36,7 +36,7 @@ export function usePulseMessages(channels: readonly CommunityChannel[], start: n
   const rulesOf = useChannelRules(community, channels);
   const quarantineOf = useQuarantines(community?.idHex);
   const ids = channels.map(({ idHex }) => idHex).sort();
-  // By whole days, or the next hour would begin with nothing.
+  // Rounded to days. Otherwise the query would start empty every hour.
   const since = start - (start % DAY);
   const idHex = community?.idHex;
   const { data, isError, isPending } = useQuery({

@@ -13,14 +13,14 @@ export interface RangeQuery extends Range {
 
 export interface WalkedRanges {
   readonly rows: ReadonlyMap<ChannelId, readonly PlainRumor[]>;
-  /** Something was left out. */
+  /** Whether some messages are missing. */
   readonly isLimited: boolean;
 }
 
 const BUDGET = 128;
 const LIMIT = 500;
 
-/** Reads a span of time of several channels. Where there is too much for one answer, each half is asked for by itself. */
+/** Reads a time span of several channels. If a result is incomplete, reads both halves of the span separately. */
 export async function walkChannelRanges(
   sources: readonly ChannelId[],
   span: Range,

@@ -10,7 +10,7 @@ const WARDEN = 'warden' as Pubkey;
 
 type Places = Readonly<Record<string, number>>;
 
-/** The warden holds the role "w". */
+/** The warden has the role "w". */
 function town(places: Places, me: Pubkey = OWNER) {
   const roles = Object.entries(places)
     .map(([roleId, position]): Role => ({

@@ -1,5 +1,5 @@
-// Where roles stand that have whole numbers for positions. Several may share one, and then the id decides, so not every
-// order can be had.
+// Plans the order of roles with integer positions. Several roles can share a position and are then sorted by id, so
+// some orders aren't possible.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { bestRolePosition, canActAtPosition } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
@@ -17,21 +17,21 @@ export const mayActAt = ({ me, owner, roster }: RoleActor, position: number): bo
 
 export type RoleOrderPlan =
   | { readonly kind: 'nothing' }
-  /** The roles with their new positions, in the order in which they are written. */
+  /** The roles with their new positions, in the order in which to publish them. */
   | { readonly kind: 'moves'; readonly moves: readonly Role[] }
   | { readonly kind: 'crossesRank' }
   | {
       readonly kind: 'impossible';
-      /** What can't stand where it was put. */
+      /** The role that can't be placed as requested. */
       readonly role: Role;
       readonly position: number;
-      /** The others at that position. */
+      /** The other roles with this position. */
       readonly peers: readonly Role[];
-      /** The one behind which it would stand. */
+      /** The role that would still come before it. */
       readonly winner: Role;
     };
 
-/** `roles` as they stand, `requested` as somebody wants them. */
+/** `roles`: the current order; `requested`: the desired one. */
 export function planRoleOrder(actor: RoleActor, roles: readonly Role[], requested: readonly Role[]): RoleOrderPlan {
   const { landing, rendered } = applyRoleOrder(roles, requested);
   const wrong = landing.findIndex(({ roleId }, index) => rendered[index]?.roleId !== roleId);
@@ -45,7 +45,7 @@ export function planRoleOrder(actor: RoleActor, roles: readonly Role[], requeste
   return planMoves(actor, roles, landing);
 }
 
-/** Numbers the roles so that each has a position of its own; nothing where the actor may not. */
+/** Gives each role its own position. `undefined` if the actor may not do that. */
 export function planEvenPositions(actor: RoleActor, requested: readonly Role[]): readonly Role[] | undefined {
   const { me, owner, roster } = actor;
   if (!me) return undefined;
@@ -66,7 +66,7 @@ function planMoves(actor: RoleActor, roles: readonly Role[], next: readonly Role
   return isAllowed ? { kind: 'moves', moves } : { kind: 'crossesRank' };
 }
 
-/** The positions that two or more roles hold, the highest first. */
+/** The positions shared by several roles, highest first. */
 export function sharedPositions(roles: readonly Role[]): readonly number[] {
   const positions = roles.map(({ position }) => position);
   return [...new Set(positions.filter((position, index) => positions.indexOf(position) !== index))].toSorted(

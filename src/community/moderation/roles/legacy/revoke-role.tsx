@@ -108,7 +108,7 @@ export interface RevokeRoleProps {
   readonly onClose: () => void;
 }
 
-/** Takes a role from everybody, with its permissions. The role itself stays, for it can't be deleted. */
+/** Removes a role from all members and clears its permissions. The role itself can't be deleted. */
 export function RevokeRole({ actor, community, onClose, role }: RevokeRoleProps) {
   const { formatMessage } = useAppIntl();
   const { me, owner, roster } = actor;
@@ -116,7 +116,7 @@ export function RevokeRole({ actor, community, onClose, role }: RevokeRoleProps)
   const { canRekeyChannel, rekeyChannel } = useChannelRekey(community);
   const [error, setError] = useState<string>();
   const [isRunning, setRunning] = useState(false);
-  /** Those who lost the role here and still have the key to its channel. */
+  /** Members who have lost the role but still have the key of its channel. */
   const uncut = useRef<readonly Pubkey[]>([]);
 
   const grants = roster.grants.filter(({ roleIds }) => roleIds.includes(role.roleId));
@@ -127,7 +127,7 @@ export function RevokeRole({ actor, community, onClose, role }: RevokeRoleProps)
   const above = skipped.filter((member) => member !== owner);
   const isOwnersToo = skipped.includes(owner);
 
-  /** What keeps those who lost the role from being cut off; nothing when they are. */
+  /** Resolves to the reason why removed members keep access, or `undefined` on success. */
   const rotateKey = async ({ channelIdHex, heldByMe, keep, removed }: ChannelRekeyPlan) => {
     const channel = `#${channelDisplayName(community, folded, channelIdHex)}`;
     if (!heldByMe) return formatMessage(FAILURES.keyNotHeld, { channel });
@@ -160,7 +160,8 @@ export function RevokeRole({ actor, community, onClose, role }: RevokeRoleProps)
       const notice = rekey && (await rotateKey(rekey));
       if (!notice) uncut.current = [];
       const { display: _, ...kept } = role;
-      // Some still hold it, and the right to move messages stands apart from the permissions.
+      // Some members may still have the role. The right to move messages isn't part of the permissions, so it has to be
+      // cleared separately.
       const extra = role.extra && { ...role.extra, [MOVE_MESSAGES_ROLE_FLAG]: false };
       await saveRole({ role: { ...kept, permissions: 0n, ...(extra && { extra }) } });
       toast({ title: formatMessage(DONE.title), description: describeDone() });

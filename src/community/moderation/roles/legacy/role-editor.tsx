@@ -58,7 +58,7 @@ const SCOPE = messageDescriptorMap({
       'These permissions count <b>in the whole community</b>, not only in #{channel}. Manage roles, Manage channels, Manage community, Ban, Create invites and Pin messages also make the holder staff. For access alone, leave every box unchecked.',
   },
 });
-/** A question, an empty line, and what follows from a yes. */
+/** A question, an empty line, and the consequences. */
 const QUESTIONS = messageDescriptorMap({
   rescope: {
     id: 'rolesView.confirmRescope',
@@ -82,9 +82,9 @@ export interface RoleChannel {
 }
 
 export interface RoleEditorProps {
-  /** As it is by now, also when others change it while the form is open. */
+  /** The current role, even if others change it while the form is open. */
   readonly role: Role;
-  /** Those that are not deleted. */
+  /** Without deleted channels. */
   readonly channels: readonly RoleChannel[];
   readonly holders: number;
   readonly saving: boolean;

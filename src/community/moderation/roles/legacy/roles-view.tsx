@@ -70,14 +70,14 @@ const ORDER = messageDescriptorMap({
 
 type Screen = { readonly kind: 'edit' | 'revoke'; readonly role: Role };
 
-/** The roles of a community without ranked ones. They have whole numbers for positions and can't be deleted. */
+/** Manages the roles of a community without ranked roles. They have integer positions and can't be deleted. */
 export function RolesView({ community }: { readonly community: Community }) {
   const { formatMessage, locale } = useAppIntl();
   const { me } = useCommunityPage();
   const { folded, isSavingRole: isSaving, newRoleId, saveRole } = useRoles(community);
   const [error, setError] = useState<string>();
   const [screen, setScreen] = useState<Screen>();
-  /** An order that can be had once the positions are evened out. */
+  /** An order that becomes possible once each role has its own position. */
   const [offer, setOffer] = useState<readonly Role[]>();
 
   const roster = folded?.roster ?? emptyRoster;
@@ -227,7 +227,7 @@ interface ScopeChipProps {
   readonly channels: readonly RoleChannel[];
 }
 
-/** The channel that the role is about. */
+/** The channel to which the role is limited. */
 function ScopeChip({ channels, role: { scope } }: ScopeChipProps) {
   const { formatMessage } = useAppIntl();
   const channel = scope.kind === 'channel' && channels.find(({ idHex }) => idHex === scope.channelId.toLowerCase());

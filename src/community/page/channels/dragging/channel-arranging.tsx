@@ -7,9 +7,9 @@ import { ChannelDragLayer } from './channel-drag-layer.tsx';
 import { type Arrange, useArrangeChannels } from './use-arrange-channels.ts';
 import { useChannelDragAndDrop } from './use-channel-drag-and-drop.ts';
 
-/** What a channel's menu can do about its place. */
+/** The actions of a channel's menu that change its position. */
 export interface ArrangingControls {
-  /** The next touch of the row drags it. */
+  /** Makes the next touch of the row drag it. */
   readonly arm: (channelId: ChannelId) => void;
   readonly step: (channelId: ChannelId, direction: -1 | 1) => void;
 }
@@ -17,12 +17,12 @@ export interface ArrangingControls {
 export interface ChannelArrangingProps {
   readonly columnRef: RefObject<HTMLElement | null>;
   readonly controls?: Ref<ArrangingControls>;
-  /** As they are shown. */
+  /** In the displayed order. */
   readonly channels: readonly CommunityChannel[];
   readonly setArrange: (arrange: Arrange | undefined) => void;
 }
 
-/** Lets those who manage the channels put them into order where they are listed. */
+/** Lets managers rearrange the channels in the list. */
 export function ChannelArranging({ channels, columnRef, controls, setArrange }: ChannelArrangingProps) {
   const list = inListOrder(channels);
   const onDrop = useArrangeChannels(list, setArrange);

@@ -21,7 +21,10 @@ export interface ChannelDragLayerProps {
   readonly armed: ChannelId | undefined;
 }
 
-/** What can be seen of moving a channel: the rest of the list stands still. It is the end of the list. */
+/**
+ * Shows the dragged channel and its target position. The rest of the list doesn't move. Render it at the end of the
+ * list.
+ */
 export function ChannelDragLayer({ armed, channels, columnRef, drag }: ChannelDragLayerProps) {
   const { formatMessage } = useAppIntl();
   const dragToMove = formatMessage(MESSAGES.dragToMove);

@@ -1,19 +1,19 @@
-// What a move makes of the channel list: what has to be written, and what is shown until that is stored.
+// Computes the effect of moving a channel: the changes to be stored, and the order to show until then.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
 import { compareChannelsByPosition } from '#src/community/sync/channels/channel-order.ts';
 
-/** A gap between the channels of the whole list: 0 above the first, their number below the last. */
+/** A gap between the channels of the whole list, counted from the top, starting at 0. */
 export interface ChannelDropTarget {
   readonly index: number;
-  /** The key of its group; absent above all categories. */
+  /** The key of its group; omitted outside all categories. */
   readonly category?: string | undefined;
-  /** Below the list, where a category is made for the channel. */
+  /** Whether it is below the list, where dropping a channel creates a category. */
   readonly newCategory?: boolean;
 }
 
-/** Where a channel stands. With ranked roles `category` is an id, otherwise a name. */
+/** A channel's position. With ranked roles, `category` is an id, otherwise a name. */
 export interface ChannelLayoutEntry {
   readonly idHex: ChannelId;
   readonly position?: number | undefined;
@@ -27,7 +27,7 @@ export interface ChannelPlace {
 
 export type PendingLayout = ReadonlyMap<ChannelId, ChannelPlace>;
 
-/** `channels`: all of them in the order of the list, also those that stand elsewhere, such as the main one. */
+/** `channels`: all channels in order, including those shown outside the list, such as the main one. */
 export const channelLayoutSnapshot = (channels: readonly CommunityChannel[], ranked: boolean): ChannelLayoutEntry[] =>
   channels.map(({ category, categoryId, idHex, position }, index) =>
     ranked ? { idHex, position: index, category: categoryId } : { idHex, position, category },
@@ -42,12 +42,12 @@ export function moveChannelInLayout(
   const from = entries.findIndex((entry) => entry.idHex === idHex);
   const moved = entries[from];
   if (!moved) return [...entries];
-  // Without the channel, the gaps below it lie one place higher.
+  // Removing the channel shifts the gaps below it up by one.
   const to = Math.max(0, from < gap ? gap - 1 : gap);
   return entries.toSpliced(from, 1).toSpliced(to, 0, { ...moved, category });
 }
 
-/** With ranked roles only the moved channel is written; otherwise all whose stored place is another. */
+/** With ranked roles, only the moved channel changes; otherwise all channels whose stored position differs. */
 export function layoutChangesForMove(
   before: readonly ChannelLayoutEntry[],
   after: readonly ChannelLayoutEntry[],
@@ -78,7 +78,7 @@ export const pendingLayoutOf = (entries: readonly ChannelLayoutEntry[]): Pending
     entries.map(({ category, idHex }, position) => [idHex, { position, category: category?.trim() || undefined }]),
   );
 
-/** `nameOf`: with ranked roles, what a category is called. */
+/** `nameOf`: returns a category's name. Only with ranked roles. */
 export function applyPendingLayout(
   channels: readonly CommunityChannel[],
   pending: PendingLayout,

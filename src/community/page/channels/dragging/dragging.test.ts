@@ -11,7 +11,7 @@ import {
 import { type MeasuredDropTarget, nearestDropTarget, neighbourDropTarget } from './drop-targets.ts';
 
 const id = (name: string) => name as ChannelId;
-/** "news@Rooftop" stands in that category. */
+/** "news@Rooftop" is in the category "Rooftop". */
 const channelsOf = (list: string, ranked: boolean) =>
   list.split(' ').map((text) => {
     const [name = '', category] = text.split('@');
@@ -52,7 +52,7 @@ const edges = (row: string, index: number, top: number, category?: string): Meas
   { index, category, y: top, row: id(row), edge: 'top' },
   { index: index + 1, category, y: top + 30, row: id(row), edge: 'bottom' },
 ];
-/** The main channel takes the first place and isn't drawn. */
+/** The main channel is first in the order but isn't rendered. */
 const TARGETS: readonly MeasuredDropTarget[] = [
   ...edges('a', 1, 0),
   ...edges('b', 2, 30),

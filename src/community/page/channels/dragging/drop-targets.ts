@@ -1,12 +1,12 @@
-// Where a channel can be dropped, read from the list as it is drawn. Its groups carry `data-category`, its rows
-// `data-channel`, and what stands for an empty category `data-empty-category`.
+// Determines where a channel can be dropped by measuring the rendered list. Its groups have `data-category`, its rows
+// `data-channel`, and placeholders of empty categories `data-empty-category`.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { ChannelDropTarget } from './channel-layout.ts';
 
 export interface MeasuredDropTarget extends ChannelDropTarget {
-  /** On the screen. */
+  /** Viewport coordinate. */
   readonly y: number;
-  /** The row at whose edge it lies. */
+  /** The row at whose edge it is. */
   readonly row?: ChannelId;
   readonly edge?: 'top' | 'bottom';
 }
@@ -14,7 +14,7 @@ export interface MeasuredDropTarget extends ChannelDropTarget {
 const ROW = '[data-category] [data-channel]';
 const SLOTS = `${ROW}, [data-category] [data-empty-category], [data-new-category]`;
 
-/** The row that an event means. What else can be pressed in it keeps its own meaning. */
+/** The row to which an event belongs; `null` for events of other controls in it. */
 export const rowOf = (target: EventTarget | null): HTMLElement | null =>
   target instanceof Element && !target.closest('input, button:not([data-drag-handle])')
     ? target.closest<HTMLElement>(ROW)
@@ -25,7 +25,7 @@ export const channelOfRow = (row: HTMLElement): ChannelId => row.dataset['channe
 export const findRow = (list: HTMLElement | null, idHex: ChannelId | undefined): HTMLElement | null | undefined =>
   list?.querySelector<HTMLElement>(`[data-category] [data-channel="${idHex}"]`);
 
-/** From top to bottom. `order`: the whole list, also what isn't drawn. */
+/** Sorted from top to bottom. `order`: all channels, including those that aren't rendered. */
 export function measureDropTargets(list: HTMLElement, order: readonly ChannelId[]): MeasuredDropTarget[] {
   let next = 0;
   return [...list.querySelectorAll<HTMLElement>(SLOTS)].flatMap((slot): MeasuredDropTarget[] => {
@@ -45,14 +45,14 @@ export function measureDropTargets(list: HTMLElement, order: readonly ChannelId[
   });
 }
 
-/** The first of those that are equally near. */
+/** On a tie, the first one. */
 export const nearestDropTarget = (targets: readonly MeasuredDropTarget[], y: number): MeasuredDropTarget | undefined =>
   targets.reduce<MeasuredDropTarget | undefined>(
     (best, target) => (best && Math.abs(best.y - y) <= Math.abs(target.y - y) ? best : target),
     undefined,
   );
 
-/** One place up (−1) or down (1), at the end of a category into the next one. */
+/** One position up (−1) or down (1). At the end of a category, continues in the next one. */
 export function neighbourDropTarget(
   targets: readonly MeasuredDropTarget[],
   idHex: ChannelId,

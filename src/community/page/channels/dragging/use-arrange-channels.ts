@@ -24,13 +24,16 @@ const FAILED = messageDescriptor({
   id: 'tavrinePage.channel.rearrangeFailed',
   defaultMessage: "Couldn't rearrange the channels",
 });
-/** In which screens have read what was stored. */
+/** How long screens need to load the stored order. */
 const SETTLE_MS = 500;
 
-/** Puts channels into the order in which they will stand. */
+/** Applies a pending order to the channels. */
 export type Arrange = (channels: readonly CommunityChannel[]) => readonly CommunityChannel[];
 
-/** Moves a channel of the list, which shows it at once through `setArrange` and takes it back when it can't be stored. */
+/**
+ * Moves a channel in the list. Shows the new order immediately through `setArrange`, and reverts it if it can't be
+ * stored.
+ */
 export function useArrangeChannels(
   list: readonly CommunityChannel[],
   setArrange: (arrange: Arrange | undefined) => void,
@@ -62,7 +65,7 @@ export function useArrangeChannels(
     const pending = pendingLayoutOf(after);
     const turn = ++newest.current;
     setArrange((channels) => applyPendingLayout(channels, pending, isRanked ? nameOf : undefined));
-    // Each move counts on those before it.
+    // Each move depends on the previous ones.
     void runSerialByKey(`arrange ${community?.idHex}`, () => publish(changes))
       .then(
         () => sleep(SETTLE_MS),

@@ -13,14 +13,14 @@ import {
 } from './drop-targets.ts';
 
 export interface ChannelDragOptions {
-  /** The scrolling list. */
+  /** The scrollable list. */
   readonly columnRef: RefObject<HTMLElement | null>;
   /** All channels in the order of the list. */
   readonly order: readonly ChannelId[];
   readonly onDrop: (channelId: ChannelId, target: ChannelDropTarget) => void;
 }
 
-/** What is drawn while a channel is on its way. */
+/** What to render while a channel is being dragged. */
 export interface ChannelDrag {
   readonly channelId: ChannelId;
   readonly pointerY: number;
@@ -29,8 +29,8 @@ export interface ChannelDrag {
 }
 
 /**
- * Moves the channels of a list by mouse, by touch once a row is armed, and by Alt and Shift with the arrow keys. It
- * listens at the list, so that rows cost nothing.
+ * Moves channels by mouse, by touch once a row is armed, and with Alt+Shift+arrow keys. Listens on the list, so that
+ * rows need no handlers.
  */
 export function useChannelDragAndDrop({ columnRef, onDrop, order }: ChannelDragOptions) {
   const [drag, setDrag] = useState<ChannelDrag>();
@@ -50,7 +50,7 @@ export function useChannelDragAndDrop({ columnRef, onDrop, order }: ChannelDragO
   const { arm, armed, attachContainer, press, shouldSuppressClick } = usePressDrag<ChannelId>({
     touchHold: 'menu',
     onPickup: (...aiming) => {
-      // Now, since places that appear move the others.
+      // Set before measuring, because it shows additional drop targets that shift the others.
       columnRef.current?.setAttribute('data-arranging', '');
       aim(...aiming);
     },
@@ -68,7 +68,7 @@ export function useChannelDragAndDrop({ columnRef, onDrop, order }: ChannelDragO
     const target = column && neighbourDropTarget(measureDropTargets(column, order), channelId, direction);
     if (!target) return;
     onDrop(channelId, target);
-    // In another category it is a new row.
+    // Moving to another category mounts a new row, so the focus has to be restored.
     requestAnimationFrame(() => {
       const row = findRow(column, channelId);
       (row?.querySelector<HTMLElement>('[data-drag-handle]') ?? row)?.focus();
@@ -77,7 +77,7 @@ export function useChannelDragAndDrop({ columnRef, onDrop, order }: ChannelDragO
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const row = rowOf(event.target);
     if (!row || !event.altKey || (event.key !== 'ArrowUp' && event.key !== 'ArrowDown')) return;
-    // Alt alone opens the next channel, and must not move one for everybody because its row has the focus.
+    // Alt with an arrow key opens the next channel. It must not move the focused one for everyone by accident.
     if (!event.shiftKey && !(event.target as Element).closest('[data-drag-handle]')) return;
     event.preventDefault();
     step(channelOfRow(row), event.key === 'ArrowUp' ? -1 : 1);
@@ -85,13 +85,13 @@ export function useChannelDragAndDrop({ columnRef, onDrop, order }: ChannelDragO
   const onPointerDown = useEffectEvent((event: PointerEvent) => {
     const row = rowOf(event.target);
     if (!row) return;
-    // A handle is there for nothing else, so a finger on it means no menu.
+    // Touching a handle can only mean dragging, so it needs no arming by the menu.
     if (event.pointerType !== 'mouse' && (event.target as Element).closest('[data-drag-handle]'))
       arm(channelOfRow(row));
     press(event, channelOfRow(row));
   });
   const onClick = useEffectEvent((event: MouseEvent) => {
-    // Or the drop would also open the channel.
+    // Otherwise, dropping a channel would also open it.
     if (!shouldSuppressClick()) return;
     event.preventDefault();
     event.stopPropagation();

@@ -1,5 +1,5 @@
-// A pin carries its own proof: the author's signed seal, and the keys that open it and nothing else. So who came later, or
-// never had the key of that time, still reads the very words that were signed.
+// A pin contains its own proof: the author's signed seal, and keys that can only decrypt that seal. So members who
+// joined later or lack the channel's old key can still verify the text.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
@@ -21,19 +21,19 @@ const PINNABLE_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND];
 const KEYS = /^[0-9a-f]{152}$/;
 
 export type PinFailure =
-  /** Nobody has the author's signature any more. */
+  /** The author's signature isn't available any more. */
   | 'no-seal'
   /** The message is still being signed. */
   | 'pending'
   | 'not-encrypted'
-  /** The key at hand is another one. */
+  /** The available key doesn't match. */
   | 'bad-payload'
   | 'unverifiable';
 
-/** A message with its seal, where that is known. */
+/** A message with its seal, if known. */
 export type SealedRow = PlainRumor & Partial<Pick<OpenedRumorRow, 'seal' | 'wrapId'>>;
 
-/** The proof of a message, or why there is none. Nothing is handed out that others could not check. */
+/** Builds the proof of a message, or returns why that isn't possible. Only returns proofs that others can verify. */
 export function buildPinEntry(row: SealedRow, convKey: Uint8Array): PinEntry | PinFailure {
   const { seal, tags, wrapId } = row;
   if (!seal) return 'no-seal';
@@ -45,10 +45,10 @@ export function buildPinEntry(row: SealedRow, convKey: Uint8Array): PinEntry | P
   return verifyPinEntry(entry, tagValue(tags, 'channel') as ChannelId) ? entry : 'unverifiable';
 }
 
-/** What this device is about to send has a placeholder. */
+/** Messages that this device hasn't sent yet have a placeholder. */
 export const isUnsigned = ({ content, sig }: NostrEvent): boolean => !sig || !content;
 
-/** With the author's last words; the same entry when they can't be proven. */
+/** Adds the author's latest edit. Returns the same entry if the edit can't be proven. */
 export function attachPinEdit(entry: PinEntry, { seal, tags }: SealedRow, convKey: Uint8Array): PinEntry {
   const edit = seal?.kind === ENCRYPTED_SEAL_KIND ? proveSeal(seal, convKey) : undefined;
   if (!edit) return entry;
@@ -56,7 +56,7 @@ export function attachPinEdit(entry: PinEntry, { seal, tags }: SealedRow, convKe
   return verifyPinEntry(edited, tagValue(tags, 'channel') as ChannelId)?.edited ? edited : entry;
 }
 
-/** Nothing for whatever does not prove that a member of the channel wrote it there. */
+/** `undefined` unless the entry proves that its author wrote the message in this channel. */
 export function verifyPinEntry(entry: unknown, channelId: ChannelId): VerifiedPin | undefined {
   if (!isRecord(entry)) return undefined;
   const { edit, keys, seal, wrap } = entry;
@@ -98,7 +98,7 @@ function proveSeal(seal: NostrEvent, convKey: Uint8Array): ProvenSeal | undefine
   }
 }
 
-/** The message inside a seal that its author has signed. */
+/** Opens a seal after verifying its signature. */
 function openProof(
   { keys, seal: value }: { readonly keys: unknown; readonly seal: unknown },
   channelId: ChannelId,
@@ -112,6 +112,6 @@ function openProof(
     const isOfChannel = tagValue(rumor.tags, 'channel') === channelId;
     return isOfChannel && rumor.pubkey === seal.pubkey && eventIdMatches(rumor) ? toPlainRumor(rumor) : undefined;
   } catch {
-    return undefined; // anybody with the right to pin can write nonsense
+    return undefined; // anyone who may pin can write garbage
   }
 }

@@ -1,4 +1,4 @@
-// The pins of one channel as they travel: in the open for a public channel, sealed with its key for a private one.
+// The format of a channel's pins: plain for a public channel, encrypted with its key for a private one.
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { decryptNip44 } from '#src/core/nostr/nip44.ts';
@@ -13,17 +13,17 @@ const DECIMAL = /^(?:0|[1-9]\d*)$/;
 const MAX_EPOCH = (1n << 64n) - 1n;
 
 export interface ReadPinList {
-  /** Nobody has checked them yet. */
+  /** Not verified yet. */
   readonly entries: readonly unknown[];
-  /** There is a list, sealed with a key that this member does not hold. */
+  /** Whether the list is encrypted with a key that this member doesn't have. */
   readonly isDark: boolean;
-  /** Of the key that it is sealed with. */
+  /** The epoch of the key that encrypts the list. */
   readonly epoch?: Epoch;
 }
 
 const EMPTY: ReadPinList = { entries: [], isDark: false };
 
-/** Whoever may pin can write anything, so that a list which makes no sense is empty. */
+/** An invalid list counts as empty, because anyone who may pin can write arbitrary data. */
 export function readPinList(
   content: string,
   { publicUntil, streams }: Pick<CommunityChannel, 'publicUntil' | 'streams'>,
@@ -41,7 +41,8 @@ export function readPinList(
     const opened = parseJsonObject(decryptNip44(stream.group.convKey, sealed));
     return { entries: entriesOf(opened), isDark: false, epoch };
   } catch {
-    // The keys from when the channel was public have numbers too: this member may lack the private one of that number.
+    // If the channel was public before, its epochs from then can have the same numbers, so this member may lack the
+    // private key.
     return { entries: [], isDark: publicUntil !== undefined, epoch };
   }
 }
@@ -51,7 +52,7 @@ function entriesOf(list: Readonly<Record<string, unknown>> | undefined): readonl
   return Array.isArray(entries) && entries.length <= MAX_PINS ? entries : [];
 }
 
-/** Throws when it is more than others would read. `seal` is the stream of a private channel. */
+/** Throws if the list exceeds the limits that readers enforce. `seal`: the stream of a private channel. */
 export function writePinList(entries: readonly PinEntry[], seal?: ChannelStream): string {
   if (entries.length > MAX_PINS) throw new Error(`pin list exceeds ${MAX_PINS} entries`);
   const open = JSON.stringify({ entries });

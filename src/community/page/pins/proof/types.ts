@@ -1,18 +1,18 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 
-/** Something that somebody has signed and encrypted, with what opens this one text and no other. */
+/** A signed and encrypted text, with the keys that decrypt only this text. */
 export interface ProvenSeal {
   readonly seal: NostrEvent;
   /** In hex. */
   readonly keys: string;
 }
 
-/** A pinned message as the list keeps it: everybody who reads it can check that its author wrote exactly this. */
+/** A pinned message as stored in the list. Every reader can verify its author and text. */
 export interface PinEntry extends ProvenSeal {
-  /** The wrap that brought the message. Nothing depends on it. */
+  /** The id of the message's wrap. Not used for verification. */
   readonly wrap?: string;
-  /** What the author has made of the message since. */
+  /** The author's latest edit of the message. */
   readonly edit?: ProvenSeal;
 }
 
@@ -21,17 +21,17 @@ export interface PinEdit {
   readonly ms: number;
 }
 
-/** A pin whose proof holds. */
+/** A pin with a valid proof. */
 export interface VerifiedPin {
   readonly rumorId: EventId;
   readonly author: Pubkey;
   readonly kind: number;
-  /** As it was last edited, as far as that is proven too. */
+  /** Includes the latest edit, if that is proven too. */
   readonly content: string;
   readonly tags: string[][];
   readonly ms: number;
   readonly createdAt: number;
   readonly edited?: PinEdit;
-  /** Written back as it was when the list changes. */
+  /** Kept unchanged when the list is rewritten. */
   readonly entry: PinEntry;
 }

@@ -6,7 +6,7 @@ const DAYS_AGO = new Map([
   ['yesterday', 1],
 ]);
 
-/** Nothing for a day that no calendar has. */
+/** `undefined` for invalid dates. */
 export function parseSearchDate(text: string, nowMs: number): LocalDate | undefined {
   const word = text.trim().toLowerCase();
   const daysAgo = DAYS_AGO.get(word);
@@ -19,14 +19,14 @@ export function parseSearchDate(text: string, nowMs: number): LocalDate | undefi
 
 export const shiftDate = (date: LocalDate, days: number): LocalDate => localDateOf(midnightOf(date, days));
 
-/** When the day begins here, or another one so many days later. */
+/** Start of the day in local time, optionally shifted by some days. */
 export const secondsOfDates = (date: LocalDate, daysLater = 0): number => midnightOf(date, daysLater).getTime() / 1000;
 
-/** Days are counted by the calendar: not all of them have 24 hours. */
+/** Counts calendar days, because not all of them have 24 hours. */
 export function midnightOf(date: LocalDate, daysLater = 0): Date {
   const [year = 0, month = 1, day = 1] = date.split('-').map(Number);
   const midnight = new Date(2000, 0, 1);
-  // The constructor takes the years below 100 for those of the last century.
+  // The constructor interprets years below 100 as 19xx.
   midnight.setFullYear(year, month - 1, day + daysLater);
   return midnight;
 }

@@ -13,7 +13,7 @@ export const EMPTY_SEARCH_FILTERS: SearchFilters = {
 
 const MIN_TEXT_LENGTH = 2;
 
-/** Channels alone say where to look, not for what. */
+/** Selecting channels limits a search but doesn't start one. */
 export const isSearchActive = ({ authors, dateFrom, dateTo, media, query }: SearchFilters): boolean =>
   searchFreeText(query).length >= MIN_TEXT_LENGTH ||
   authors.length > 0 ||
@@ -21,11 +21,11 @@ export const isSearchActive = ({ authors, dateFrom, dateTo, media, query }: Sear
   dateFrom !== '' ||
   dateTo !== '';
 
-/** How many kinds of filters are set. */
+/** The number of filter types in use. */
 export const activeFilterCount = ({ authors, channelIds, dateFrom, dateTo, media }: SearchFilters): number =>
   [channelIds.length > 0, authors.length > 0, media !== 'all', Boolean(dateFrom || dateTo)].filter(Boolean).length;
 
-/** The span of the chosen days in this time zone, in unix seconds, both ends included. */
+/** The selected days in the local time zone, in unix seconds, both ends inclusive. */
 export function searchDateRange({ dateFrom, dateTo }: Pick<SearchFilters, 'dateFrom' | 'dateTo'>) {
   const [from, to] = [parseSearchDate(dateFrom, 0), parseSearchDate(dateTo, 0)];
   return {
@@ -34,6 +34,6 @@ export function searchDateRange({ dateFrom, dateTo }: Pick<SearchFilters, 'dateF
   };
 }
 
-/** The value, or the list without it when it was there. */
+/** Adds the value to the list, or removes it if present. */
 export const toggled = <Value>(list: readonly Value[], value: Value): readonly Value[] =>
   list.includes(value) ? list.filter((each) => each !== value) : [...list, value];

@@ -1,4 +1,4 @@
-// What can be written into the search field beside words: "from:ana", "before:2024-05-01" and their like.
+// Parses search operators such as "from:ana" and "before:2024-05-01".
 import { parseSearchDate, shiftDate } from './search-date.ts';
 import type { MediaFilter } from '#src/community/sync/store/message-search.ts';
 import type { LocalDate, SearchFilters } from '#src/community/view/channel/search-types.ts';
@@ -10,7 +10,7 @@ export type DateToken = 'before' | 'after' | 'during';
 export const isDateToken = (key: SearchToken): key is DateToken =>
   key === 'before' || key === 'after' || key === 'during';
 
-/** What "has:" takes. */
+/** The values of "has:". */
 export const SEARCH_MEDIA_VALUES = { link: 'links', image: 'images', video: 'videos' } as const satisfies Readonly<
   Record<string, MediaFilter>
 >;
@@ -19,9 +19,9 @@ export const SEARCH_MEDIA_VALUES = { link: 'links', image: 'images', video: 'vid
 export interface QueryWord {
   readonly start: number;
   readonly end: number;
-  /** Absent for a plain word. */
+  /** Omitted for a plain word. */
   readonly key?: SearchToken;
-  /** What follows the colon, or the whole word. */
+  /** The part after the colon, or the whole word. */
   readonly value: string;
 }
 
@@ -36,7 +36,7 @@ export function tokenAtCaret(query: string, caret: number): QueryWord {
   return key ? { start, end, key, value } : { start, end, value: word };
 }
 
-/** The words that are to stand in a message. */
+/** The plain words, which messages have to contain. */
 export const searchFreeText = (query: string): string =>
   query
     .split(/\s+/)
@@ -46,14 +46,17 @@ export const searchFreeText = (query: string): string =>
 export const removeQueryToken = (query: string, start: number, end: number): string =>
   [query.slice(0, start).trimEnd(), query.slice(end).trimStart()].filter(Boolean).join(' ');
 
-/** Whoever writes "before" doesn't mean that day; "during" means nothing else. */
+/** "before" and "after" exclude the given day; "during" means only that day. */
 export function dateTokenFilters(key: DateToken, date: LocalDate): Partial<SearchFilters> {
   if (key === 'before') return { dateTo: shiftDate(date, -1) };
   if (key === 'after') return { dateFrom: shiftDate(date, 1) };
   return { dateFrom: date, dateTo: date };
 }
 
-/** Takes over the tokens that are written out. Names of people and channels have to be chosen: several can be alike. */
+/**
+ * Converts completed operators to filters. People and channels have to be selected from a list, because names can be
+ * ambiguous.
+ */
 export function applyQueryTokens(filters: SearchFilters, nowMs: number): SearchFilters {
   return [...filters.query.matchAll(/\S+(?=\s)/g)].toReversed().reduce((before, { index }) => {
     const { end, key, start, value } = tokenAtCaret(before.query, index);

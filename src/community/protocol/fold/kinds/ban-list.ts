@@ -19,15 +19,15 @@ const readTargets = perEdition(({ content }) =>
   parseStringArray(content)?.map((target) => target.toLowerCase() as Pubkey),
 );
 
-/** Who is banned, and since when. The latest list decides, as far as its author may ban those whom it names. */
+/** Determines who is banned, and since when. The latest list counts, as far as its author may ban the members on it. */
 export function foldBanList(pass: FoldPass): Partial<ControlState> {
   const { groups, hints, ids } = pass.source;
   const links = editionsOf(groups, EDITION.banList).get(ids.banList) ?? [];
 
-  // From version to version, so that a list counts only if its author was not banned by the one before it, and has no
-  // role by the grace of somebody who was.
+  // Goes through the versions in order: a list only counts if its author wasn't banned by the one before it and doesn't
+  // owe their role to a banned member.
   const passWithout = rolesWithout(pass);
-  /** Whom each list bans that counts. */
+  /** The lists that count, with the members that each of them bans. */
   const lists = new Map<EditionLink, readonly Pubkey[]>();
   const vouched = new Set<EditionLink>();
   let bannedLast: ReadonlySet<Pubkey> = new Set();
@@ -41,17 +41,17 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
     if (first) bannedLast = bannedBy(lists.get(first));
   }
 
-  // Whoever is banned in the end could otherwise date a list back, to a version before the ban.
+  // Otherwise, banned members could backdate a list to a version before their ban.
   const counts = (link: EditionLink) => lists.has(link) && (vouched.has(link) || !isBanned(link));
   const head = pass.pickHead(pass.candidatesOf(EDITION.banList, ids.banList, links, counts), counts);
   const bannedAt = new Map(Object.entries(hints.banMarks ?? {}) as [Pubkey, number][]);
-  // Lists that are here decide anew: a member's role may have arrived since.
+  // Lists that are present are judged again, since an author's role may have arrived in the meantime.
   for (const { edition } of links) {
     for (const member of readTargets(edition) ?? []) {
       if (bannedAt.get(member) === edition.createdAt) bannedAt.delete(member);
     }
   }
-  // Somebody who is banned could otherwise have anybody kicked, by a list that never was in force.
+  // Otherwise, a banned member could get anyone kicked with a list that was never in force.
   for (const link of admitWithAncestors([...lists.keys()], counts)) {
     for (const member of lists.get(link)?.filter(isHex64) ?? []) {
       bannedAt.set(member, Math.max(link.edition.createdAt, bannedAt.get(member) ?? 0));
@@ -63,7 +63,7 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
 const bannedBy = (targets: readonly Pubkey[] = []): ReadonlySet<Pubkey> =>
   new Set(targets.slice(0, MAX_BANNED).filter(isHex64));
 
-/** What the roles of a pass say about lists. */
+/** Judges lists by the roles in a pass. */
 const judgeOf = perObject((pass: FoldPass) => {
   const { owner } = pass.source;
   const { rankedRoster, roster, tenure } = pass.state;
@@ -86,7 +86,7 @@ const judgeOf = perObject((pass: FoldPass) => {
   };
 });
 
-/** Every list names nearly the same members as the one before it. */
+/** Caches decisions by both keys, because each list names nearly the same members as the one before it. */
 function twoKeyed(decide: (author: Pubkey, member: Pubkey) => boolean): (author: Pubkey, member: Pubkey) => boolean {
   const known = new Map<Pubkey, Map<Pubkey, boolean>>();
   return (author, member) => {

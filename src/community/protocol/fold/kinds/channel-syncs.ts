@@ -8,7 +8,7 @@ import type { ControlState, Hex64 } from '../../types.ts';
 import type { FoldPass } from '../fold-pass.ts';
 import { headWithRebase } from '../head-with-rebase.ts';
 
-/** Which channels take their category's overwrites in place of their own. */
+/** Determines which channels use their category's overwrites instead of their own. */
 export function foldChannelSyncs(pass: FoldPass): Partial<ControlState> {
   const { floors, groups, hints, ids, owner } = pass.source;
   const { banned, rankedRoster, roster, tenure } = pass.state;

@@ -14,7 +14,8 @@ export function foldChannels(pass: FoldPass): Partial<ControlState> {
   const { hints } = pass.source;
   const { rankedRoster, roster } = pass.state;
   const isManager = pass.writtenWith(PERMISSIONS.MANAGE_CHANNELS);
-  // Channels from before the community had ranked roles were written without a tie to it, and only those may be.
+  // Channels from before the community had ranked roles weren't tied to it. Only for those are unbound editions
+  // accepted.
   const mayBeUnbound = (entity: Hex64) =>
     !rankedRoster || !roster.legacyChannels || roster.legacyChannels.includes(entity);
   const channels = foldDeletable(pass, {
@@ -41,7 +42,7 @@ function channelOf({ metadata, sealed }: ChannelContent, { entity, prev }: Editi
   return channel;
 }
 
-/** Who made the private channels that this member can read. */
+/** The creators of the private channels that this member can read. */
 function creatorsOf(channels: Iterable<FoldedChannel>, { source }: FoldPass): ReadonlyMap<Hex64, Pubkey> {
   const held = new Map(source.hints.heldChannels?.map((keys) => [bytesToHex(keys.id), keys]));
   const creators = new Map<Hex64, Pubkey>();

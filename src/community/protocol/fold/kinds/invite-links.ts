@@ -8,17 +8,17 @@ import { parseHexId } from '../../roster/content-values.ts';
 import type { ControlState, Hex64 } from '../../types.ts';
 import type { FoldPass } from '../fold-pass.ts';
 
-/** The live links of one creator; nothing for a content that is no list. */
+/** The live links of one creator; `undefined` if the content isn't a list. */
 const readLinks = perEdition(({ content }): readonly string[] | undefined => {
   try {
     const links: unknown = JSON.parse(content);
     return Array.isArray(links) ? links.filter((link) => parseHexId(link)) : undefined;
   } catch {
-    return undefined; // whoever wrote no JSON has no links
+    return undefined; // an author of invalid JSON has no links
   }
 });
 
-/** Every creator keeps the list of their own invite links, and nobody else's. */
+/** Each creator maintains the list of their own invite links. No one else can change it. */
 export function foldInviteLinks(pass: FoldPass): Partial<ControlState> {
   const { ids } = pass.source;
   const isOwnList = (link: EditionLink) =>

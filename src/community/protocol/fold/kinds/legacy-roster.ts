@@ -1,4 +1,4 @@
-// The roster of a community without ranked roles, when editions may be missing.
+// Computes the roster of a community without ranked roles when editions may be missing.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { ownEntityOf } from '../../editions/edition-contents.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
@@ -13,8 +13,9 @@ import { type CandidateOptions, editionCandidates } from '../edition-candidates.
 import type { FoldPass } from '../fold-pass.ts';
 
 /**
- * Who may write is only being found out, so editions of members who may not stand between the others. Where some seem to
- * be missing, the fold is tried again without the editions of those who, as far as it is known, may not write.
+ * The permissions to write roles are only determined here, so editions by members without them are mixed in. If some
+ * seem to be missing, the fold is repeated without the editions of members who, judging by the previous result, may not
+ * write them.
  */
 export function settleLegacyRoster(pass: FoldPass): Roster {
   const { excluded, heads, headEditions, incomplete, source, working } = pass;
@@ -58,7 +59,7 @@ export function settleLegacyRoster(pass: FoldPass): Roster {
     if (fresh.length > 0) outcomes.clear();
     else if (outcome === last) break;
     else if (outcomes.has(outcome)) {
-      // Two rosters that each call for the other: what everyone has written decides.
+      // The results alternate between two rosters, so the fold without any filter decides.
       incomplete.clear();
       return fold();
     }

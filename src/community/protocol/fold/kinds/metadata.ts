@@ -5,7 +5,7 @@ import { PERMISSIONS } from '../../roster/permissions.ts';
 import type { ControlState } from '../../types.ts';
 import type { FoldPass } from '../fold-pass.ts';
 
-/** The community's name and look. */
+/** The community's name, description and images. */
 export function foldMetadata(pass: FoldPass): Partial<ControlState> {
   const mayWrite = pass.writtenWith(PERMISSIONS.MANAGE_METADATA);
   const isReadable = ({ edition }: EditionLink) => readCommunityMetadata(edition) !== undefined;

@@ -7,13 +7,13 @@ import type { ControlState, Hex64, PermissionOverwrite } from '../../types.ts';
 import type { FoldPass } from '../fold-pass.ts';
 import { headWithRebase } from '../head-with-rebase.ts';
 
-/** What roles and members may do differently in one channel or category. */
+/** Permission exceptions for roles and members in individual channels and categories. */
 export function foldOverwrites(pass: FoldPass): Partial<ControlState> {
   const { floors, groups, hints, ids, owner } = pass.source;
   const { banned, rankedRoster, roster, tenure } = pass.state;
   if (!rankedRoster) return {};
   const overwrites: PermissionOverwrite[] = [];
-  /** Entities about which the editions say enough, so that no hint is needed. */
+  /** Entities for which the editions are sufficient, so that hints aren't used. */
   const handled = new Set<Hex64>();
   const mayWrite = ({ author, edition, hash }: EditionLink): boolean => {
     const overwrite = readOverwrite(edition);

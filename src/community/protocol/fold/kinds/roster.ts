@@ -4,7 +4,7 @@ import type { ControlState } from '../../types.ts';
 import type { FoldPass } from '../fold-pass.ts';
 import { settleLegacyRoster } from './legacy-roster.ts';
 
-/** Who holds which role. It comes first, since every other kind asks for it. */
+/** Determines who holds which role. Runs first, because all other kinds depend on it. */
 export function foldRoster(pass: FoldPass): Partial<ControlState> {
   const { excluded, incomplete, source } = pass;
   if (!isRankedRoster(source)) return { roster: settleLegacyRoster(pass) };

@@ -18,7 +18,7 @@ const readPause = perEdition(({ content, createdAt }): PauseSignal | undefined =
   return isTime && until > 0 && until <= createdAt + MAX_PAUSE_SECS ? { ...rest, paused, until } : undefined;
 });
 
-/** What holds for the whole community right now. The only signal is the pause. */
+/** Signals that apply to the whole community at present. The only one is the pause. */
 export function foldSignals(pass: FoldPass): Partial<ControlState> {
   const mayPause = pass.writtenWith(PERMISSIONS.MANAGE_CHANNELS);
   const isValid = ({ edition }: EditionLink) => readPause(edition) !== undefined;

@@ -18,7 +18,7 @@ interface KnownLog {
   readonly text: string;
 }
 
-/** Who could write when in the channels that not everyone may write to. */
+/** Determines who could write at which time in channels with restricted writing. */
 export function foldWriterLogs(pass: FoldPass): Partial<ControlState> {
   if (!pass.state.rankedRoster) return {};
   const writers = new Map<ChannelId, WriterLog>();
@@ -39,7 +39,7 @@ export function foldWriterLogs(pass: FoldPass): Partial<ControlState> {
   return { writers, ledgerContents };
 }
 
-/** The log of an earlier fold, where its edition is missing now. */
+/** The log from an earlier fold, if its edition is missing now. */
 function rememberedLog({ source }: FoldPass, entity: Hex64, links: readonly EditionLink[]): KnownLog | undefined {
   const floor = floorFor(source.floors, entity, EDITION.writerLog);
   const text = source.hints.writers?.[entity];
@@ -49,8 +49,8 @@ function rememberedLog({ source }: FoldPass, entity: Hex64, links: readonly Edit
 }
 
 /**
- * Every version has to be the one before it with one entry more, written by a member who may and about when it says.
- * So a log can't be rewritten, only continued.
+ * Each version must extend the previous one by exactly one entry, written by an authorised member at about the time
+ * that it states. So a log can only be continued, never rewritten.
  */
 function logTest(
   pass: FoldPass,
@@ -64,7 +64,8 @@ function logTest(
     const log = readWriterLog(link.edition);
     return log !== undefined && isRecentLedgerEntry(log, link.edition.createdAt, link.author) && mayWrite(link);
   };
-  // Its author can sign an edition once more with another date. What others have built on it stays.
+  // An author can re-sign an edition with another date. Valid copies take precedence, so that editions built on them
+  // stay valid.
   const goodLast = [...links.filter((link) => !isInOrder(link)), ...links.filter(isInOrder)];
   const byHash = new Map(goodLast.map((link) => [link.hash, link]));
   const floor = floorFor(floors, entity, EDITION.writerLog);
@@ -81,7 +82,8 @@ function logTest(
     }
     if (prev === undefined) return version === 1n && log.entries.length === 1 && log.retired.length === 0;
     const previous = byHash.get(prev);
-    // What somebody has written who may no longer is only there for others to build on, and they did so when it counted.
+    // An edition whose author has lost the right to write can still be built on: its successors were written when it
+    // counted.
     if (previous && mayWrite(previous)) {
       const previousLog = readWriterLog(previous.edition);
       return verdicts.get(previous) === true && previousLog !== undefined && extendsLogByOne(log, previousLog);
@@ -91,7 +93,7 @@ function logTest(
   };
 
   return (link) => {
-    // From the oldest unjudged ancestor on, in a loop: a chain can be longer than the stack is deep.
+    // Starts with the oldest unjudged ancestor. A loop, because long chains would overflow the stack.
     const unjudged: EditionLink[] = [];
     for (let next: EditionLink | undefined = link; next && !verdicts.has(next); next = byHash.get(next.prev ?? '')) {
       verdicts.set(next, false);

@@ -1,5 +1,4 @@
-// Where a community's areas stand: in a file that media servers keep without being able to read it, whose key is in the
-// community's metadata.
+// A community's areas are stored in an encrypted file on media servers, whose key is in the community's metadata.
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { openEncryptedImage, type OpenImageOptions } from '#src/media/encrypted/encrypted-image.ts';
@@ -13,7 +12,7 @@ export const AREAS_METADATA_KEY = 'app.ostrel.areas.v1';
 export type AreasSource =
   | { readonly kind: 'none' }
   | { readonly kind: 'file'; readonly file: EncryptedImageRef }
-  /** One without areas needs no file. */
+  /** An empty catalog needs no file. */
   | { readonly kind: 'inline'; readonly catalog: AreasCatalog };
 
 export function readAreasSource(metadata: CommunityMetadata | undefined): AreasSource {
@@ -29,7 +28,7 @@ export function readAreasSource(metadata: CommunityMetadata | undefined): AreasS
   return catalog ? { kind: 'inline', catalog } : { kind: 'none' };
 }
 
-/** Fails when no media server has the file, or none the one that was meant. */
+/** Rejects if no media server has the file, or if its content is wrong. */
 export async function loadAreasCatalog(source: AreasSource, options?: OpenImageOptions): Promise<AreasCatalog> {
   if (source.kind !== 'file') return source.kind === 'inline' ? source.catalog : EMPTY_AREAS_CATALOG;
   const { bytes } = await openEncryptedImage(source.file, options);

@@ -7,7 +7,7 @@ export const areaName = ({ names }: Pick<CatalogArea, 'names'>, locale: string):
 export const areasOfKind = ({ areas }: AreasCatalog, kind: AreaKind): CatalogArea[] =>
   areas.filter((area) => area.kind === kind);
 
-/** Those that hold something; with directions, only those that are offered for one of them. */
+/** Groups with at least one area. With `directions`, only those offered for one of them. */
 export function groupsForDirections({ areas, groups }: AreasCatalog, directions?: readonly string[]): AreaGroup[] {
   const used = new Set(areas.map(({ group }) => group));
   return groups.filter(
@@ -15,7 +15,7 @@ export function groupsForDirections({ areas, groups }: AreasCatalog, directions?
   );
 }
 
-/** Whether somebody who looks for this text means the area, in whatever language it is written. */
+/** Whether the area matches the search text in any language. */
 export function matchesSearch({ aliases = [], names }: CatalogArea, search: string): boolean {
   const text = [...Object.values(names), ...aliases].join(' ').toLocaleLowerCase();
   return text.includes(search.trim().toLocaleLowerCase());

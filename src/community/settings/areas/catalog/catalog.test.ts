@@ -72,7 +72,7 @@ test('what this version doesn’t know stays, and what is deleted stays so', () 
   });
   expect(read(json).areas).toHaveLength(1);
   expect(catalogFingerprint(read(json))).toBe(JSON.stringify(json));
-  // An older file brings it back.
+  // Importing an older file restores it.
   const restored = read(serializeAreasCatalog(importCatalog(read(json), read(stored))));
   expect(restored.areas.map((area) => area.id)).toEqual([id('a'), id('b')]);
 });

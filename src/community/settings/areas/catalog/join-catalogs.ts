@@ -1,9 +1,12 @@
-// Several people can write down areas at once. Whoever saves brings only what they have changed.
+// Merges concurrent edits of the areas, so that saving only changes what the user has edited.
 import { isRecord } from '#src/core/shapes.ts';
 import { joinRaw } from './serialize-catalog.ts';
 import type { CatalogContent } from './types.ts';
 
-/** What was changed here since the catalog was `was`; everything else as others have left it. What one deletes is gone. */
+/**
+ * Keeps what was changed here since the catalog was `was`, and takes everything else from `others`. Deletions by either
+ * side win.
+ */
 export function joinCatalogs(was: CatalogContent, own: CatalogContent, others: CatalogContent): CatalogContent {
   const [before, mine, theirs] = [was, own, others].map(({ areas, categories, groups }) => ({
     areas,
@@ -13,7 +16,7 @@ export function joinCatalogs(was: CatalogContent, own: CatalogContent, others: C
   return { ...(joinValues(before, mine, theirs) as CatalogContent), raw: joinRaw(own.raw, others.raw) };
 }
 
-/** The catalog with all that a file holds: what both know is as the file has it. */
+/** Adds the contents of a file to the catalog. For items in both, the file's version is used. */
 export function importCatalog(current: CatalogContent, file: CatalogContent): CatalogContent {
   const categories = (current.categories ?? file.categories) && join(current.categories, file.categories);
   return {

@@ -1,4 +1,4 @@
-// The areas of a community as they are stored. One that is out of order costs only itself.
+// Parses a community's stored areas. Skips invalid ones.
 import { isRecord } from '#src/core/shapes.ts';
 import { parseLocalizedTexts } from '#src/community/admin/metadata/localized-texts.ts';
 import {
@@ -38,7 +38,10 @@ export function parseAreasCatalog(json: unknown): AreasCatalog | undefined {
   return { ...indexAreasCatalog({ areas, groups, categories }), raw: json };
 }
 
-/** Also settles where disciplines stand: without a group below their direction, and without either nowhere. */
+/**
+ * Also resolves the position of disciplines: those without a group belong to their direction, and those without either
+ * are hidden.
+ */
 export function indexAreasCatalog({ areas, categories, groups, raw }: Omit<AreasCatalog, 'byId'>): AreasCatalog {
   const byId = new Map(groups.map((group) => [group.id, group]));
   const directions = new Map(areas.flatMap((area) => (area.kind === 'direction' ? [[area.id, area]] : [])));

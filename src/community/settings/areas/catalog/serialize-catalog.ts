@@ -4,7 +4,7 @@ import type { AreaCategory, AreaGroup, AreaState, CatalogArea, CatalogContent } 
 
 type Json = Readonly<Record<string, unknown>>;
 
-/** As it is stored. What this version doesn't know stays, and so does the mark of whatever was deleted. */
+/** The stored format. Keeps unknown fields and the deletion marks of deleted areas. */
 export function serializeAreasCatalog(content: CatalogContent): Record<string, unknown> {
   const { areas, categories, groups, raw = {} } = indexAreasCatalog(content);
   const listed = new Set(areas.map(({ id }) => id));
@@ -29,10 +29,10 @@ export function serializeAreasCatalog(content: CatalogContent): Record<string, u
   };
 }
 
-/** Two that come out the same are the same catalog. */
+/** Equal for catalogs with the same content. */
 export const catalogFingerprint = (content: CatalogContent): string => JSON.stringify(serializeAreasCatalog(content));
 
-/** What both have stored of things that neither may know. The second wins. */
+/** Merges the stored data of two catalogs, including unknown fields. The second takes precedence. */
 export function joinRaw(first: Json = {}, second: Json = {}): Json {
   const sections = SECTIONS.flatMap((section) =>
     section in first || section in second
@@ -53,7 +53,7 @@ const sectionOf = (raw: Json, section: Section): Json => {
 function unknownOf(raw: Json, section: Section, id: string, known: Json): Json {
   const items = sectionOf(raw, section);
   const stored = Object.hasOwn(items, id) ? items[id] : undefined;
-  // What was deleted and has come back, as from a file, is there again.
+  // Items that were deleted and restored, for example by an import, lose their deletion mark.
   const { deleted: _, mergedInto: __, ...kept } = isRecord(stored) ? stored : {};
   return Object.fromEntries(Object.entries(kept).filter(([key]) => !(key in known)));
 }
@@ -61,7 +61,7 @@ function unknownOf(raw: Json, section: Section, id: string, known: Json): Json {
 const present = (fields: Json): Json =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 
-// All fields are named, also those without a value: these take their stored ones away.
+// Lists every field, because `undefined` removes a stored value.
 const categoryFields = ({ aboutField, competence, names, states }: AreaCategory): Json => ({
   names,
   states: states.map(stateFields),

@@ -1,34 +1,34 @@
 import type { LocalizedTexts } from '#src/community/admin/metadata/localized-texts.ts';
 
-/** A discipline belongs to a direction. Where a community has categories of its own, kinds mean little. */
+/** Disciplines belong to a direction. In communities with their own categories, the kind is hardly used. */
 export const AREA_KINDS = ['direction', 'discipline', 'leisure', 'game', 'language'] as const;
 export type AreaKind = (typeof AREA_KINDS)[number];
 
-/** What a category can stand for in place of areas. */
+/** Personal details that a category can represent instead of areas. */
 export const ABOUT_FIELDS = ['gender', 'age'] as const;
 export type AboutField = (typeof ABOUT_FIELDS)[number];
 
-/** Something that members take an interest in, or know. */
+/** A subject that members can be interested in or know. */
 export interface CatalogArea {
   readonly id: string;
   readonly kind: AreaKind;
   readonly names: LocalizedTexts;
-  /** Members can say that they know it. */
+  /** Whether members can mark it as known. */
   readonly competence: boolean;
   readonly category?: string | undefined;
-  /** What it stands for in a category of genders or ages. */
+  /** The gender or age that it represents, in a category for those. */
   readonly aboutValue?: string | undefined;
   readonly description?: LocalizedTexts | undefined;
   readonly parent?: string | undefined;
   readonly group?: string | undefined;
-  /** Of a language. */
+  /** Language code, for languages. */
   readonly code?: string | undefined;
   readonly emoji?: string | undefined;
-  /** It is found by them too. */
+  /** Alternative names for the search. */
   readonly aliases?: readonly string[] | undefined;
 }
 
-/** Where areas in a state stand in a member's profile. */
+/** The section of the profile for areas in a given state. */
 export const PLACEMENTS = ['interests', 'competencies', 'hidden'] as const;
 export type Placement = (typeof PLACEMENTS)[number];
 
@@ -36,7 +36,7 @@ export interface AreaState {
   readonly id: string;
   readonly names: LocalizedTexts;
   readonly placement: Placement;
-  /** The state of those who have chosen the area while there were no states. */
+  /** Also applies to members who chose the area before there were states. */
   readonly legacyRel?: 'interest' | 'competence' | undefined;
 }
 
@@ -44,26 +44,26 @@ export interface AreaCategory {
   readonly id: string;
   readonly names: LocalizedTexts;
   readonly states: readonly AreaState[];
-  /** Members can mark what they know with a star. */
+  /** Whether members can mark areas as known with a star. */
   readonly competence: boolean;
   readonly aboutField?: AboutField | undefined;
 }
 
-/** Disciplines that are offered together. */
+/** A group of disciplines that are offered together. */
 export interface AreaGroup {
   readonly id: string;
   readonly names: LocalizedTexts;
-  /** Areas: whoever has chosen one is offered the group. */
+  /** Ids of areas. The group is offered to members who have chosen one of them. */
   readonly directions: readonly string[];
 }
 
-/** What staff have written down. */
+/** The part of the catalog that staff edit. */
 export interface CatalogContent {
-  /** Absent where the kinds take their place. */
+  /** If omitted, areas are grouped by kind. */
   readonly categories?: readonly AreaCategory[] | undefined;
   readonly groups: readonly AreaGroup[];
   readonly areas: readonly CatalogArea[];
-  /** As it was stored, with what this version doesn't know. */
+  /** The stored JSON, including unknown fields. */
   readonly raw?: Readonly<Record<string, unknown>> | undefined;
 }
 

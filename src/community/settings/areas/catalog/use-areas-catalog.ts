@@ -8,7 +8,7 @@ import type { AreasCatalog } from './types.ts';
 export const areasCatalogKey = (source: AreasSource) =>
   ['areas', ...(source.kind === 'file' ? [source.file.hash, source.file.url] : ['', ''])] as const;
 
-/** What a file with the community's areas is read with. */
+/** Returns a function that loads a community's areas. */
 export function useAreasLoader(): (source: AreasSource) => Promise<AreasCatalog> {
   const servers = useBlossomServers();
   const policy = useMediaPolicy();
@@ -16,16 +16,16 @@ export function useAreasLoader(): (source: AreasSource) => Promise<AreasCatalog>
 }
 
 export interface KnownAreas {
-  /** Empty as long as it isn't known. */
+  /** Empty until loaded. */
   readonly catalog: AreasCatalog;
   readonly isLoaded: boolean;
-  /** There is one, and it can't be read. */
+  /** Whether a catalog exists but can't be loaded. */
   readonly hasFailed: boolean;
 }
 
 const sources = new WeakMap<CommunityMetadata, AreasSource>();
 
-/** The areas that people can belong to. */
+/** The areas that members can choose from. */
 export function useAreasCatalog(metadata: CommunityMetadata | undefined): KnownAreas {
   const source = metadata ? sourceOf(metadata) : undefined;
   const load = useAreasLoader();
@@ -35,9 +35,9 @@ export function useAreasCatalog(metadata: CommunityMetadata | undefined): KnownA
     queryFn: () => load(source ?? { kind: 'none' }),
     enabled: isFile,
     retry: 2,
-    // This device may have kept the file.
+    // The file may be cached on this device.
     networkMode: 'always',
-    // A file never changes.
+    // Files are immutable.
     staleTime: Infinity,
     gcTime: Infinity,
     structuralSharing: false,
@@ -50,7 +50,7 @@ export function useAreasCatalog(metadata: CommunityMetadata | undefined): KnownA
   return { catalog, isLoaded: source !== undefined, hasFailed: false };
 }
 
-/** The same while the metadata stays, so that nobody draws again for another copy. */
+/** Cached by metadata object, to avoid unnecessary renders. */
 function sourceOf(metadata: CommunityMetadata): AreasSource {
   const source = sources.get(metadata) ?? readAreasSource(metadata);
   sources.set(metadata, source);

@@ -16,7 +16,7 @@ export interface EditingProps {
   readonly onChange: (content: CatalogContent) => void;
 }
 
-/** Opens an area or a group in a dialog of its own, which has to be drawn. */
+/** Opens an area or a group in a dialog. The caller has to render the returned dialog. */
 export function useItemDialog({ content, languages, onChange }: EditingProps) {
   const [edited, setEdited] = useState<EditedItem>();
   const save = (next: EditedItem) => {

@@ -26,7 +26,7 @@ import { useCatalogDraft } from './use-catalog-draft.ts';
 
 const NO_EDITS: TopicEdits = new Map();
 
-/** The areas that members can belong to, for staff to write down. */
+/** Editor for the areas that members can choose from. For staff. */
 export function AreasEditor() {
   const { formatMessage, locale } = useAppIntl();
   const { can, community, control } = useCommunityPage();
@@ -99,7 +99,7 @@ export function AreasEditor() {
           hidden
           onChange={({ currentTarget }) => {
             const [file] = currentTarget.files ?? [];
-            // The same file can be chosen again.
+            // Allows choosing the same file again.
             currentTarget.value = '';
             if (file) void read(file);
           }}

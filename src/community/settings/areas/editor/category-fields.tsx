@@ -25,7 +25,7 @@ interface CategoryFieldsProps {
 
 const AREAS = 'areas';
 
-/** What a category is called, what it stands for, and in which states its areas can be. */
+/** Edits a category's name, what it represents, and the possible states of its areas. */
 export function CategoryFields({ category, disabled, languages, onChange }: CategoryFieldsProps) {
   const { formatMessage } = useAppIntl();
   const id = useId();

@@ -1,4 +1,4 @@
-// The file in which staff keep areas, and what topics are called in other languages.
+// An import and export file with a community's areas and the translations of its topics.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { parseChannelId } from '#src/core/contracts/ids.ts';
 import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
@@ -21,12 +21,12 @@ interface ContentFile {
   readonly topics?: TopicEdits | undefined;
 }
 
-/** Nothing when the file holds neither areas nor topics. */
+/** `undefined` if the file contains neither areas nor topics. */
 export function parseContentFile(text: string): ContentFile | undefined {
   const file = parseJsonObject(text);
   if (!file) return undefined;
   const { areas, topics } = file;
-  // Areas alone are stored in the same form.
+  // Also accepts a file that only contains the stored areas.
   const isCatalog = isRecord(areas) && file['v'] === 1 && !isRecord(areas['areas']);
   const catalog = parseAreasCatalog(isCatalog ? file : areas);
   const edits = parseTopicEdits(isRecord(topics) && isRecord(topics['topics']) ? topics['topics'] : topics);

@@ -10,6 +10,6 @@ test('areas follow their category when it gets a star, or stands for genders, af
 
   const { areas } = changeCategory(content, { ...category, aboutField: 'gender' });
   expect(areas.map(({ aboutValue }) => typeof aboutValue)).toEqual(['string', 'undefined']);
-  // What members have chosen rests on it.
+  // The choices of members depend on it.
   expect(changeCategory({ ...content, areas }, { ...category, aboutField: 'age' }).areas).toEqual(areas);
 });

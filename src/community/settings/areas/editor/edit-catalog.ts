@@ -1,4 +1,4 @@
-// The areas while somebody writes them down.
+// Operations on the catalog for the editor.
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { trimLocalizedTexts } from '#src/community/admin/metadata/localized-texts.ts';
 import { clipToBytes } from '#src/community/protocol/invites/clip-to-bytes.ts';
@@ -28,7 +28,7 @@ export const newCategory = (): AreaCategory => ({ id: newAreaId(), names: {}, st
 export const newState = (): AreaState => ({ id: newAreaId(), names: {}, placement: 'interests' });
 export const newGroup = (): AreaGroup => ({ id: newAreaId(), names: {}, directions: [] });
 
-/** An area for each line that says something. */
+/** Creates an area for each non-empty line. */
 export const areasOfLines = (text: string, language: string, category: AreaCategory): CatalogArea[] =>
   text.split('\n').flatMap((line) => {
     const name = clipToBytes(line.trim(), AREA_NAME_MAX_BYTES).trim();
@@ -39,14 +39,14 @@ interface Identified {
   readonly id: string;
 }
 
-/** In its place, or at the end. */
+/** Replaces the item with the same id, or appends a new one. */
 export const withItem = <Item extends Identified>(items: readonly Item[], item: Item): readonly Item[] =>
   items.some(({ id }) => id === item.id) ? items.map((one) => (one.id === item.id ? item : one)) : [...items, item];
 
 export const withoutItem = <Item extends Identified>(items: readonly Item[], id: string): readonly Item[] =>
   items.filter((item) => item.id !== id);
 
-/** Changes places with the next one before (-1) or after it (1), of those that stand in one list with it. */
+/** Swaps an item with the previous (-1) or next (1) one for which `isBeside` is true. */
 export function moveItem<Item extends Identified>(
   items: readonly Item[],
   id: string,
@@ -63,13 +63,13 @@ export function moveItem<Item extends Identified>(
   return items;
 }
 
-/** Whether two areas stand in one list. */
+/** Whether two areas are shown in the same list. */
 export const areSiblings = (one: CatalogArea, other: CatalogArea): boolean =>
   one.category === other.category &&
   one.kind === other.kind &&
   (one.kind !== 'discipline' || one.group === other.group);
 
-/** What stood below it stands alone. */
+/** Areas below it lose their parent. */
 export function deleteArea(content: CatalogContent, id: string): CatalogContent {
   return {
     ...content,
@@ -86,7 +86,7 @@ export const deleteGroup = (content: CatalogContent, id: string): CatalogContent
   areas: content.areas.filter(({ group, kind }) => kind !== 'discipline' || group !== id),
 });
 
-/** Its areas go along, also those that were there before it had a star or stood for genders or ages. */
+/** Applies changed settings to the category's areas, including those created before. */
 export function changeCategory(content: CatalogContent, category: AreaCategory): CatalogContent {
   const { areas, categories = [] } = content;
   const { aboutField, competence, id } = category;
@@ -106,7 +106,7 @@ export function changeCategory(content: CatalogContent, category: AreaCategory):
   };
 }
 
-/** A community that had none goes back to the kinds when its first one is taken out again. */
+/** Deleting the last category of a community that originally had none restores the grouping by kind. */
 export function deleteCategory(content: CatalogContent, id: string): CatalogContent {
   const { areas, categories = [], raw = {} } = content;
   const others = withoutItem(categories, id);
@@ -117,7 +117,7 @@ export function deleteCategory(content: CatalogContent, id: string): CatalogCont
   };
 }
 
-/** Below which others the area can stand without standing below itself. */
+/** The areas that can be the parent of this one without creating a cycle. */
 export function possibleParents({ areas, categories }: CatalogContent, area: CatalogArea): CatalogArea[] {
   const byId = new Map(areas.map((one) => [one.id, one]));
   const isFree = (candidate: CatalogArea): boolean => {
@@ -131,7 +131,7 @@ export function possibleParents({ areas, categories }: CatalogContent, area: Cat
   return areas.filter((one) => (categories !== undefined || one.kind === 'direction') && isFree(one));
 }
 
-/** As it can be stored; nothing when a category or a state has no name yet. */
+/** Prepares the categories for storage; `undefined` if a category or a state has no name. */
 export function withTrimmedNames(content: CatalogContent): CatalogContent | undefined {
   const { categories } = content;
   if (!categories) return content;

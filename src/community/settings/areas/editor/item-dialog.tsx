@@ -19,7 +19,7 @@ import { EDITOR_MESSAGES } from './editor-messages.ts';
 import { EmojiButton } from './emoji-button.tsx';
 import { DescriptionField, NameField } from './text-by-language.tsx';
 
-/** An area or a group of disciplines, as it was when the dialog opened. */
+/** An area or a group of disciplines, in its state when the dialog was opened. */
 export type EditedItem =
   | { readonly kind: 'area'; readonly item: CatalogArea }
   | { readonly kind: 'group'; readonly item: AreaGroup };
@@ -65,7 +65,7 @@ export function ItemDialog({ content, edited, languages, onClose, onSave }: Item
           className="grid grid-cols-1 gap-3"
           onSubmit={(event) => {
             event.preventDefault();
-            // It stands inside another part of the page, which has forms of its own.
+            // React bubbles the event to the part of the page that renders the dialog, which has its own forms.
             event.stopPropagation();
             finish();
           }}
@@ -141,7 +141,7 @@ function AreaFields({ area, content, language, onChange }: AreaFieldsProps) {
         <PlaceChoice
           label={formatMessage(EDITOR_MESSAGES.group)}
           value={area.group}
-          // Outside of a category nobody would find it.
+          // Without a category or a group, the area wouldn't be shown anywhere.
           canBeNone={area.category !== undefined}
           options={content.groups.map(({ id, names }) => ({ id, name: pickLocalizedText(names, locale) }))}
           onChange={(group) => onChange({ ...area, group })}
@@ -221,7 +221,7 @@ interface GroupFieldsProps {
   readonly onChange: (group: AreaGroup) => void;
 }
 
-/** For which directions the group is offered. */
+/** Selects the directions for which the group is offered. */
 function GroupFields({ content, group, onChange }: GroupFieldsProps) {
   const { formatMessage, locale } = useAppIntl();
   const { directions } = group;

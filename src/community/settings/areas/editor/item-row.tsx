@@ -10,7 +10,7 @@ import { EDITOR_MESSAGES } from './editor-messages.ts';
 interface ItemRowProps extends ItemActions {
   readonly name: string;
   readonly emoji?: string | undefined;
-  /** For what holds others. */
+  /** Highlights items that contain others. */
   readonly isStrong?: boolean;
   readonly onEdit: () => void;
 }

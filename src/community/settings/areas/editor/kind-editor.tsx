@@ -14,7 +14,7 @@ interface KindEditorProps extends EditingProps {
   readonly kind: AreaKind;
 }
 
-/** For a community without categories of its own. */
+/** Edits the areas of one kind, in communities without their own categories. */
 export function KindEditor({ kind, ...editing }: KindEditorProps) {
   const { content, disabled, onChange } = editing;
   const { formatMessage, locale } = useAppIntl();

@@ -17,21 +17,21 @@ import { EMPTY_AREAS_CATALOG, indexAreasCatalog } from '../catalog/parse-catalog
 import { catalogFingerprint, serializeAreasCatalog } from '../catalog/serialize-catalog.ts';
 import type { AreasCatalog, CatalogContent } from '../catalog/types.ts';
 
-/** Others may save at the same time, again and again. */
+/** Maximum number of attempts, because others may keep saving at the same time. */
 const MOST_ROUNDS = 4;
 
 export interface CatalogChange {
-  /** What there was when the person began. */
+  /** The catalog when the user started editing. */
   readonly was: CatalogContent;
   readonly own: CatalogContent;
-  /** What is published could not be read then, and this takes its place unless it can be by now. */
+  /** Whether the published catalog couldn't be read. If it still can't be, this one replaces it. */
   readonly replacesUnreadable?: boolean;
   readonly load: (source: AreasSource) => Promise<AreasCatalog>;
-  /** Has media servers keep the text without being able to read it. */
+  /** Encrypts and uploads the catalog to media servers. */
   readonly keep: (json: string) => Promise<EncryptedImageRef>;
 }
 
-/** Publishes what the person has changed, on top of what others have. */
+/** Publishes the user's changes, merged with those of others. */
 export async function saveCatalog(
   access: Pick<CommunityAccess, 'community' | 'pool' | 'user'>,
   { keep, load, own, replacesUnreadable = false, was }: CatalogChange,
@@ -46,7 +46,7 @@ export async function saveCatalog(
     }
   };
   for (let round = 0; round < MOST_ROUNDS; round++) {
-    // Somebody may have saved in the same moment, and of the two only one counts.
+    // Another member may have saved concurrently. Only one of the two editions counts.
     if (round > 0) await catchUp(access, 0);
     const state = await newestControlState(community);
     const source = readAreasSource(state.metadata);
@@ -65,7 +65,7 @@ export async function saveCatalog(
 
 const isSameSource = (one: AreasSource, other: AreasSource): boolean => JSON.stringify(one) === JSON.stringify(other);
 
-/** With what others have saved in the same moment as the last one, and lost. */
+/** Merges catalogs that were saved concurrently with the latest one and lost. */
 async function withRivals(
   { idHex, owner }: Community,
   { headEditions, roster }: ControlState,
@@ -92,7 +92,7 @@ async function withRivals(
       joined = joinCatalogs(former, await load(readAreasSource(readCommunityMetadata(rival))), joined);
     }
   } catch {
-    // A file that is gone has nothing to add.
+    // A missing file has nothing to contribute.
   }
   return joined;
 }

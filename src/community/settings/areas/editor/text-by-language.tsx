@@ -11,7 +11,7 @@ interface TextByLanguageProps {
   readonly onChange: (texts: LocalizedTexts) => void;
 }
 
-/** A name in one language. It takes no more than readers keep, who count in bytes. */
+/** A name in one language. Limited in bytes, like the validation when reading. */
 export const NameField = ({ label, language, onChange, texts = {}, ...props }: TextByLanguageProps) => (
   <Input
     {...props}

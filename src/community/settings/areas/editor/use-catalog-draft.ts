@@ -15,11 +15,11 @@ import { EDITOR_MESSAGES } from './editor-messages.ts';
 import { type CatalogChange, saveCatalog } from './save-catalog.ts';
 
 interface Draft extends Pick<CatalogChange, 'was' | 'own' | 'replacesUnreadable'> {
-  /** It is saved, and stays in sight until something else than this is published. */
+  /** Set after saving. The draft is shown until the published catalog differs from this one. */
   readonly savedOver?: CatalogContent;
 }
 
-/** The community's areas with what somebody has changed and not saved yet. */
+/** The community's areas with the user's unsaved changes. */
 export function useCatalogDraft(community: Community | undefined, metadata: CommunityMetadata | undefined) {
   const { catalog, hasFailed, isLoaded } = useAreasCatalog(metadata);
   const queryClient = useQueryClient();
@@ -36,16 +36,16 @@ export function useCatalogDraft(community: Community | undefined, metadata: Comm
       throw new Error(encryptedUploadRefusedText(error) ?? translate(EDITOR_MESSAGES.uploadFailed), { cause: error });
     });
     if (!file.url) throw new Error(translate(EDITOR_MESSAGES.uploadFailed));
-    // Whoever has written it doesn't fetch it.
+    // The user who uploaded the file needn't download it.
     queryClient.setQueryData(areasCatalogKey({ kind: 'file', file }), parseAreasCatalog(JSON.parse(json)));
     return file;
   };
   return {
     content: draft?.own ?? (catalog as CatalogContent),
     isChanged: unsaved !== undefined,
-    // What others publish meanwhile interrupts nobody.
+    // Changes published by others don't interrupt the user.
     isLoaded: isLoaded || unsaved !== undefined,
-    /** What is published can't be read, and nothing stands in its place yet. */
+    /** Whether the published catalog can't be read and hasn't been replaced yet. */
     isUnreadable: hasFailed && !draft,
     change: (own: CatalogContent) => {
       const was = unsaved?.was ?? draft?.own ?? catalog;

@@ -28,8 +28,7 @@ interface FacetAccess {
 }
 
 /**
- * Writes down what a member has changed about themselves. It fails when they don't sign; relays that can't be reached get it
- * later.
+ * Publishes changes to a member's own choices. Rejects if they aren't signed. Unreachable relays receive them later.
  */
 export function changeFacets({ community, pool, user }: FacetAccess, change: FacetChange): Promise<void> {
   const { idHex, relays } = community;
@@ -43,7 +42,7 @@ export function changeFacets({ community, pool, user }: FacetAccess, change: Fac
     const streamKey = currentAppDataStreamKey(community, APP_DATA.facets);
     registerStreamAuthKeys([streamKey], relays);
     await relayTimeSettled();
-    // Another device's clock may be a little ahead.
+    // Another device's clock may be slightly ahead.
     const firstMs = latest.reduce((after, { ms }) => Math.max(after, ms + 1), nowMs());
     const wraps = await Promise.all(
       drafts.map(({ content, name }, index) => {
@@ -54,12 +53,12 @@ export function changeFacets({ community, pool, user }: FacetAccess, change: Fac
         return wrapGuestbookRumor(rumor, streamKey, signer);
       }),
     );
-    // Without the outbox there is still the try that follows.
+    // If the outbox fails, the delivery below is still attempted.
     for (const wrap of wraps) await enqueueOutbox(wrap, undefined, relays).catch(() => {});
     const opened = wraps.map((wrap) => openStreamRumor(wrap, streamKey));
     await ingestPlaneRumors(idHex, opened, 'appData');
     announceWireScopes([PLANE_SCOPES.appData(idHex)]);
-    // The outbox has them, so nobody waits for slow relays.
+    // Not awaited, because the outbox retries slow relays.
     for (const wrap of wraps) void deliverEvent(pool, wrap, { relays }, TIMEOUT_MS);
   });
 }

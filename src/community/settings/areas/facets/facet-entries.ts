@@ -1,4 +1,5 @@
-// Each thing that a member says stands in an entry of its own. The newest one of its name counts.
+// Parses and plans the entries with which members state their interests and knowledge. Each fact has its own entry, of
+// which the newest one counts.
 import { type CommunityId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -16,9 +17,9 @@ type AreaRelation = 'interest' | 'competence' | 'state' | 'verified';
 interface AreaFacet {
   readonly rel: AreaRelation;
   readonly areaId: string;
-  /** A state. */
+  /** Id of a state. */
   readonly value?: string | undefined;
-  /** Whom somebody else has confirmed. */
+  /** The member whose knowledge is confirmed by the author. */
   readonly subject?: Pubkey | undefined;
 }
 interface AboutFacet {
@@ -26,7 +27,7 @@ interface AboutFacet {
   readonly field: AboutField;
   readonly value?: string | undefined;
 }
-/** What an entry says, or takes back. */
+/** The fact that an entry states or retracts. */
 type Facet = AreaFacet | AboutFacet;
 
 export interface FacetEntry {
@@ -36,11 +37,11 @@ export interface FacetEntry {
   readonly rumorId: string;
   readonly isSet: boolean;
   readonly facet: Facet;
-  /** With what this version doesn't know. */
+  /** Includes unknown fields. */
   readonly content: Readonly<Record<string, unknown>>;
 }
 
-/** What is to be written down. */
+/** An entry to be published. */
 export interface FacetDraft {
   readonly name: string;
   readonly content: Readonly<Record<string, unknown>>;
@@ -52,7 +53,7 @@ function nameOf(communityId: CommunityId, facet: Facet): string {
   return [label, facet.rel, facet.areaId, ...(facet.subject ? [facet.subject] : [])].join(':');
 }
 
-/** Nothing for one whose name is not that of what it says: it would take another's place. */
+/** `undefined` if the name doesn't match the content, because the entry would otherwise replace a different one. */
 function parseFacetEntry(
   { author, content: json, ms, rumorId, tags }: Pick<PlainRumor, 'author' | 'content' | 'ms' | 'rumorId' | 'tags'>,
   communityId: CommunityId,
@@ -84,7 +85,7 @@ function readFacet(content: Readonly<Record<string, unknown>>, isSet: boolean): 
   return rel === 'interest' || rel === 'competence' ? { rel, areaId } : undefined;
 }
 
-/** The newest of each author and name, also when it takes something back. */
+/** The newest entry for each author and name, including retractions. */
 export function latestFacetEntries(rumors: readonly PlainRumor[], communityId: CommunityId): FacetEntry[] {
   const latest = new Map<string, FacetEntry>();
   for (const rumor of rumors) {
@@ -99,7 +100,7 @@ export function latestFacetEntries(rumors: readonly PlainRumor[], communityId: C
   return [...latest.values()];
 }
 
-/** What the author says in their entries, whatever the community makes of it. */
+/** What the author has stated in their entries. Ignores the community's rules. */
 export function statedFacets(latest: readonly FacetEntry[]): MemberFacets {
   const interest = new Set<string>();
   const competence = new Set<string>();
@@ -115,7 +116,7 @@ export function statedFacets(latest: readonly FacetEntry[]): MemberFacets {
   return { ...NO_FACETS, interest, competence, states, ...about };
 }
 
-/** What takes the author's entries from `current` to `next`. */
+/** The entries that change the author's choices from `current` to `next`. */
 export function planFacetEntries(
   communityId: CommunityId,
   latest: readonly FacetEntry[],
@@ -125,7 +126,7 @@ export function planFacetEntries(
   const known = new Map(latest.map((entry) => [entry.name, entry.content]));
   const write = (isSet: boolean, facet: Facet): FacetDraft => {
     const name = nameOf(communityId, facet);
-    // Other programs may know more of it.
+    // Keeps fields that other apps have added.
     const more = Object.entries(known.get(name) ?? {}).filter(([key]) => !FIELDS.has(key));
     const { value, ...fields } = facet;
     return {

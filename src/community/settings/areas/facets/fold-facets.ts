@@ -8,11 +8,11 @@ import type { MemberFacets } from './member-facets.ts';
 export interface FacetRules {
   readonly catalog: AreasCatalog;
   readonly isMember: (person: Pubkey) => boolean;
-  /** Whether the person's word counts for what others know. */
+  /** Whether this person may confirm what others know. */
   readonly canVerify: (person: Pubkey) => boolean;
 }
 
-/** What stands in the members' profiles. Areas that nobody offers any more don't. */
+/** The choices to show in members' profiles. Excludes areas that are no longer offered. */
 export function foldMemberFacets(
   rumors: readonly PlainRumor[],
   communityId: CommunityId,

@@ -1,15 +1,15 @@
-// What a member says about themselves, and what a press on it makes of that.
+// What a member has stated about themselves, and the functions to change it.
 import type { AboutField, AreaCategory, AreaState, CatalogArea, Placement } from '../catalog/types.ts';
 
 export interface MemberFacets {
-  /** Ids of areas, here and below. */
+  /** Ids of areas, as in the next two sets. */
   readonly interest: ReadonlySet<string>;
   readonly competence: ReadonlySet<string>;
-  /** Staff have confirmed that the member knows them. */
+  /** Areas that staff have confirmed the member knows. */
   readonly verified: ReadonlySet<string>;
   /** The chosen state of an area, by the area's id. */
   readonly states: ReadonlyMap<string, string>;
-  /** One of the fixed values, or what an area of such a category stands for. */
+  /** One of the fixed values, or the `aboutValue` of an area. */
   readonly gender?: string | undefined;
   readonly age?: string | undefined;
 }
@@ -25,7 +25,7 @@ export const NO_FACETS: MemberFacets = {
   states: new Map(),
 };
 
-/** The member has said something. What others confirm doesn't count. */
+/** Whether the member has stated anything. Confirmations by others don't count. */
 export const hasAnyFacet = ({ age, competence, gender, interest, states }: MemberFacets): boolean =>
   interest.size + competence.size + states.size > 0 || gender !== undefined || age !== undefined;
 
@@ -50,7 +50,7 @@ export function toggleCompetence(facets: MemberFacets, areaId: string): MemberFa
     : { ...facets, competence: withItem(competence, areaId), interest: withItem(interest, areaId) };
 }
 
-/** Spoken, then being learned, then neither. */
+/** Cycles through: spoken, being learned, not selected. */
 export function cycleLanguage(facets: MemberFacets, areaId: string): MemberFacets {
   const { competence, interest } = facets;
   if (competence.has(areaId)) {
@@ -61,7 +61,7 @@ export function cycleLanguage(facets: MemberFacets, areaId: string): MemberFacet
     : { ...facets, competence: withItem(competence, areaId) };
 }
 
-/** Who has chosen the area while the community had no states is in the one that took the place of that. */
+/** Members who chose the area before the community had states get the state with the matching `legacyRel`. */
 export function areaStateOf(
   facets: MemberFacets,
   { aboutValue, id }: CatalogArea,
@@ -74,13 +74,13 @@ export function areaStateOf(
   return former ? states.find(({ legacyRel }) => legacyRel === former) : undefined;
 }
 
-/** Also in a category of genders or ages, which needs no states. */
+/** Also works for categories of genders or ages, which have no states. */
 export const isInCategory = (facets: MemberFacets, area: CatalogArea, category: AreaCategory): boolean =>
   category.aboutField
     ? area.aboutValue !== undefined && facets[category.aboutField] === area.aboutValue
     : areaStateOf(facets, area, category) !== undefined || facets.competence.has(area.id);
 
-/** The next state, and none after the last. */
+/** Selects the next state, or none after the last one. */
 export function cycleAreaState(facets: MemberFacets, area: CatalogArea, category: AreaCategory): MemberFacets {
   const { aboutField, states } = category;
   const { aboutValue, id } = area;
@@ -98,7 +98,7 @@ export function cycleAreaState(facets: MemberFacets, area: CatalogArea, category
   return { ...bare, states: new Map([...bare.states, [id, next.id]]) };
 }
 
-/** Where the area stands in the member's profile. */
+/** The section of the member's profile that shows the area. */
 export function areaPlacementOf(facets: MemberFacets, area: CatalogArea, category: AreaCategory): Placement {
   const isKnown = facets.competence.has(area.id) || facets.verified.has(area.id);
   if (category.competence && isKnown) return 'competencies';
@@ -106,12 +106,12 @@ export function areaPlacementOf(facets: MemberFacets, area: CatalogArea, categor
 }
 
 export interface FacetChange {
-  /** What there was when the member began. */
+  /** The choices before the change. */
   readonly was: MemberFacets;
   readonly own: MemberFacets;
 }
 
-/** What the member has changed here, on top of what they may have chosen on another device meanwhile. */
+/** Applies the changes made here to the latest choices, which another device may have changed. */
 export function applyFacetChange({ own, was }: FacetChange, now: MemberFacets): MemberFacets {
   const joinSets = (name: 'interest' | 'competence') =>
     new Set([

@@ -7,7 +7,7 @@ import type { MemberAreas } from './use-member-areas.ts';
 
 const SAVE_DELAY_MS = 700;
 
-/** Shows each press at once and saves when no other follows, or when the member goes elsewhere. */
+/** Shows each change immediately. Saves after a pause or when the user leaves the page. */
 export function useFacetSaving({ mine, save }: Pick<MemberAreas, 'mine' | 'save'>) {
   const { formatMessage } = useAppIntl();
   const [pending, setPending] = useState<FacetChange>();
@@ -23,12 +23,12 @@ export function useFacetSaving({ mine, save }: Pick<MemberAreas, 'mine' | 'save'
     try {
       await save(change);
     } catch {
-      // It stays in sight, and the next press tries it again.
+      // The change stays visible, and the next one triggers another attempt.
       toast({ title: formatMessage(AREAS_MESSAGES.saveFailed), variant: 'destructive' });
       return;
     }
     const next = unsaved.current;
-    // What was pressed meanwhile may take back what is saved now.
+    // Changes made in the meantime may undo what was just saved.
     keep(next && next !== change ? { was: change.own, own: next.own } : undefined);
   };
   const send = useEffectEvent(() => {

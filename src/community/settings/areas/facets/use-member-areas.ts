@@ -21,17 +21,17 @@ import { foldMemberFacets } from './fold-facets.ts';
 import { type FacetChange, type MemberFacets, NO_FACETS } from './member-facets.ts';
 
 export interface MemberAreas extends KnownAreas {
-  /** Everything has been asked for, and has come or will not. */
+  /** Whether loading has finished, successfully or not. */
   readonly isReady: boolean;
-  /** A relay was read to the end: what is not here was never said. */
+  /** Whether a relay was read completely, so that missing entries really don't exist. */
   readonly isReached: boolean;
   readonly facetsOf: (member: Pubkey) => MemberFacets | undefined;
-  /** The signed-in member's own, also of areas that are no longer offered. */
+  /** The signed-in member's choices, including areas that are no longer offered. */
   readonly mine: MemberFacets;
   readonly save: (change: FacetChange) => Promise<void>;
 }
 
-/** The areas of a community, and what its members say of themselves. With `isAwaited` relays are asked at once. */
+/** A community's areas and its members' choices. With `isAwaited`, relays are queried immediately. */
 export function useMemberAreas(community: Community | undefined, isAwaited = false): MemberAreas {
   const { nostr: pool } = useNostr();
   const { user } = useCurrentUser();

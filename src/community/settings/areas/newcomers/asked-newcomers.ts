@@ -1,4 +1,4 @@
-// Who came in after the question was introduced is asked once on each device for what they are interested in.
+// Members who joined after this feature was introduced are asked for their interests, once per device.
 import { deviceMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -21,7 +21,7 @@ export const noteAsked = (person: Pubkey, communityId: CommunityId): void =>
 export const isNewcomer = (joinedMs: number | undefined): boolean =>
   joinedMs !== undefined && joinedMs >= FIRST_ASKED_MS;
 
-/** Who has answered on another device is not asked again, so a relay must have told all that it knows. */
+/** Members who have answered on another device aren't asked again. That requires a complete answer from a relay. */
 export const isToBeAsked = ({
   catalog,
   isReached,
@@ -30,7 +30,7 @@ export const isToBeAsked = ({
 }: Pick<MemberAreas, 'catalog' | 'isReached' | 'isReady' | 'mine'>): boolean =>
   isReady && isReached && catalog.areas.length > 0 && !hasAnyFacet(mine) && questionSteps(catalog, mine).length > 0;
 
-/** What stands together on each page of the question. Some of it rests on what was chosen before. */
+/** The sections on each page of the dialog. Some depend on earlier choices. */
 export function questionSteps(catalog: AreasCatalog, facets: MemberFacets): readonly (readonly FacetSection[])[] {
   const chosen = chosenDirections(catalog, facets);
   const hasDisciplines = groupsForDirections(catalog, chosen).length > 0;

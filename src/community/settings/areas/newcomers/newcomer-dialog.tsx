@@ -16,7 +16,7 @@ interface NewcomerDialogProps {
   readonly onClose: () => void;
 }
 
-/** One thing after the other. Nothing is saved before the end. */
+/** Asks one step after another and saves at the end. */
 export function NewcomerDialog({ areas: { catalog, mine, save }, onClose }: NewcomerDialogProps) {
   const { formatMessage } = useAppIntl();
   const nameOf = useSectionName();
@@ -48,7 +48,7 @@ export function NewcomerDialog({ areas: { catalog, mine, save }, onClose }: Newc
             {formatMessage(AREAS_MESSAGES.step, { step: index + 1, total: steps.length })}
           </span>
         </div>
-        {/* A new step begins at its top. */}
+        {/* The key resets the scroll position for each step. */}
         <div key={index} className="-mx-1 grid min-h-0 flex-1 content-start gap-5 overflow-y-auto px-1 pb-1">
           {step.map((section, at) => (
             <section key={keyOfSection(section)} aria-label={nameOf(section)} className="grid min-w-0 gap-2.5">

@@ -15,10 +15,10 @@ import { atCalmMoment } from '#src/shell/ui/overlays/calm-moment.ts';
 
 const NewcomerDialog = lazyPart('elsewhere', async () => (await import('./newcomer-dialog.tsx')).NewcomerDialog);
 
-/** The profile asks the same, and whoever writes the areas down has other things in mind. */
+/** The profile pane has the same questions, and users in the settings are busy with something else. */
 const BUSY_PANES: ReadonlySet<string> = new Set(['profile', 'settings']);
 
-/** Asks somebody who is new in the main community, while its page is open. */
+/** Asks new members of the main community while its page is open. */
 export function NewcomerPrompt() {
   const route = parseRoutePath(useLocation().pathname);
   const me = useCurrentUser().user?.pubkey;
@@ -41,7 +41,7 @@ function Question({ community, me }: QuestionProps) {
     noteAsked(me, community.idHex);
     setOver(true);
   };
-  // Most were asked long ago, and need not follow what all members say of themselves.
+  // Most members have already been asked, so the choices of all members needn't be loaded for them.
   return isOver ? null : <AwaitedQuestion community={community} onClose={close} />;
 }
 
@@ -49,7 +49,7 @@ function AwaitedQuestion({ community, onClose }: { readonly community: Community
   const areas = useMemberAreas(community);
   const [isAsking, setAsking] = useState(false);
   const isDue = isToBeAsked(areas);
-  // Once it is there, it stays when the first answers are.
+  // Once shown, the dialog stays open even when the first answers are saved.
   useEffect(() => (isDue ? atCalmMoment(() => setAsking(true)) : undefined), [isDue]);
   if (!isAsking) return null;
   return (

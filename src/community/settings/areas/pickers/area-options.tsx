@@ -27,7 +27,7 @@ interface AreasProps extends FacetsProps {
 const look = (isOn: boolean) =>
   cn('flex border transition-colors', isOn ? 'border-primary bg-primary/10' : 'border-line bg-wash hover:border-input');
 
-/** "I know this". */
+/** Marks an area as known. */
 function StarToggle({ isOn, onToggle }: { readonly isOn: boolean; readonly onToggle: () => void }) {
   const { formatMessage } = useAppIntl();
   return (
@@ -45,7 +45,7 @@ function StarToggle({ isOn, onToggle }: { readonly isOn: boolean; readonly onTog
 interface AreaCardProps {
   readonly area: CatalogArea;
   readonly isOn: boolean;
-  /** What has been chosen for it. */
+  /** The name of the selected state. */
   readonly state?: string | undefined;
   readonly star: ReactNode;
   readonly onToggle: () => void;
@@ -82,7 +82,7 @@ export function AreaCard({ area, isOn, onToggle, star, state }: AreaCardProps) {
   );
 }
 
-/** For somebody who has chosen the area and can say that they know it. */
+/** For members who have selected the area and can mark it as known. */
 export function KnownStar({ area, facets, onChange }: FacetsProps & { readonly area: CatalogArea }) {
   const toggle = () => onChange(toggleCompetence(facets, area.id));
   return <StarToggle isOn={facets.competence.has(area.id)} onToggle={toggle} />;
@@ -99,7 +99,7 @@ export const AreaCards = ({ areas, facets, onChange }: AreasProps) => (
   </AreaCardGrid>
 );
 
-/** The same in little room. */
+/** Like `AreaCards`, but compact. */
 export function AreaChips({ areas, facets, onChange }: AreasProps) {
   const { locale } = useAppIntl();
   return (

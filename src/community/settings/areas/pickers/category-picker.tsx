@@ -15,7 +15,7 @@ interface CategoryPickerProps extends FacetsProps {
   readonly category: AreaCategory;
 }
 
-/** Each press on an area takes it to its next state. */
+/** Each click on an area selects its next state. */
 export function CategoryPicker({ catalog, category, facets, onChange }: CategoryPickerProps) {
   const { formatMessage, locale } = useAppIntl();
   const [search, setSearch] = useState('');

@@ -11,11 +11,11 @@ import { AreaChips, type FacetsProps } from './area-options.tsx';
 
 interface DisciplinePickerProps extends FacetsProps {
   readonly catalog: AreasCatalog;
-  /** Directions: only what belongs to them is offered. */
+  /** Ids of directions. If set, only their disciplines are offered. */
   readonly only?: readonly string[];
 }
 
-/** What belongs to the member's directions comes first. */
+/** Disciplines of the member's directions come first. */
 export function DisciplinePicker({ catalog, facets, onChange, only = [] }: DisciplinePickerProps) {
   const { formatMessage, locale } = useAppIntl();
   const [search, setSearch] = useState('');

@@ -9,13 +9,13 @@ import type { FacetSection } from './facet-sections.ts';
 interface FacetPickerProps extends FacetsProps {
   readonly section: FacetSection;
   readonly catalog: AreasCatalog;
-  /** Directions: only disciplines of these are offered. */
+  /** Ids of directions. If set, only their disciplines are offered. */
   readonly only?: readonly string[];
 }
 
 const OPTIONS = { direction: AreaCards, leisure: AreaCards, game: AreaChips, language: LanguageChips } as const;
 
-/** The choices of one section. */
+/** The options of one section. */
 export function FacetPicker({ catalog, only = [], section, ...props }: FacetPickerProps) {
   if (typeof section !== 'string') return <CategoryPicker catalog={catalog} category={section} {...props} />;
   if (section === 'about') return <AboutPicker {...props} />;

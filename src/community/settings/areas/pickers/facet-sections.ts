@@ -4,7 +4,7 @@ import { pickLocalizedText } from '#src/community/admin/metadata/localized-texts
 import { AREAS_MESSAGES } from '../areas-messages.ts';
 import type { AreaCategory, AreaKind, AreasCatalog } from '../catalog/types.ts';
 
-/** One thing that members are asked. */
+/** A question that members can answer. */
 export type FacetSection = 'about' | AreaKind | AreaCategory;
 
 export const KIND_NAMES: Readonly<Record<AreaKind, MessageDescriptor>> = {
@@ -15,7 +15,7 @@ export const KIND_NAMES: Readonly<Record<AreaKind, MessageDescriptor>> = {
   language: AREAS_MESSAGES.languages,
 };
 
-/** Whether there is anything to choose. */
+/** Whether the section has any options. */
 export const offersChoice = ({ areas }: AreasCatalog, section: FacetSection): boolean =>
   section === 'about' ||
   areas.some(({ category, kind }) => (typeof section === 'string' ? kind === section : category === section.id));

@@ -8,11 +8,11 @@ import { MemberAreasSummary } from './member-areas-summary.tsx';
 
 interface AreasOfPersonProps {
   readonly pubkey: Pubkey;
-  /** What stands around them, if there are any. */
+  /** Wraps the summary, if there is one. */
   readonly frame?: (summary: ReactNode) => ReactNode;
 }
 
-/** What a member of the main community says there of themselves. */
+/** What a member of the main community has stated about themselves. */
 export function AreasOfPerson({ frame = (summary) => summary, pubkey }: AreasOfPersonProps) {
   const { catalog, facetsOf } = useMemberAreas(useCommunity(CONFIGURED_COMMUNITY_ID));
   const facets = facetsOf(pubkey);

@@ -15,7 +15,7 @@ export interface MemberAreasSummaryProps {
 
 const KnownIcon = () => <Star aria-hidden className="size-3.5 flex-none fill-current text-primary" />;
 
-/** What somebody is interested in and what they know. Nothing when they haven't said. */
+/** A member's interests and knowledge. Renders nothing if they haven't stated any. */
 export function MemberAreasSummary({ catalog, facets }: MemberAreasSummaryProps) {
   const { formatMessage, locale } = useAppIntl();
   const summary = summarizeFacets(facets, catalog, { formatMessage, locale });

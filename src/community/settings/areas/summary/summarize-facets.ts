@@ -1,4 +1,4 @@
-// How a member's areas stand in their profile.
+// Prepares a member's areas for their profile.
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { pickLocalizedText } from '#src/community/admin/metadata/localized-texts.ts';
 import { AREAS_MESSAGES } from '../areas-messages.ts';
@@ -16,7 +16,7 @@ export interface SummaryArea {
   readonly isLearning?: boolean;
 }
 
-/** Disciplines of a direction that the member has chosen as well. */
+/** Disciplines of a direction that the member has also selected. */
 export interface SummaryGroup {
   readonly id: string;
   readonly label: string;
@@ -40,7 +40,7 @@ export interface FacetSummary {
   readonly sections: readonly SummarySection[];
 }
 
-/** So many don't fill a card. */
+/** Up to this number, items fit on a card. */
 export const FEW = 6;
 
 interface Reader {
@@ -48,7 +48,7 @@ interface Reader {
   readonly formatMessage: (message: MessageDescriptor) => string;
 }
 
-/** Nothing when there is nothing to tell. */
+/** `undefined` if there is nothing to show. */
 export function summarizeFacets(facets: MemberFacets, catalog: AreasCatalog, reader: Reader): FacetSummary | undefined {
   if (!hasAnyFacet(facets) && facets.verified.size === 0) return undefined;
   const { categories } = catalog;

@@ -39,7 +39,7 @@ export function buildHistoryAuditReport({
   };
 }
 
-/** Whether running it again may bring more. */
+/** Whether another run may find more. */
 export const hasRelayFailure = ({ channels, control }: Pick<HistoryAuditReport, 'channels' | 'control'>): boolean =>
   [control, ...channels].some(({ relays }) => relays.some(({ failed }) => failed));
 

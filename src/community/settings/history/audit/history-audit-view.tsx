@@ -69,7 +69,7 @@ interface HistoryAuditViewProps {
   readonly onClose: () => void;
 }
 
-/** Reads all that the relays have of a community, and makes a file of it. */
+/** Reads everything the relays have of a community and exports it to a file. */
 export function HistoryAuditView({ community, onClose }: HistoryAuditViewProps) {
   const { formatMessage } = useAppIntl();
   const title = formatMessage(MESSAGES.title);
@@ -174,7 +174,7 @@ function AuditProgress({ done, label, onCancel, phase, total }: AuditProgressPro
 
 interface ChannelChoiceProps {
   readonly channels: readonly CommunityChannel[];
-  /** Those that are left out. */
+  /** The channels excluded from the export. */
   readonly left: readonly ChannelId[];
   readonly onChange: (left: readonly ChannelId[]) => void;
 }

@@ -36,7 +36,7 @@ test('each relay is read to its end, and what only one of them has comes to this
   const [left, right] = device.relays;
   const seconds = Array.from({ length: 70 }, (_, index) => NOW - 60 * index);
   const all = await wrapMessages(channel, device.user, seconds);
-  // One begins where the other ends, with some in between that both have.
+  // The relays have overlapping parts of the history.
   left.add(...all.slice(0, 40));
   right.add(...all.slice(30));
   for (const relay of device.relays) relay.script({ maxEvents: 7 });

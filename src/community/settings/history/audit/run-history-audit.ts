@@ -19,19 +19,19 @@ export interface HistoryAuditProgress {
   readonly phase: 'control' | 'channels';
   readonly done: number;
   readonly total: number;
-  /** The channel that is being read. */
+  /** Name of the channel being read. */
   readonly label?: string;
 }
 
 interface HistoryAuditRunOptions {
   readonly channels: readonly CommunityChannel[];
-  /** Only what was written since then. */
+  /** Only read messages since then. */
   readonly sinceMs?: number | undefined;
   readonly signal: AbortSignal;
   readonly onProgress: (progress: HistoryAuditProgress) => void;
 }
 
-/** Reads a community's entries and channels from all its relays. What this device lacked is there afterwards. */
+/** Reads a community's entries and channels from all of its relays, and stores what this device lacked. */
 export async function runHistoryAudit(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,

@@ -23,12 +23,12 @@ interface SweepSetup {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly community: Community;
   readonly sinceMs: number;
-  /** Relays that have stopped answering. Nobody waits for them again in every channel. */
+  /** Relays that have stopped answering. They are skipped for the remaining channels. */
   readonly silent: Set<RelayUrl>;
   readonly signal: AbortSignal;
 }
 
-/** Reads a channel from every relay to its end, and stores what this device lacked. */
+/** Reads a channel completely from every relay, and stores what this device lacked. */
 export async function sweepChannel(channel: CommunityChannel, setup: SweepSetup): Promise<ChannelSweep> {
   const { community, silent } = setup;
   const found = await readRelays(channel, setup);
@@ -44,7 +44,7 @@ export async function sweepChannel(channel: CommunityChannel, setup: SweepSetup)
   };
 }
 
-/** Resolves to how many wraps there are. */
+/** Resolves to the number of wraps. */
 async function readRelays(
   channel: CommunityChannel,
   { community, pool, signal, silent, sinceMs }: SweepSetup,
@@ -54,7 +54,7 @@ async function readRelays(
   let count = 0;
   const onPage = async (wraps: readonly NostrEvent[]) => {
     count += wraps.length;
-    // Also those that this device has seen: it may have lost what was in them.
+    // Includes wraps seen before, because the device may have lost their contents.
     await intake.take(wraps, { reopen: true });
   };
   for (const part of await channelParts(channel)) {

@@ -2,11 +2,11 @@ import type { ChannelId, CommunityId, RelayUrl } from '#src/core/contracts/ids.t
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 
 export interface ControlAuditSummary {
-  /** Entities of which some edition is missing. */
+  /** Entities with missing editions. */
   readonly incompleteEntities: readonly Hex64[];
-  /** A relay has more entries than were read. */
+  /** Whether a relay has more entries than were read. */
   readonly truncated: boolean;
-  /** More than half of the relays have answered. */
+  /** Whether more than half of the relays answered. */
   readonly quorum: boolean;
   readonly relays: readonly RelayOutcome[];
   readonly channelCount: number;
@@ -15,37 +15,37 @@ export interface ControlAuditSummary {
 
 interface RelayOutcome {
   readonly url: RelayUrl;
-  /** It has not answered to its end. */
+  /** Whether the relay didn't answer completely. */
   readonly failed: boolean;
 }
 
-/** What a stored rumor says about the others. */
+/** What is needed of a stored rumor to find missing ones. */
 export interface SweptRow {
   readonly id: string;
   readonly epoch: Epoch;
-  /** The message at the head of its thread. */
+  /** Id of the thread's first message. */
   readonly replyTo?: string | undefined;
-  /** The message that it changes. */
+  /** Id of the edited message. */
   readonly edits?: string | undefined;
 }
 
-/** What was found of one channel. */
+/** The result of reading one channel. */
 export interface ChannelSweep {
   readonly channelIdHex: ChannelId;
   readonly name: string;
   readonly isPrivate: boolean;
   readonly rows: readonly SweptRow[];
-  /** Those among the rows that stand for themselves, also when they were deleted since. */
+  /** Number of rows that are messages rather than changes to others. Includes deleted ones. */
   readonly messageCount: number;
   readonly queriedEpochs: readonly Epoch[];
-  /** A channel without anything counts as unread: nothing proves that the relays show it. */
+  /** `false` for an empty channel, because nothing proves that the relays return its messages. */
   readonly isExhausted: boolean;
   readonly relays: readonly RelayOutcome[];
 }
 
 export interface ChannelAuditSummary extends Omit<ChannelSweep, 'isExhausted' | 'queriedEpochs' | 'rows'> {
   readonly rawCount: number;
-  /** The latest first. */
+  /** Latest first. */
   readonly epochs: readonly EpochSummary[];
   readonly dangling: DanglingReferences;
   readonly exhausted: boolean;
@@ -58,7 +58,7 @@ interface EpochSummary {
   readonly exhausted: boolean;
 }
 
-/** Messages that others speak of and nobody has. */
+/** Messages that others refer to but that no relay has. */
 export interface DanglingReferences {
   readonly replyTargets: readonly string[];
   readonly editTargets: readonly string[];
@@ -76,19 +76,19 @@ export type FindingKind =
 
 export interface HistoryAuditFinding {
   readonly kind: FindingKind;
-  /** For whoever looks into it; in English. */
+  /** For troubleshooting, in English. */
   readonly detail: string;
   readonly channelIdHex?: ChannelId;
 }
 
-/** Whether a collected history can be trusted to be whole. */
+/** Whether the collected history is likely to be complete. */
 export interface HistoryAuditReport {
   readonly communityIdHex: CommunityId;
   readonly generatedAtMs: number;
   readonly control: ControlAuditSummary;
   readonly channels: readonly ChannelAuditSummary[];
   readonly totalMessages: number;
-  /** Nothing blocks it. */
+  /** Whether there are no blockers. */
   readonly ready: boolean;
   readonly blockers: readonly HistoryAuditFinding[];
   readonly warnings: readonly HistoryAuditFinding[];

@@ -16,7 +16,7 @@ type HistoryAudit =
   | { readonly status: 'done'; readonly report: HistoryAuditReport; readonly choice: HistoryExportChoice }
   | { readonly status: 'failed'; readonly error: string };
 
-/** One run at a time; it ends with the screen. */
+/** Only one run at a time. Aborted on unmount. */
 export function useHistoryAudit(community: Community) {
   const { nostr } = useNostr();
   const [audit, setAudit] = useState<HistoryAudit>({ status: 'idle' });

@@ -1,4 +1,4 @@
-// Files that become part of the exported page: fetched, decrypted, and written as "data:" addresses.
+// Embeds files in the exported page: downloads and decrypts them and converts them to "data:" URLs.
 import { bytesToBase64 } from '#src/core/base64.ts';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { sniffImageMime } from '#src/core/media/file-types.ts';
@@ -10,25 +10,25 @@ import { giveWay } from '#src/core/relay/in-slices.ts';
 import { fetchFile } from '#src/media/files/fetch-file.ts';
 import type { DataUri } from './types.ts';
 
-/** Of all files of an export together. */
+/** For all files of an export together. */
 const EMBED_BUDGET_BYTES = 40 * 2 ** 20;
 const EMBED_MAX_ASSET_BYTES = 8 * 2 ** 20;
-/** Encrypted files are longer by so much. */
+/** Encryption adds this many bytes. */
 const GCM_TAG_ALLOWANCE = 16;
-/** Divisible by three, so that the texts of the pieces join without padding. */
+/** Divisible by three, so that the base64 of the pieces can be joined without padding. */
 const ENCODED_AT_ONCE = 3 * 2 ** 16;
 const ANY_FILE = 'application/octet-stream';
 
 interface AssetSource {
   readonly url: string;
   readonly encryption?: AttachmentEncryption | undefined;
-  /** As the sender says. */
+  /** As stated by the sender. */
   readonly mime?: string | undefined;
 }
 
 export type EmbeddedAsset =
   | { readonly dataUri: DataUri; readonly mime: string; readonly failed: false }
-  /** `failed` only for what is encrypted: anything else can still be had from its address. */
+  /** `failed` is only `true` for encrypted files. All others can still be loaded from their URL. */
   | { readonly dataUri?: undefined; readonly failed: boolean };
 
 export interface MediaAccess {
@@ -36,7 +36,10 @@ export interface MediaAccess {
   readonly mediaPolicy: MediaPolicy;
 }
 
-/** Counts down. Files are fetched side by side, and take their share in the order in which they were asked for. */
+/**
+ * The remaining bytes. Files are downloaded concurrently, but reserve their share in the order in which they were
+ * requested.
+ */
 export class EmbedBudget {
   left: number;
   #turn: Promise<void> = Promise.resolve();
@@ -45,7 +48,7 @@ export class EmbedBudget {
     this.left = bytes;
   }
 
-  /** Ends when all files before this one have taken their share; what it returns lets the next one go on. */
+  /** `isNext` resolves when all earlier files have reserved their share. `leave` lets the next one proceed. */
   queue(): { readonly isNext: Promise<void>; readonly leave: () => void } {
     const isNext = this.#turn;
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -54,7 +57,7 @@ export class EmbedBudget {
   }
 }
 
-/** Fails only when the signal does. */
+/** Only rejects when aborted. */
 export async function fetchEmbeddedAsset(
   { encryption, mime: declared, url }: AssetSource,
   budget: EmbedBudget,
@@ -80,7 +83,10 @@ export async function fetchEmbeddedAsset(
   }
 }
 
-/** Browsers run or draw a file by its type, so only sound, film and pictures of a sensible size get one. */
+/**
+ * Browsers execute or render a file depending on its type, so only audio, video and images of a reasonable size get a
+ * real one.
+ */
 async function typeOf(bytes: Uint8Array<ArrayBuffer>, declared: string | undefined): Promise<string> {
   const imageMime = sniffImageMime(bytes);
   if (imageMime) return (await canBeDrawn(bytes, imageMime)) ? imageMime : ANY_FILE;

@@ -20,7 +20,7 @@ export function historyExportFileName({
   return `${name} [${communityIdHex.slice(0, 8)}] ${new Date(generatedAtMs).toISOString().slice(0, 10)}.html`;
 }
 
-/** Returns where it went, in words; browsers don't tell. */
+/** Saves the file. Resolves to a description of its location, which browsers don't provide. */
 export async function downloadHistoryExport({ content, name }: HistoryExportFile): Promise<string | undefined> {
   if (isNativePlatform()) return saveBytesToDevice(name, new Uint8Array(await content.arrayBuffer()), HTML_TYPE);
   downloadBytes(name, content);

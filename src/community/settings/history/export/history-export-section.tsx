@@ -44,15 +44,15 @@ const MESSAGES = messageDescriptorMap({
 
 export interface HistoryExportSectionProps {
   readonly community: Community;
-  /** Another object means another file. */
+  /** A new object starts a new file. */
   readonly choice: HistoryExportChoice;
-  /** The person no longer wants it. */
+  /** Called when the user cancels. */
   readonly onCancel: () => void;
 }
 
 /**
- * Makes one file of what this device has of these channels, as soon as it is there, and offers it. Show it when the relays
- * have been read; taking it away ends the work.
+ * Exports the stored messages of these channels to a file and offers it for download. Mount it after the relays have
+ * been read; unmounting aborts the export.
  */
 export function HistoryExportSection({ choice, community, onCancel }: HistoryExportSectionProps) {
   const { formatMessage } = useAppIntl();
@@ -71,7 +71,7 @@ export function HistoryExportSection({ choice, community, onCancel }: HistoryExp
   return <RunningExport progress={state?.progress} onCancel={onCancel} />;
 }
 
-/** What has become of the file, and the way to begin again. */
+/** The state of the export, and a function to restart it. */
 function useHistoryExport(community: Community, choice: HistoryExportChoice) {
   const { nostr } = useNostr();
   const viewer = useCurrentUser().user?.pubkey;
@@ -80,7 +80,7 @@ function useHistoryExport(community: Community, choice: HistoryExportChoice) {
   const media = { servers: useBlossomServers(), mediaPolicy: useMediaProxyPolicy() };
   const [tries, setTries] = useState(0);
   const [latest, setLatest] = useState<{ readonly run: readonly unknown[]; readonly state: HistoryExportState }>();
-  // What changes meanwhile is for the next file.
+  // An Effect Event, because later changes must not restart the export.
   const start = useEffectEvent(() => {
     if (!control) return undefined;
     const sources = { community, state: control, dissolvedAtMs: dissolvedAtMs ?? undefined, viewer, nostr, media };

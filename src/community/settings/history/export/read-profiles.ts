@@ -12,10 +12,10 @@ import type { ExportProfile } from './types.ts';
 import { exportPictureUrl } from './page/safe-text.ts';
 
 const PEOPLE_AT_ONCE = 100;
-/** The device knows most of them, so silent relays are not waited for long, and only once. */
+/** Silent relays are only awaited once and not for long, because most profiles are stored on the device. */
 const PATIENCE_MS = 10_000;
 
-/** What people call themselves, in the order of the keys; somebody unknown has an empty name. */
+/** The profiles in the order of the keys. Unknown users have an empty name. */
 export async function readProfiles(
   nostr: Pick<RelayPool, 'query'>,
   pubkeys: readonly Pubkey[],

@@ -26,7 +26,7 @@ const community = {
 } as unknown as Community;
 const media = { servers: [], mediaPolicy: { proxy: '' } };
 
-/** What the media server has, by address. */
+/** The files on the media server, by URL. */
 const files = new Map<string, BodyInit>();
 beforeEach(async () => {
   await communityStore(communityIdHex).remove([{}]);
@@ -46,7 +46,7 @@ const write = (...rows: Parameters<typeof rowOf>[]) =>
     }),
   );
 
-/** As its sender describes it. */
+/** The tag by which the sender describes the file. */
 async function upload(url: string, file: File, stored?: BodyInit): Promise<string[]> {
   const { file: sealed, key, nonce, originalHash } = await encryptAttachmentFile(file);
   files.set(url, stored ?? sealed);
@@ -144,7 +144,7 @@ test('whatever members write, the file runs nothing of it and shows their pictur
   const json = shown.querySelector<HTMLElement>('.view.active')!;
   expect(JSON.parse(json.textContent)).toMatchObject({ communityName: ATTACK, channels: [{ name: ATTACK }] });
   expect(json.textContent).not.toContain('base64');
-  // Even what slips through as an element runs nothing.
+  // Even an injected script element doesn't run.
   const slipped = shown.createElement('script');
   slipped.textContent = 'top.hacked = 7';
   shown.body.append(slipped);

@@ -1,9 +1,9 @@
 import { giveWay } from '#src/core/relay/in-slices.ts';
 
-/** In characters. Browsers copy a text when a file is made of it, and a long one takes them a while. */
+/** In characters. Creating a Blob copies the text, which takes a while for long ones. */
 const PIECE_LENGTH = 2 ** 20;
 
-/** One file of many texts. The page goes on drawing meanwhile. */
+/** Builds a file from many texts without blocking the page. */
 export async function writeDocument(parts: Iterable<string>, type: string, signal: AbortSignal): Promise<Blob> {
   const pieces: Blob[] = [];
   let texts: string[] = [];

@@ -4,7 +4,7 @@ import { foldControlState } from '#src/community/protocol/fold/fold-control-stat
 import { parseHints, writeHints } from './hints-text.ts';
 import type { ControlFold, ControlFoldInput } from './types.ts';
 
-/** What the opened entries of a community amount to. */
+/** Folds the state from a community's opened entries. */
 export function foldEntries(input: ControlFoldInput): ControlFold {
   const { admittedIds, communityId, floors, heldChannels, nowMs, owner, rumors } = input;
   const hints = input.hints === undefined ? undefined : parseHints(input.hints);

@@ -1,14 +1,14 @@
-// What a fold leaves for the next one, as text.
+// Serialises what a fold keeps for the next one.
 import { parseJsonObject } from '#src/core/shapes.ts';
 import type { ControlSnapshotHints } from '#src/community/protocol/types.ts';
 
-/** Stands for a big integer. */
+/** Marks a bigint. */
 const BIG = '$big';
 
 export const writeHints = ({ banned, ...hints }: ControlSnapshotHints): string =>
   JSON.stringify({ ...hints, ...(banned && { banned: [...banned] }) }, (_name, value: unknown) => {
     if (typeof value === 'bigint') return { [BIG]: value.toString() };
-    // In what other people have written it would be read back as a number.
+    // Dropped, because untrusted data with this key would be parsed as a bigint.
     return typeof value === 'object' && value !== null && BIG in value ? undefined : value;
   });
 

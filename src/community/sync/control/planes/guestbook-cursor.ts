@@ -1,6 +1,6 @@
-// How far a guestbook has been read on one relay. All times are the relays', in seconds.
+// Tracks how far a guestbook has been read on one relay. All times are relay time, in seconds.
 
-/** A walk back in time, from `until` or now to `since`. */
+/** A backward walk from `until`, by default now, to `since`. */
 export interface GuestbookPass {
   readonly since: number;
   readonly until?: number;
@@ -10,9 +10,9 @@ export interface GuestbookPass {
 export interface GuestbookCursor {
   /** Everything older has been read. */
   readonly cursor: number;
-  /** When the last walk began that went back to the first entry. */
+  /** When the last walk over the complete guestbook started. */
   readonly wholeAt?: number;
-  /** A walk that was cut short, from where it goes on. */
+  /** An interrupted walk, to be continued. */
   readonly pass?: GuestbookPass;
 }
 
@@ -23,13 +23,13 @@ const SPARED_SECS = 3_600;
 export function planGuestbookPass(stored: GuestbookCursor | undefined, nowSecs: number): GuestbookPass {
   if (stored?.pass) return stored.pass;
   const { cursor = 0, wholeAt } = stored ?? {};
-  // A time ahead of now is from a clock that ran ahead.
+  // Times in the future come from a clock that was ahead.
   const isFresh =
     wholeAt !== undefined && Math.max(wholeAt, cursor) <= nowSecs && nowSecs - wholeAt < WHOLE_READ_INTERVAL_SECS;
   return { since: isFresh ? Math.max(0, cursor - OVERLAP_SECS) : 0, began: nowSecs };
 }
 
-/** `stoppedAt`: the second at which the walk was cut short. */
+/** `stoppedAt`: the second at which the walk was interrupted. */
 export function nextGuestbookCursor(
   stored: GuestbookCursor | undefined,
   { began, since }: GuestbookPass,
@@ -41,7 +41,10 @@ export function nextGuestbookCursor(
   return { cursor: since === 0 ? began : Math.max(cursor, began), ...(since === 0 ? { wholeAt: began } : kept) };
 }
 
-/** Another relay has sent the whole guestbook. What it lacks may stand here, so this one has its turn when nobody waits. */
+/**
+ * Another relay has sent the complete guestbook. This one may have additional entries, so it is read later in the
+ * background.
+ */
 export const readWholeLater = (cursor: GuestbookCursor): GuestbookCursor => ({
   ...cursor,
   wholeAt: cursor.cursor - WHOLE_READ_INTERVAL_SECS + SPARED_SECS,

@@ -5,17 +5,20 @@ import { isRefusal } from '../../opening/opened-wraps.ts';
 
 interface OpenedWraps {
   readonly rows: OpenedRumorRow[];
-  /** Will never open. A copy with a false id or signature is not among them: another relay may have the real one. */
+  /**
+   * Wraps that can never be decrypted. Excludes copies with a wrong id or signature, because another relay may have the
+   * real one.
+   */
   readonly junk: string[];
 }
 
-/** What is no message of these streams is left out. */
+/** Leaves out wraps that aren't messages of these streams. */
 export const openWraps = async (
   wraps: readonly NostrEvent[],
   streamKeys: readonly StreamKey[],
 ): Promise<OpenedRumorRow[]> => (await sortWraps(wraps, streamKeys)).rows;
 
-/** The page can draw and react meanwhile. */
+/** Works in slices, so that the page stays responsive. */
 export async function sortWraps(wraps: readonly NostrEvent[], streamKeys: readonly StreamKey[]): Promise<OpenedWraps> {
   const keys = new Map(streamKeys.map((key) => [key.pk, key]));
   const verdicts = await openTogether(wraps, { planeKeys: [...keys.values()] });

@@ -1,5 +1,5 @@
-// Up to when each relay has sent all control entries of a community. From there on only what is new is asked for, until
-// after some hours everything is read once more.
+// Remembers up to when each relay has returned all control entries of a community. Later reads only request newer ones,
+// except for a complete read every few hours.
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { PLANE_FLOORS } from '#src/core/names/kv-prefixes.ts';
@@ -8,11 +8,11 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { controlScopeNames, type ReadCommunity } from './plane-scope.ts';
 
 interface PlaneFloor {
-  /** When everything was last read, by the device's clock in milliseconds. */
+  /** When everything was last read, in milliseconds of device time. */
   readonly fullAt: number;
-  /** The date of the newest wrap, in seconds. */
+  /** Timestamp of the newest wrap, in seconds. */
   readonly newest: number;
-  /** When the last read began, in the relays' seconds. */
+  /** When the last read started, in seconds of relay time. */
   readonly readAt: number;
 }
 
@@ -25,21 +25,21 @@ export interface ControlRead {
 
 const FULL_READ_INTERVAL_MS = 21_600_000;
 const SAVE_DELAY_MS = 2_000;
-/** Clocks differ a little. */
+/** Tolerance for differing clocks. */
 const AHEAD_SECS = 60;
 
 let floors = new Map<string, PlaneFloor>();
 let loading: Promise<void> | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Resolves when `controlAnchor` knows what the device has kept. */
+/** Resolves when the stored floors have been loaded. `controlAnchor` needs that. */
 export const planeFloorsReady = (): Promise<void> => (loading ??= load());
 
-/** Everything older has been read, in seconds. Nothing when it is time to read the whole. */
+/** The time up to which everything has been read, in seconds. `undefined` if a complete read is due. */
 export function controlAnchor(scope: string): number | undefined {
   const floor = floors.get(scope);
   if (!floor || !isUsable(floor)) return undefined;
-  // Wraps can be dated ahead, and a read can have begun while the clock was.
+  // Ignores times in the future: wraps can be dated ahead, and the clock may have been ahead during a read.
   const latestSecs = nowSeconds() + AHEAD_SECS;
   return Math.max(...[0, floor.newest, floor.readAt].filter((secs) => secs <= latestSecs)) || undefined;
 }
@@ -55,14 +55,14 @@ export function noteControlRead(scope: string, { isTruncated, isWhole, newest, s
   saveSoon();
 }
 
-/** The next read of each relay is a whole one. */
+/** Makes the next read of each relay a complete one. */
 export async function forgetControlFloors(community: ReadCommunity): Promise<void> {
   await planeFloorsReady();
   for (const scope of controlScopeNames(community)) floors.delete(scope);
   saveSoon();
 }
 
-/** The relays that have to be read whole, and the `n` others that were asked the longest time ago. */
+/** The relays that need a complete read, and the `n` others that were queried the longest time ago. */
 export async function planeSweepRelays(community: Community, n: number): Promise<RelayUrl[]> {
   await planeFloorsReady();
   const scopes = controlScopeNames(community);

@@ -1,4 +1,4 @@
-// What the last read of each relay has shown, for those who must know whether they have seen everything.
+// The results of the last reads, for code that has to know whether everything was read.
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -11,16 +11,16 @@ export interface ControlStatus {
 }
 
 const controls = new Map<string, ControlStatus>();
-/** Of guestbooks and their like: whether the last walk came to its end. */
+/** For guestbooks and similar streams: whether the last walk was completed. */
 const walks = new Map<string, boolean>();
 const listeners = new Listeners();
 let version = 0;
 
 export const subscribePlaneStatus = (listener: () => void): Release => listeners.subscribe(listener);
-/** Grows with every change. */
+/** Increases with every change. */
 export const planeStatusVersion = (): number => version;
 
-/** Some relay has more control entries than were read. */
+/** Whether any relay has more control entries than were read. */
 export const isControlPlaneTruncated = (community: ReadCommunity): boolean =>
   controlsOf(community).some(({ isTruncated }) => isTruncated);
 
@@ -29,7 +29,7 @@ const controlPlaneReach = (community: ReadCommunity): { readonly reached: number
   total: community.relays.length,
 });
 
-/** More than half of the relays have answered. */
+/** Whether more than half of the relays have answered. */
 export function hasControlPlaneQuorum(community: ReadCommunity): boolean {
   const { reached, total } = controlPlaneReach(community);
   return total > 0 && reached >= quorumOf(total);
@@ -43,11 +43,11 @@ export const isControlPlaneReachedAnywhere = (community: ReadCommunity): boolean
 export const isControlPlaneReachedOn = (community: ReadCommunity, relay: RelayUrl): boolean =>
   controlPlaneReach({ ...community, relays: [relay] }).reached > 0;
 
-/** How many wraps that nobody can open one relay holds among the control entries. */
+/** The largest number of undecryptable wraps that any relay has among the control entries. */
 export const controlPlaneJunkCount = (community: ReadCommunity): number =>
   Math.max(0, ...controlsOf(community).map(({ junkCount }) => junkCount));
 
-/** `unread`: relays whose guestbook was not read to the end. */
+/** `unread`: the number of relays whose guestbook wasn't read completely. */
 export function guestbookPlaneStatus(community: ReadCommunity): { readonly answered: number; readonly unread: number } {
   const finished = guestbookScopeNames(community).flatMap((scope) => walks.get(scope) ?? []);
   return { answered: finished.length, unread: finished.filter((isFinished) => !isFinished).length };

@@ -7,17 +7,20 @@ import { isComingWhole } from './read-plane-batch.ts';
 import { giveUpWholeRead } from './read-plane-scopes.ts';
 import { readControlPlane } from './read-planes.ts';
 
-/** For somebody who waits. Over a slow network a first page can take this long; one that isn't there by then won't come. */
+/** Time-out when the user is waiting. On a slow network, the first page can take this long. */
 export const SILENT_MS = 25_000;
 
 export interface WholeReadPatience {
-  /** Once most relays have been read to the end, the last ones get no longer than this. */
+  /** How long the remaining relays may take once a majority has been read completely. */
   readonly graceMs?: number;
-  /** Ends the read when so many relays have said nothing for this long that it can't be most of them any more. */
+  /** If so many relays are silent for this long that a majority can't be reached, the read ends. */
   readonly silentMs?: number;
 }
 
-/** All control entries there are. `reached`: how many relays have answered; `isTruncated`: one has more than we read. */
+/**
+ * Reads all control entries. `reached`: number of relays that answered. `isTruncated`: whether any has more than was
+ * read.
+ */
 export async function readWholeControlPlane(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,

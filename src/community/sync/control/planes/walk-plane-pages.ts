@@ -1,5 +1,5 @@
-// Relays send the newest events that fit a request and say nothing of the rest. So a walk goes on from the oldest second
-// that came, until nothing older comes or its budget is spent.
+// Relays return the newest matching events without saying whether there are more. So a walk continues from the oldest
+// second received, until nothing older is returned or its budget is used up.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -7,7 +7,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 export const PAGE_WRAPS = 500;
 const MAX_WRAPS = 15_000;
 const MAX_WRAPS_EXHAUSTIVE = 500_000;
-/** More than relays send; each stops at its own limit. */
+/** More than relays return; each applies its own limit. */
 const SECOND_WRAPS = 10_000;
 const QUERY_TIMEOUT_MS = 25_000;
 
@@ -15,27 +15,30 @@ interface PlaneWalk {
   readonly relay: RelayClient;
   readonly url: string;
   readonly filter: NostrFilter;
-  /** The answer to the filter. */
+  /** The relay's answer to the filter. */
   readonly firstPage: readonly NostrEvent[];
   readonly isExhaustive: boolean;
-  /** Another relay has sent what is newer: a page without anything new stands for all others down to this second. */
+  /**
+   * Another relay has returned everything down to this second, so a page without new events covers the rest down to
+   * there.
+   */
   readonly coveredDownTo?: number;
-  /** Gets each wrap once. Resolves to false when nothing was new. */
+  /** Receives each wrap once. Resolves to `false` if none was new. */
   readonly onPage: (wraps: readonly NostrEvent[]) => Promise<boolean | undefined>;
 }
 
 export interface PlaneWalkResult {
   readonly total: number;
   readonly isTruncated: boolean;
-  /** The second of the last wrap; infinite when there was none. */
+  /** Timestamp of the oldest wrap, in seconds; infinite if there was none. */
   readonly oldest: number;
-  /** The second at which the budget was spent. */
+  /** The second at which the budget was used up. */
   readonly stoppedAt?: number;
 }
 
 /**
- * The largest answer of each relay. Some send less than is asked for. An answer half as long was not cut off; in between,
- * forged events may lack.
+ * The size of the largest answer by relay, since some return less than requested. An answer up to half that size wasn't
+ * truncated. For sizes in between, events with invalid signatures may have been removed.
  */
 const largestPages = new Map<string, number>();
 
@@ -77,7 +80,7 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
     if (oldest < until) {
       until = oldest;
     } else if (page.length >= PAGE_WRAPS) {
-      // A whole page within one second: what else the second holds has to be asked for by itself.
+      // All wraps of the page have the same timestamp. The rest of that second needs a separate request.
       const { length } = await ask({ since: until, until, limit: SECOND_WRAPS });
       if (length <= PAGE_WRAPS || mayBeCutOff(length)) {
         syncLog('sweep', `${url}: cannot prove second ${until} was read whole (${length} served)`);
@@ -85,7 +88,7 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
       }
       until--;
     } else {
-      // Some relays give less than a page. One that has stopped within this second knows older wraps.
+      // Some relays limit their answers to less than a page. If one stopped within this second, it has older wraps.
       const isFull = page.length === largestPages.get(url);
       const older = isFull ? await ask({ until: until - 1 }) : [];
       if (older.length === 0) break;
@@ -98,7 +101,7 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
   return { total: known.size, isTruncated: isUnproven, oldest: until };
 }
 
-/** Relays that send less than they are asked for do so in round numbers. */
+/** Relays that limit their answers use round numbers. */
 export const mayBeCutOff = (length: number): boolean => length % 50 === 0;
 
 const budgetText = (url: string): string =>

@@ -1,4 +1,4 @@
-// Finds out who has to leave this device: people whom the operator has blocked, and media of those whom the account has.
+// Removes data of users blocked by the operator, and media of users muted by the account.
 import { useQueryClient, type QueryClient } from '@tanstack/react-query';
 import { useContext, useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -16,7 +16,7 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { evictMediaOf, purgeBlockedAuthor } from '../../store/local/purge-author.ts';
 
-/** Purges each blocked person of whom the device knows, once for as long as it runs. */
+/** Purges the data of each known blocked user, once per start. */
 export function watchBlockedAuthors(viewer: Pubkey, queryClient: QueryClient): Release {
   const purged = new Set<string>();
   let isOver = false;
@@ -26,11 +26,11 @@ export function watchBlockedAuthors(viewer: Pubkey, queryClient: QueryClient): R
     purgeBlockedAuthor(author, { viewer, queryClient }).catch(() => purged.delete(author));
   };
   const check = async () => {
-    if (blocklistRevision() === 0) return; // Nobody counts as freed before the list is there.
+    if (blocklistRevision() === 0) return; // Until the list is loaded, no one counts as unblocked.
     const { kv } = getLocalDb();
     const looked = await kv.list({ prefix: PROFILE_FRESH_PREFIX }).catch(() => []);
     const before = await readPubkeys(PURGED_AUTHORS_KEY);
-    // Asking is what makes them known.
+    // `isUserBlocked` remembers the users it was called with.
     for (const { key } of looked) isUserBlocked(key.slice(PROFILE_FRESH_PREFIX.length));
     for (const pubkey of before) isUserBlocked(pubkey);
     const blocked = blockedUsersSeen();
@@ -46,7 +46,7 @@ export function watchBlockedAuthors(viewer: Pubkey, queryClient: QueryClient): R
   };
 }
 
-/** Each of them once, until they are unmuted. */
+/** Evicts each muted user's media once, until they are unmuted. */
 export async function evictMutedMedia(viewer: Pubkey, muted: ReadonlySet<string>, signal: AbortSignal): Promise<void> {
   const key = evictedMediaKey(viewer);
   const before = await readPubkeys(key);
@@ -68,7 +68,7 @@ export function BlockedAuthors(): null {
   useEffect(() => {
     if (!pubkey || !ready) return undefined;
     const left = new AbortController();
-    evictMutedMedia(pubkey, mutedPubkeys, left.signal).catch(() => {}); // The next visit does it.
+    evictMutedMedia(pubkey, mutedPubkeys, left.signal).catch(() => {}); // The next visit tries again.
     return () => left.abort();
   }, [mutedPubkeys, pubkey, ready]);
   return null;

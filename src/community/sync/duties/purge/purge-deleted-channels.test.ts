@@ -40,7 +40,7 @@ async function writeChannel(change: object): Promise<void> {
   await publishControlEdition(pool, community, new SecretKeySigner(owner.sk), edition);
 }
 
-/** As after each change of the community. */
+/** Runs after every change of the community. */
 async function purge(): Promise<void> {
   const { community, member, pool } = fixture;
   const access = { pool, secrets: getLocalDb().kv, user: fixture.sender().user };
@@ -49,7 +49,7 @@ async function purge(): Promise<void> {
 
 const keptRows = async () =>
   (await queryChannelPage(fixture.community.idHex, fixture.channel.idHex, { limit: 9 })).length;
-/** Of the member's messages. */
+/** How many of the member's messages each relay stores. */
 const wraps = () => {
   const streams = new Set<string>(fixture.channel.streams.map(({ group }) => group.pk));
   return relays.map((relay) => relay.events.filter((e) => e.kind === STREAM_WRAP_KIND && streams.has(e.pubkey)).length);
@@ -63,7 +63,7 @@ test('a deleted channel goes from the device once all relays agree, and from a r
   await purge();
   await writeChannel({ deleted: true });
 
-  // Whoever deleted it may have lost the right to, and the silent one may know.
+  // The author of the deletion may have lost the permission, and the relay that doesn't answer may know of it.
   second.script({ closeRequests: 'error: busy' });
   await purge();
   expect([await keptRows(), wraps()]).toEqual([1, [1, 1]]);

@@ -1,5 +1,5 @@
-// A deleted channel leaves nothing behind: not on this device, and of the account's own words nothing on relays and media
-// servers either.
+// Removes all data of a deleted channel from this device, and the account's own messages and files from relays and
+// media servers.
 import { deviceMs, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
@@ -30,16 +30,16 @@ import { forgetCachedSeals } from '../../store/seal-cache.ts';
 import { drainScrubQueue, queueScrub } from './scrub-queue.ts';
 
 const MAX_ROWS = 50_000;
-/** For so long a relay that is away may still come back with entries that speak against the deletion: 30 days. */
+/** How long an unreachable relay may still return entries that contradict the deletion: 30 days. */
 const DOUBT_MS = 2_592_000_000;
 const RETRY_MS = 3_600_000;
 
-/** By account and channel, until the page is left. */
+/** Deleted channels purged by this page, by account and channel. */
 const purged = new Set<string>();
-/** When the relays were asked last whether a channel is gone, by community and the steady clock. */
+/** When relays were last queried for whether channels are really deleted, by community, in `steadyMs`. */
 const askedMs = new Map<string, number>();
 
-/** Each deleted channel once; one that fails is tried again with a later call. */
+/** Purges each deleted channel once. Failed ones are retried by a later call. */
 export async function purgeDeletedChannels(
   { pool, secrets, user }: Pick<KeyAccess, 'pool' | 'secrets' | 'user'>,
   community: Community,
@@ -60,7 +60,7 @@ export async function purgeDeletedChannels(
     purged.add(name);
     try {
       const { uploads } = await purgeDeletedChannel(secrets, community, channel, user.pubkey, localSecret);
-      // The files are out of reach for others already; a server that keeps them is none of the person's business.
+      // Errors don't concern the user: no one else can decrypt or find the files any more.
       void deleteBlossomBlobs(user.signer, uploads).catch(() => {});
     } catch {
       purged.delete(name);
@@ -70,8 +70,8 @@ export async function purgeDeletedChannels(
 }
 
 /**
- * Nothing brings back what is purged, and whoever has deleted a channel may have lost the right to it: the entry that says so
- * can stand on a relay that is silent. Only channels of which this device has messages.
+ * Purging is irreversible, and the member who deleted a channel may have lost the right to it, according to an entry on
+ * a silent relay. So this first reads the relays, but only for channels with stored messages.
  */
 async function findSurelyDeleted(
   pool: KeyAccess['pool'],
@@ -101,11 +101,11 @@ async function knownDeletedSince(communityId: Community['idHex'], channelId: Cha
 }
 
 export interface ChannelPurge {
-  /** Rows that have left the device. */
+  /** Number of rows removed from the device. */
   readonly removed: number;
-  /** The account's own files that no other message shows. */
+  /** The account's own files that aren't used in other messages. */
   readonly uploads: readonly string[];
-  /** Own messages that relays are still to delete. */
+  /** Number of own messages that relays still have to delete. */
   readonly queued: number;
 }
 
@@ -134,7 +134,7 @@ async function purgeDeletedChannel(
   return { removed: rows.length, uploads, queued };
 }
 
-/** What waits to be sent, or is looked for on relays, would bring the account's words back there. */
+/** Queued and unconfirmed messages would otherwise be sent to relays again. */
 async function dropUnsent(me: Pubkey, channelId: ChannelId): Promise<void> {
   await outboxReady();
   for (const entry of outboxEntriesOf(me)) if (entry.channelIdHex === channelId) removeOutboxEntry(entry.rumorId);
@@ -156,7 +156,7 @@ async function forgetRows(
   await Promise.all(ids.map((id) => forgetCachedSeals([communityId], id)));
 }
 
-/** Resolves to the addresses of own files that nothing else shows. */
+/** Resolves to the URLs of the account's files that nothing else uses. */
 async function releaseMedia(rows: readonly ChannelRumor[], me: Pubkey): Promise<string[]> {
   const uploads = new Set<string>();
   for (const row of rows) {
@@ -167,7 +167,8 @@ async function releaseMedia(rows: readonly ChannelRumor[], me: Pubkey): Promise<
     if (row.author !== me) continue;
     const shared = collectMediaRefs([], '');
     for (const { content, tags } of sharers) collectMediaRefs(tags, content, shared);
-    // Profiles, packs and themes can show every file but an encrypted one, and nothing here knows all of them.
+    // Only encrypted files are deleted. Others may also be used in profiles, packs and themes, which can't all be
+    // checked here.
     for (const url of collectMediaRefs(row.tags.filter(hasFileKey), '').urls) {
       const hash = mediaHashOfUrl(url);
       if (hash && !shared.hashes.has(hash)) uploads.add(url);

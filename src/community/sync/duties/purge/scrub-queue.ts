@@ -1,4 +1,4 @@
-// The account's own messages in deleted channels: relays still hold their wraps, and are asked to delete them one by one.
+// Deletes the account's own messages in deleted channels from relays, one at a time.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { deviceMs, sleep } from '#src/core/clock.ts';
 import { type CommunityId, type EventId, isHex64, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
@@ -12,14 +12,14 @@ const GAP_MS = 1_000;
 interface ScrubEntry {
   readonly communityIdHex: CommunityId;
   readonly relays: readonly RelayUrl[];
-  /** The streams on which the message may stand; with their secrets, where there are some. */
+  /** The streams that may contain the message, with their secret keys if available. */
   readonly addresses: readonly { readonly pk: Pubkey; readonly sk?: string }[];
   readonly queuedAt: number;
 }
 
 let isDraining = false;
 
-/** `secrets` seals what it keeps. */
+/** `secrets` must be a store that encrypts its values. */
 export const queueScrub = (
   secrets: KvStore,
   rumorId: EventId,
@@ -29,7 +29,10 @@ export const queueScrub = (
   return secrets.set(SCRUB_PREFIX + rumorId, { ...entry, addresses, queuedAt: deviceMs() });
 };
 
-/** Oldest first. Resolves to how many are done; the first that can't be ends it, and has to wait for all others. */
+/**
+ * Oldest first. Resolves to the number of processed messages. Stops at the first failure, because later ones must wait
+ * for it.
+ */
 export async function drainScrubQueue(
   secrets: KvStore,
   operations: RelayOperations,

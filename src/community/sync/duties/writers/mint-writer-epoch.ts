@@ -1,4 +1,4 @@
-// A new writer epoch: another key to write with in a restricted channel, for everybody who may.
+// Starts a new writer epoch: a new key for writing in a restricted channel, sent to everyone who may.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
@@ -22,7 +22,9 @@ import { buildKeyDeliveries, publishWriterDeliveries } from './publish-writer-de
 import { buildWriterLedgerEdition, logText, nextEntryMs, stopOutdatedWriters } from './write-writer-log.ts';
 import { writerStanding } from './writer-standing.ts';
 
-/** `cut`: who writes no longer. False when there was nothing to do, or somebody else was faster. */
+/**
+ * `cut`: members who may no longer write. Resolves to `false` if there was nothing to do or another device was faster.
+ */
 export async function mintWriterEpoch(
   context: DutyContext,
   channelId: ChannelId,
@@ -62,7 +64,7 @@ interface WriterMint {
   readonly secret: Uint8Array;
   readonly edition: StreamRumor;
   readonly deliveries: readonly StreamRumor[];
-  /** Absent when this account does not write there. */
+  /** `undefined` if this account may not write in the channel. */
   readonly ownCert?: string;
 }
 

@@ -1,5 +1,5 @@
-// When a writer log no longer says what the community means, a manager mends it. All managers' devices see that at the same
-// time, so each waits for its turn and looks again.
+// Corrects a writer log that no longer matches the channel's permissions. All managers' devices detect this at the same
+// time, so each waits for its turn and checks again.
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -14,9 +14,7 @@ import type { BackstopAct } from './plan-writer-duty.ts';
 import { appendWriterSpell, canStop, logText, stopOutdatedWriters } from './write-writer-log.ts';
 import { writerStanding } from './writer-standing.ts';
 
-/**
- * `moved`: somebody else was faster. `short`: not enough could be read. `stood-down`: there is no reason for it any more.
- */
+/** `moved`: another device was faster. `short`: not enough could be read. `stood-down`: there is no reason any more. */
 export type BackstopOutcome = 'acted' | 'moved' | 'short' | 'stood-down' | 'failed';
 
 export async function performBackstop(
@@ -52,7 +50,7 @@ export async function performBackstop(
 const standingIn = ({ control, guestbook }: DutyView, channelId: ChannelId) =>
   writerStanding(control, channelId, joinedMembers(guestbook.members));
 
-/** The act without those whose right has changed since; nothing when that leaves nobody. */
+/** The action without members whose rights have changed since; `undefined` if none is left. */
 function stillWanted(act: BackstopAct, view: DutyView, channelId: ChannelId): BackstopAct | undefined {
   const { isBarred } = standingIn(view, channelId);
   if (act.kind === 'stop') return isBarred(act.writer) ? act : undefined;

@@ -1,4 +1,4 @@
-// What a restricted channel needs, so that exactly its writers can write there. Every device plans the same.
+// Plans what a restricted channel needs so that exactly its writers can write. Every device computes the same plan.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
@@ -26,24 +26,24 @@ import { writerStanding } from './writer-standing.ts';
 
 const PATIENCE_MS = 600_000;
 
-/** Why managers have to step in. Each reason rests for a while after somebody has acted on it. */
+/** The reasons for managers to intervene. After an intervention, each has a cooldown. */
 export type DutyLane =
-  /** The log is of an older root, or it says something else than the channel's permissions. */
+  /** The log belongs to an older root or doesn't match the channel's permissions. */
   | 'move'
-  /** Somebody who manages no longer can still certify writers. */
+  /** A former manager can still certify writers. */
   | 'certifier'
   | `cut:${Pubkey}`
-  /** A manager who may write has waited too long for the key. */
+  /** A manager who may write has been waiting too long for the key. */
   | 'starved'
   | 'unserved'
-  /** The last attempt could not read enough. */
+  /** The last attempt couldn't read enough. */
   | 'retry';
 
 export type BackstopAct =
-  /** Begins a writer epoch, without these. */
+  /** Starts a writer epoch without these members. */
   | { readonly kind: 'mint'; readonly cut: readonly Pubkey[] }
   | { readonly kind: 'stop'; readonly writer: Pubkey }
-  /** Begins one for somebody who was left without the key. */
+  /** Starts a writer epoch for a member who didn't get the key. */
   | { readonly kind: 'restart'; readonly writer: Pubkey };
 
 export interface Handover {
@@ -51,7 +51,7 @@ export interface Handover {
   readonly recipients: readonly Pubkey[];
 }
 
-/** `handover`: managers who get the certifier's secret beside that. */
+/** `handover`: managers who also get the certifier's secret. */
 export type WriterDutyPlan =
   | { readonly kind: 'none' }
   | ({ readonly kind: 'deliver'; readonly handover?: Handover } & Handover)
@@ -72,17 +72,17 @@ export interface WriterDutyInput {
   readonly joined: ReadonlySet<Pubkey>;
   readonly candidates: readonly Pubkey[];
   readonly deliveries: readonly AccessDelivery[];
-  /** The account holds the running epoch's writer key, and the secret of its certifier. */
+  /** Whether the account has the writer key of the current epoch, and the secret of its certifier. */
   readonly holdsLive: boolean;
   readonly holdsCertifier: boolean;
-  /** Since when it has been waiting for the key, in milliseconds; far in the future when it isn't. */
+  /** Since when the account has been waiting for the key, in milliseconds; far in the future if it isn't. */
   readonly postableSince: number;
-  /** The guestbook has been read whole. */
+  /** Whether the guestbook has been read completely. */
   readonly walked: boolean;
   readonly history?: GuestbookHistory;
   readonly nowMs: number;
   readonly due: (lane: DutyLane) => boolean;
-  /** Whom this device has served already in the running epoch. */
+  /** Members to whom this device has already sent keys in the current epoch. */
   readonly sentWriter: ReadonlySet<Pubkey>;
   readonly sentCertifier: ReadonlySet<Pubkey>;
 }
@@ -177,7 +177,7 @@ function withHandover(
   return plan.kind === 'none' ? { kind: 'certifier', ...handover } : { ...plan, handover };
 }
 
-/** Whoever was given the secret with which writers are certified. */
+/** The members who have received the certifier's secret. */
 function certifierHolders(
   { candidates, channelIdHex, control, deliveries }: WriterDutyInput,
   log: WriterLog,
@@ -220,7 +220,7 @@ function writersToCut(
     .toSorted();
 }
 
-/** Who has which writer key, as far as the deliveries tell. */
+/** Determines from the deliveries who has which writer key. */
 function servedWriters(input: WriterDutyInput, log: WriterLog) {
   const { channelIdHex, communityId, control, deliveries } = input;
   const scope = bytesToHex(writerScopeId(parseHex32(channelIdHex)));
@@ -256,7 +256,7 @@ function servedWriters(input: WriterDutyInput, log: WriterLog) {
         certifierOf(log, epoch) === undefined || trusted.some((delivery) => isVouchedFor(delivery, epoch, member));
       return (member) => isRecipient(member) && isCertified(member);
     },
-    /** Writers of the epoch before, whom a manager has left out of this one. Nobody until all of its parts are here. */
+    /** Writers of the previous epoch whom a manager has left out of this one. Empty until all parts have arrived. */
     leftOutOfMint: (epoch: number): ReadonlySet<Pubkey> => {
       const parts = at(epoch).filter(({ deliverer, mint }) => mint !== undefined && isMinter(deliverer, epoch));
       const count = parts.reduce((most, { mint }) => Math.max(most, mint?.[1] ?? 0), 0);

@@ -13,7 +13,7 @@ import type { KeyAccess } from '../../rekey/types.ts';
 
 const RETRY_MS = [500, 1_000];
 
-/** A key for these members, wrapped for each of them. */
+/** Deliveries of a key, encrypted for each of these members. */
 export async function buildKeyDeliveries(
   user: SignedInUser,
   delivered: Omit<DeliveredKey, 'epoch'> & { readonly epoch: number | bigint },
@@ -27,7 +27,7 @@ export async function buildKeyDeliveries(
   return buildAccessDeliveries(user.pubkey, { ...delivered, epoch }, recipients, blobs);
 }
 
-/** Fails when a part reached no relay: writers would wait for it. */
+/** Rejects if any part was accepted by no relay, because writers would wait for it. */
 export async function publishWriterDeliveries(
   { pool, user }: KeyAccess,
   community: Community,

@@ -1,4 +1,4 @@
-// Keeps the writer keys of restricted channels with exactly their writers.
+// Makes sure that exactly the writers of restricted channels have their writer keys.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -23,7 +23,7 @@ import { writerStanding } from './writer-standing.ts';
 
 const HOUR_MS = 3_600_000;
 
-/** How long each reason rests after somebody has acted on it here. */
+/** The cooldown of each reason on this device. */
 function cooldownOf(lane: DutyLane): number {
   if (lane === 'retry') return HOUR_MS / 6;
   return lane === 'starved' || lane.startsWith('cut:') ? 6 * HOUR_MS : HOUR_MS;
@@ -31,7 +31,10 @@ function cooldownOf(lane: DutyLane): number {
 
 /** When this device last acted for a reason, by community, channel and lane. */
 const lastActs = new Map<string, number>();
-/** Whom it has handed a key, by community, channel, epoch and sort. Their devices may take a while. */
+/**
+ * Members to whom this device has sent keys, by community, channel, epoch and type. Their devices may take a while to
+ * receive them.
+ */
 const served = new Map<string, Set<Pubkey>>();
 
 function resetMemory(): void {
@@ -39,7 +42,7 @@ function resetMemory(): void {
   served.clear();
 }
 
-/** False when it was stopped, or could not begin. */
+/** Resolves to `false` if it was aborted or couldn't start. */
 export async function runWriterDuty(context: DutyContext): Promise<boolean> {
   const { access, now, settledFrom, signal } = context;
   const view = now();
@@ -67,7 +70,7 @@ function needsDuty({ control, guestbook }: DutyView, channelId: ChannelId): bool
   return isActive || writerStanding(control, channelId, joinedMembers(guestbook.members)).isRestricted;
 }
 
-/** Whether the change that is followed up has anything to do with who writes in this channel. */
+/** Whether the change to be followed up affects who writes in this channel. */
 function hasStandingChanged(
   { control, guestbook }: DutyView,
   before: ControlState,
@@ -165,12 +168,12 @@ async function runChannelWriterDuty(context: DutyContext, view: DutyView, channe
   if (!due('retry')) return undefined;
   const outcome = await performBackstop(context, channelId, control, plan.act);
   syncLog('writers', `${name}: backstop ${plan.act.kind}: ${outcome}`);
-  // What somebody else has done is planned anew with the next run.
+  // No cooldown if another device has acted; the next run makes a new plan.
   const lanes: readonly DutyLane[] = outcome === 'short' ? ['retry'] : outcome === 'moved' ? [] : plan.lanes;
   for (const lane of lanes) lastActs.set(laneName(lane), nowMs());
 }
 
-/** The secret with which managers certify further writers. */
+/** Deliveries of the secret with which managers certify other writers. */
 function buildCertifierDeliveries(
   { access }: DutyContext,
   log: WriterLog,

@@ -1,5 +1,5 @@
-// The log that says who could write in a restricted channel when. Each change is one entry more, on top of the newest log
-// that this device can know.
+// Writes the log of who could write in a restricted channel at which time. Each change adds one entry to the latest log
+// known to this device.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -31,12 +31,12 @@ import { hasWriterPostSince, queryChannelPage } from '../../store/channel-querie
 import type { DutyContext, DutyView } from '../types.ts';
 
 const NEWEST_POSTS = 50;
-/** A message that is dated further ahead does not push the log's next entry after it. */
+/** Messages dated further ahead don't delay the log's next entry. */
 const MAX_LEAD_MS = 600_000;
 
 export const logText = (log: WriterLog | undefined): string => (log ? serializeWriterLog(log) : '');
 
-/** What was posted until now stays on the side of the log on which it was written. */
+/** The date for the next entry, after all existing messages, so that they stay valid under the entry before it. */
 export async function nextEntryMs(
   { community, control, guestbook }: DutyView,
   channelId: ChannelId,
@@ -52,11 +52,11 @@ export async function nextEntryMs(
 interface LedgerEntry {
   readonly spell: WriterSpell;
   readonly atMs: number;
-  /** Lets a stop reach back. */
+  /** Lets a stop take effect earlier. */
   readonly fromMs?: number | undefined;
 }
 
-/** Nothing when the entry does not fit the log, or readers would not take it. */
+/** `undefined` if the entry doesn't fit the log or readers would reject it. */
 export function buildWriterLedgerEdition(
   community: Community,
   state: ControlState,
@@ -71,7 +71,7 @@ export function buildWriterLedgerEdition(
   const createdAtSecs = Math.floor(Math.max(nowMs, last.at) / 1000);
   if (!isRecentLedgerEntry(log, createdAtSecs, me) || !isLedgerNotAhead(log, nowMs)) return undefined;
   const entityId = writersEntityId(community.id, parseHex32(channelId));
-  // A log whose head this device can't read would begin anew.
+  // If the log's head can't be read, this would start a new log.
   if (!state.writers?.has(channelId) && state.heads.has(bytesToHex(entityId))) return undefined;
   return buildControlEditionRumor({
     ...nextEditionFields(state, community.id, me, entityId),
@@ -82,7 +82,7 @@ export function buildWriterLedgerEdition(
   });
 }
 
-/** Adds an entry, unless somebody has changed the log since it was looked at. Says whether it did. */
+/** Adds an entry, unless the log has changed since it was read. Resolves to whether it was added. */
 export async function appendWriterSpell(
   { access: { pool, user }, now, refresh, signal }: DutyContext,
   channelId: ChannelId,
@@ -115,8 +115,8 @@ export const canStop = (log: WriterLog, writer: Pubkey, nowMs: number): boolean 
 };
 
 /**
- * Before an epoch ends: who was kicked during it and wrote on with its key gets a stop that reaches back to the kick. False
- * when that could not be brought about.
+ * Call this before an epoch ends: members who were kicked during it but kept writing get a stop as of the kick.
+ * Resolves to `false` if that failed.
  */
 export async function stopOutdatedWriters(context: DutyContext, channelId: ChannelId): Promise<boolean> {
   for (;;) {

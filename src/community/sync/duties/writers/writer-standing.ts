@@ -1,4 +1,4 @@
-// Who writes in a restricted channel, and who looks after its keys.
+// Determines who writes in a restricted channel and who manages its keys.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import { holdsSendInChannel, managesWriters } from '#src/community/protocol/roster/may-send-in-channel.ts';
@@ -8,11 +8,11 @@ export interface WriterStanding {
   readonly isRestricted: boolean;
   readonly writes: (member: Pubkey) => boolean;
   readonly manages: (member: Pubkey) => boolean;
-  /** The member may not write there, whether it belongs to the community or not. */
+  /** Whether the member may not write there, regardless of membership. */
   readonly isBarred: (member: Pubkey) => boolean;
 }
 
-/** `joined`: who belongs to the community by its guestbook. */
+/** `joined`: the members according to the guestbook. */
 export function writerStanding(
   control: ControlState,
   channelId: ChannelId,

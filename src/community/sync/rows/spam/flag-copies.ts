@@ -1,4 +1,4 @@
-// One text again and again: from one or two people, from people who have just come, or echoed by many.
+// Detects repeated texts: by one or two authors, by newcomers, or echoed by many.
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { messageShapeOf } from './flood-shape.ts';
 import { type DatedText, mergeNearDuplicates } from './merge-near-duplicates.ts';
@@ -6,7 +6,7 @@ import { msAt, type ScreenedRow, type Screening } from './screening.ts';
 
 const MAX_FLOOD_AUTHORS = 2;
 const MIN_ECHO_AUTHORS = 3;
-/** Single words are said often: "yes", "hello". */
+/** Single words such as "yes" and "hello" are legitimately repeated. */
 const ONE_WORD_FACTOR = 3;
 
 export interface CopyLimits {
@@ -33,7 +33,7 @@ export function flagCopies(screening: Screening, limits: CopyLimits): void {
   }
 }
 
-/** Short texts are copies when they have the same shape, long ones also when most of their words are the same. */
+/** Short texts count as copies if they have the same shape, long ones also if most of their words match. */
 function groupCopies({ rows, self }: Screening, windowMs: number) {
   const short = new Map<string, ScreenedRow[]>();
   const longRows: ScreenedRow[] = [];
@@ -55,8 +55,8 @@ function groupCopies({ rows, self }: Screening, windowMs: number) {
 }
 
 /**
- * Flags each window with enough rows that `isSuspicious` finds so, by the number of its authors and whether all of them
- * were first seen in it.
+ * Flags each time window with enough rows for which `isSuspicious` returns `true`, given the number of authors and
+ * whether all of them were first seen in it.
  */
 export function flagWindows(
   { firstSeen, flagged }: Screening,
@@ -69,7 +69,8 @@ export function flagWindows(
   const seenMs = rows.map(({ author, ms }) => firstSeen.get(author) ?? ms);
   const seenAt = (place: number | undefined) => seenMs[place ?? -1] ?? Infinity;
   const rowsOf = new Map<string, number>();
-  // Places of ever later first appearances: the first of them belongs to the one who is here longest.
+  // Indexes of rows in ascending order of their author's first appearance. The first one belongs to the longest-known
+  // author.
   const veterans: number[] = [];
   let start = 0;
   let flaggedTo = 0;

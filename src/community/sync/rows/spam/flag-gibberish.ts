@@ -6,7 +6,7 @@ import { groupByAuthor, msAt, type Screening } from './screening.ts';
 const WINDOW_MS = 3_600_000;
 const MIN_ROWS = 12;
 
-/** Random keys, or one made-up word a message, a dozen times an hour. */
+/** Detects random characters, or single made-up words, a dozen times per hour. */
 export function flagGibberishRuns(screening: Screening): void {
   const { rows, self } = screening;
   const terse = rows.filter((row) => {
@@ -29,7 +29,7 @@ export function flagGibberishRuns(screening: Screening): void {
   }
 }
 
-/** Who says a word that nobody else says. */
+/** By word, its author, or 'several' if more than one person uses it. */
 function soleSpeakers(rows: Screening['rows']): Map<string, Pubkey | 'several'> {
   const speakers = new Map<string, Pubkey | 'several'>();
   for (const row of rows) {

@@ -1,4 +1,4 @@
-// Crowds of accounts that nobody knew a moment ago. What they write may differ from message to message.
+// Detects crowds of previously unknown accounts, even if their messages differ.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { groupByAuthor, lowerBoundByMs, msAt, type ScreenedRow, type Screening, slideWindow } from './screening.ts';
 
@@ -8,7 +8,7 @@ const MIN_BURST_ROWS = 8;
 
 const MAX_ARRIVAL_GAP_MS = 600_000;
 const MIN_WAVE_AUTHORS = 3;
-/** So many are a wave at any pace. */
+/** This many newcomers count as a wave at any pace. */
 const MANY_WAVE_AUTHORS = 8;
 
 const MAX_STRETCH_GAP_MS = 3_600_000;
@@ -17,10 +17,10 @@ const MIN_STRETCH_SHARE = 0.75;
 const MIN_ROWS_PER_MINUTE = 10;
 const MIN_ROWS_OF_AUTHOR = 3;
 
-/** Others must have been here for so long before: in a new channel everybody is new. */
+/** How long others must have been here before. In a new channel, everyone is a newcomer. */
 const ESTABLISHED_LEAD_MS = 600_000;
 
-/** An author other than the person at this device. */
+/** An author other than the user. */
 export interface Visitor {
   readonly rows: ScreenedRow[];
   readonly firstSeenMs: number;
@@ -46,12 +46,12 @@ export function visitorsOf({ rows, self, firstSeen }: Screening): Map<Pubkey, Vi
 const byArrival = (visitors: Iterable<Visitor>): Visitor[] =>
   [...visitors].sort((a, b) => a.firstSeenMs - b.firstSeenMs);
 
-/** Many accounts that come, write and are gone again within two minutes. */
+/** Flags many accounts that arrive, write and disappear within two minutes. */
 export function flagNewAuthorBursts({ rows, flagged }: Screening, visitors: ReadonlyMap<Pubkey, Visitor>): void {
   const firstPlaces = [...visitors.values()].map(({ firstPlace }) => firstPlace);
   const arrivals = byArrival(visitors.values());
   let [begun, left, gone] = [0, 0, 0];
-  // Visitors whose whole stay lies within the window, and how much they wrote.
+  // Authors whose entire activity is within the window, and their number of messages.
   const passing = new Set<Visitor>();
   let passingRows = 0;
   let unflagged: Visitor[] = [];
@@ -69,7 +69,7 @@ export function flagNewAuthorBursts({ rows, flagged }: Screening, visitors: Read
       passingRows += visitor.rows.length;
       unflagged.push(visitor);
     }
-    // The very first row begins what was loaded, so everybody seems to arrive with it.
+    // At the start of the loaded messages, everyone seems to have just arrived.
     if (start === 0 || begun - left < MIN_BURST_ARRIVALS || passingRows < MIN_BURST_ROWS) return;
     flagRows(
       flagged,
@@ -79,7 +79,7 @@ export function flagNewAuthorBursts({ rows, flagged }: Screening, visitors: Read
   });
 }
 
-/** Accounts that arrived one soon after another, and then fill the channel. */
+/** Flags accounts that arrive in quick succession and then dominate the channel. */
 export function flagArrivalWaves(
   { rows, firstSeen, flagged }: Screening,
   visitors: ReadonlyMap<Pubkey, Visitor>,
@@ -112,7 +112,7 @@ function arrivalChains(arrivals: readonly Visitor[]): Visitor[][] {
   return chains;
 }
 
-/** Newcomers who drown out an established channel. People who were here before may talk as fast as they like. */
+/** Flags newcomers who drown out an established channel. Earlier members may write as fast as they like. */
 export function flagNewcomerRaids(
   { rows, self, firstSeen, flagged }: Screening,
   trusted: ReadonlySet<Pubkey>,
@@ -138,11 +138,11 @@ interface Stretch {
   readonly startMs: number;
   readonly isFast: boolean;
   readonly byAuthor: ReadonlyMap<Pubkey, readonly ScreenedRow[]>;
-  /** Those who wrote more than a line or two. */
+  /** Authors of more than one or two lines. */
   readonly byBusyAuthor: readonly (readonly [Pubkey, readonly ScreenedRow[]])[];
 }
 
-/** Where `some` of all rows, between two pauses of an hour, are many and leave little room for the others. */
+/** Finds periods, separated by pauses of an hour, in which `some` have written many of all rows. */
 function crowdedStretches(all: readonly ScreenedRow[], some: readonly ScreenedRow[]): Stretch[] {
   const stretches: Stretch[] = [];
   let start = 0;

@@ -1,20 +1,19 @@
-// What stays of a message when all is taken away that a sender varies to look different: numbers, addresses, codes at
-// the end, stretched letters.
+// Normalises a message by removing what spammers vary: numbers, URLs, trailing codes, stretched letters.
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 
 export interface MessageShape {
   readonly shape: string;
-  /** In their order, with repeats. */
+  /** In order, including repeats. */
   readonly words: readonly string[];
   readonly isGibberish: boolean;
-  /** Only of a text that people don't repeat by chance. */
+  /** Only set for texts that people don't repeat by chance. */
   readonly wordSet?: ReadonlySet<string>;
 }
 
 const MIN_SUBSTANTIAL_WORDS = 8;
 const MIN_LINKED_WORDS = 5;
-/** Texts that begin with so many equal words need no closer look. */
+/** Texts that start with this many equal words needn't be compared further. */
 const MAX_COMPARED_WORDS = 128;
 
 export const messageShapeOf = rememberPerRow(({ content }: Pick<PlainRumor, 'content'>): MessageShape => {
@@ -42,7 +41,7 @@ const collapseSpace = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 const shapeWords = (shape: string): string[] => shape.match(/\p{L}[\p{L}\p{Nd}_]*/gu) ?? [];
 
-/** Keys struck at random: hardly any letter, again and again. */
+/** Random keystrokes: one or two different letters, repeated. */
 function isGibberishShape(shape: string): boolean {
   const letters = shape.match(/\p{L}/gu) ?? [];
   const distinct = new Set(letters).size;

@@ -1,6 +1,6 @@
-/** Of the sizes of both sets: then at least 0.6 of all their words are common (Jaccard). */
+/** Minimum overlap relative to the sum of both set sizes. Corresponds to a Jaccard index of 0.6. */
 const MIN_SHARED = 3 / 8;
-/** With how many texts before it each one is compared. */
+/** Maximum number of earlier texts with which each one is compared. */
 const MAX_COMPARISONS = 256;
 
 export interface DatedText {
@@ -9,20 +9,22 @@ export interface DatedText {
   readonly words: ReadonlySet<string>;
 }
 
-/** What was found when a text was last compared, with the text that stood before it then. */
+/** The result of a text's last comparison, and the text that preceded it at the time. */
 interface Comparison {
   readonly before?: string;
-  /** How many texts were compared, and how far back the similar ones stand. */
+  /** How many texts were compared, and the distances to the similar ones. */
   readonly reach: number;
   readonly similar: readonly number[];
 }
 
-/** By the words of the text. They hold no other text, so that the memory goes with the row. */
+/**
+ * Keyed by the text's word set. Doesn't reference other texts, so that entries are garbage-collected with their row.
+ */
 const comparisons = new WeakMap<ReadonlySet<string>, Comparison>();
 
 /**
- * For each text the place of the first one that it resembles, directly or over others; else its own. The texts are in
- * the order of their times, and compared with those of the last `windowMs`.
+ * For each text, the index of the first similar one, directly or through others; otherwise its own index. The texts
+ * must be sorted by time, and are compared with those of the last `windowMs`.
  */
 export function mergeNearDuplicates(texts: readonly DatedText[], windowMs: number): number[] {
   const roots = texts.map((_, place) => place);
@@ -33,7 +35,8 @@ export function mergeNearDuplicates(texts: readonly DatedText[], windowMs: numbe
     return root;
   };
   let start = 0;
-  // How many texts in a row stand behind the same one as last time. Those needn't be compared again.
+  // Number of consecutive texts whose predecessor is the same as in the last comparison. These needn't be compared
+  // again.
   let unchanged = 0;
   for (const [place, { ms, words }] of texts.entries()) {
     while (ms - (texts[start]?.ms ?? ms) > windowMs) start++;
@@ -63,7 +66,7 @@ function findSimilar(texts: readonly DatedText[], place: number, reach: number):
   return similar;
 }
 
-/** Gives up as soon as too many words differ, which with most texts is soon. */
+/** Stops as soon as too many words differ, which is early for most texts. */
 function areSimilar(a: ReadonlySet<string>, b: ReadonlySet<string>): boolean {
   const minShared = MIN_SHARED * (a.size + b.size);
   let possible = Math.min(a.size, b.size);

@@ -1,4 +1,4 @@
-// What all detectors look at, and the windows that they slide over it.
+// The input shared by all spam detectors, and sliding windows over it.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
@@ -6,15 +6,15 @@ import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 export type ScreenedRow = Pick<PlainRumor, 'rumorId' | 'author' | 'kind' | 'content' | 'tags' | 'ms'>;
 
 export interface Screening {
-  /** By time. */
+  /** Sorted by time. */
   readonly rows: readonly ScreenedRow[];
   readonly self?: Pubkey;
-  /** When the authors came, in milliseconds; 0 for those who have been here long. */
+  /** When each author was first seen, in milliseconds; 0 for long-standing ones. */
   readonly firstSeen: ReadonlyMap<Pubkey, number>;
   readonly flagged: Set<ScreenedRow>;
 }
 
-/** For each row the longest run that ends with it and lies within the time, as the places of its first and last row. */
+/** For each row, calls `visit` with the indexes of the longest run that ends with it and fits into the window. */
 export function slideWindow(
   rows: readonly ScreenedRow[],
   windowMs: number,
@@ -29,7 +29,7 @@ export function slideWindow(
 
 export const msAt = (rows: readonly ScreenedRow[], index: number): number => rows[index]?.ms ?? Infinity;
 
-/** The first place whose time is not below `ms`. */
+/** The first index with a time of at least `ms`. */
 export function lowerBoundByMs(rows: readonly ScreenedRow[], ms: number): number {
   let low = 0;
   for (let high = rows.length; low < high;) {

@@ -1,15 +1,15 @@
-// How eagerly messages are taken for spam.
+// The user's spam settings.
 import type { AppConfig } from '#src/core/config/app-config.ts';
 
 export type SpamSensitivity = AppConfig['spamSensitivity'];
 
 export interface SpamPolicy {
   readonly sensitivity: SpamSensitivity;
-  /** Leaves out messages that a bridge carried in from another network. */
+  /** Ignores messages bridged from other networks. */
   readonly exemptBridged: boolean;
 }
 
-/** How many copies make a flood, and how many an echo. */
+/** The number of copies that count as a flood, and as an echo. */
 export const SPAM_THRESHOLDS: Readonly<Record<SpamSensitivity, { readonly min: number; readonly echo: number }>> = {
   relaxed: { min: 12, echo: 6 },
   standard: { min: 8, echo: 4 },
@@ -27,7 +27,7 @@ const POLICIES = {
   strict: policiesOf('strict'),
 };
 
-/** One object for each choice: equal policies are the same one. */
+/** Returns the same object for equal settings. */
 export const spamPolicyFor = (sensitivity: SpamSensitivity = 'standard', exemptBridged = false): SpamPolicy =>
   POLICIES[sensitivity][exemptBridged ? 1 : 0];
 

@@ -4,7 +4,7 @@ import type { ScreenedRow } from './screening.ts';
 
 const REFERENCE_TAGS = new Set(['e', 'E', 'q']);
 
-/** The staff, the person, and whoever can be reached from the person over answers, quotes, reactions and mentions. */
+/** Staff, the user, and everyone connected to the user through replies, quotes, reactions and mentions. */
 export function spamTrustedAuthors(
   rows: readonly ScreenedRow[],
   self: Pubkey | undefined,
@@ -17,7 +17,8 @@ export function spamTrustedAuthors(
   const contacts = contactsByAuthor(rows);
   const reached = new Set([self]);
   for (const author of reached) {
-    // A set hands out what is added while it is walked. Staff answers everybody, also those who spam.
+    // Iteration includes elements added to the set meanwhile. Contacts of staff don't count, because staff also reply
+    // to spammers.
     if (author !== self && isStaff.get(author)) continue;
     for (const contact of contacts.get(author) ?? []) reached.add(contact);
   }

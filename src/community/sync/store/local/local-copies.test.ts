@@ -120,7 +120,7 @@ test('a purged message leaves with its edits, and with media that no other messa
   expect(queryClient.getQueryData(['rows'])).toEqual({ pages: [[foreign]] });
   expect([cachedAttachmentUrl(own), cachedAttachmentUrl(shared)]).toEqual([undefined, expect.any(String)]);
 
-  // Relays send it again.
+  // Relays send the message again.
   const handedOut = vi.fn<() => void>();
   const unsubscribe = subscribeChannelRumors(general.idHex, handedOut);
   await ingestChannelMessages(general.communityIdHex, [message]);

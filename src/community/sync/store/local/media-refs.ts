@@ -1,4 +1,4 @@
-// The media that a message names, in its attachments or its text.
+// Collects the media referenced in a message's attachments and text.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
@@ -14,7 +14,7 @@ const HASH_ENTRIES: ReadonlySet<string> = new Set(['x', 'ox']);
 const LINK = /https?:\/\/[^\s<>|"]+/gi;
 const SENTENCE_MARKS = '.,;:!?\'")]}';
 
-/** Adds to `refs` when it is given. */
+/** Adds to `refs` if it is passed. */
 export function collectMediaRefs(
   tags: Rumor['tags'],
   content: string,

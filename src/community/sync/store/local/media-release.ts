@@ -1,4 +1,4 @@
-// Takes the media of removed messages out of the caches, as long as no other message shows them.
+// Removes the media of deleted messages from the caches, unless other messages use them.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RumorStore, SarvikDB } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -12,7 +12,7 @@ import { collectMediaRefs, type MediaRefs } from './media-refs.ts';
 type MediaSource = Pick<Rumor, 'tags' | 'content'>;
 
 const PROFILE_KIND = 0;
-/** Messages of channels, groups and private conversations. */
+/** Messages in channels, groups and private conversations. */
 const SHOWING_KINDS = [CHAT_MESSAGE_KIND, 14, 15, POLL_KIND, COMMENT_KIND];
 const MAX_ATTACHED = 20;
 const MAX_MENTIONED = 5;
@@ -29,12 +29,12 @@ export function releaseUnsharedMedia(tags: Rumor['tags'], content: string, other
   for (const hash of hashes) if (!shared.hashes.has(hash)) void evictCachedMedia(hash);
 }
 
-/** For an event whose author has to go, whoever else shows the same. */
+/** For events by purged authors, even if others use the same media. */
 export function releaseEventMedia({ kind, tags, content }: Pick<Rumor, 'kind' | 'tags' | 'content'>): void {
   releaseUnsharedMedia(tags, kind === PROFILE_KIND ? profilePictures(content) : content, []);
 }
 
-/** Once a key while the page is open. `loadOthers` finds further messages that may show the same. */
+/** Runs once per key while the page is open. `loadOthers` loads further messages that may use the same media. */
 export async function forgetMediaOnce(
   key: string,
   tags: Rumor['tags'],
@@ -48,13 +48,13 @@ export async function forgetMediaOnce(
   try {
     releaseUnsharedMedia(tags, content, [...others, ...((await loadOthers?.()) ?? [])]);
   } catch {
-    releasedKeys.delete(key); // Nobody knows who else shows them, so they stay for now.
+    releasedKeys.delete(key); // It isn't known who else uses them, so they are kept for now.
   }
 }
 
 export const tenantIdsOf = (db: SarvikDB): Promise<string[]> => db.tenantIds().catch(() => []);
 
-/** Other stored events that name the same media. */
+/** Other stored events that use the same media. */
 export async function findMediaSharers(db: SarvikDB, event: Rumor): Promise<Rumor[]> {
   const refs = collectMediaRefs(event.tags, event.content);
   if (refs.urls.size === 0 && refs.hashes.size === 0) return [];

@@ -1,4 +1,4 @@
-// What people whom the operator has blocked have written leaves the device, not only the screen.
+// Deletes what users blocked by the operator have written from the device, instead of just hiding it.
 import type { QueryClient } from '@tanstack/react-query';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -21,14 +21,14 @@ import { redactAuthorInQueryCache } from './query-cache-scrub.ts';
 import { purgeAuthorFromSnapshots } from './timeline-snapshots.ts';
 
 const DIRECT_MESSAGE_KIND = 4;
-/** Of private messages their people and the message that they answer stay as well. */
+/** For private messages, the participants and the replied-to message are kept too. */
 const KEPT_TAGS: ReadonlySet<string> = new Set([...REDACTION_KEEP_TAGS, 'p', 'e']);
 
-/** Takes all words of an author out of a store, and resolves to what was removed. */
+/** Removes all texts by an author from a store. Resolves to the removed events. */
 type AuthorPurge = (author: Pubkey) => Promise<readonly Rumor[]>;
 const purges = new Set<AuthorPurge>();
 
-/** For folders above that have stores of their own. */
+/** For higher folders with their own stores. */
 export function onAuthorPurged(purge: AuthorPurge): Release {
   purges.add(purge);
   return () => void purges.delete(purge);
@@ -39,7 +39,7 @@ interface PurgeOptions {
   readonly queryClient: QueryClient;
 }
 
-/** Of messages their places stay. What fails is left out, and the rest is done. */
+/** Messages are emptied but keep their position. Errors in one store don't affect the others. */
 export async function purgeBlockedAuthor(author: Pubkey, { viewer, queryClient }: PurgeOptions): Promise<void> {
   if (!isUserBlocked(author)) return;
   const redactQueries = () => redactAuthorInQueryCache(queryClient, author, KEPT_TAGS);
@@ -72,10 +72,10 @@ export async function purgeBlockedAuthor(author: Pubkey, { viewer, queryClient }
       .map(({ content }) => forgetDecryptCacheEntry(viewer, 'nip04', author, content)),
   ]);
   for (const event of removed) releaseEventMedia(event);
-  redactQueries(); // Screens may have read the stores in the meantime.
+  redactQueries(); // Components may have read the stores in the meantime.
 }
 
-/** Takes the media of somebody whom the account has muted out of the caches. */
+/** Removes the media of a muted user from the caches. */
 export async function evictMediaOf(author: string): Promise<void> {
   const db = getLocalDb();
   const stores = (await tenantIdsOf(db)).filter((id) => !isServiceTenant(id));
@@ -84,14 +84,14 @@ export async function evictMediaOf(author: string): Promise<void> {
   }
 }
 
-/** Parked wraps and the queues of services hold nothing that anybody has written. */
+/** Parked wraps and service queues contain no readable texts. */
 const isServiceTenant = (id: string): boolean =>
   id === STORE_TENANTS.t2Park || id === STORE_TENANTS.serviceQueue || id.startsWith(`${STORE_TENANTS.serviceQueue}:`);
 
 const isPlainTenant = (id: string): boolean =>
   !isServiceTenant(id) && !id.startsWith(COMMUNITY_TENANT_PREFIX) && !id.startsWith(DM_TENANT_PREFIX);
 
-/** Not for good: who is no longer blocked gets their profile back. */
+/** Not permanent: if the user is unblocked, their profile is loaded again. */
 async function removeFromTenant(db: SarvikDB, id: string, author: Pubkey): Promise<Rumor[]> {
   const store = db.tenant(id);
   const events = await store.query([{ authors: [author] }]);

@@ -25,13 +25,13 @@ const MAX_EDITS = 200;
 type Purge = (eventIds: readonly string[]) => Promise<unknown>;
 const purges = new Set<Purge>();
 
-/** For folders above that keep copies of messages, such as those of private conversations. */
+/** For higher folders with their own copies of messages, such as private conversations. */
 export function onEventsPurged(purge: Purge): Release {
   purges.add(purge);
   return () => void purges.delete(purge);
 }
 
-/** Removes an event and its edits from this device for good. What fails is left out, and the rest is done. */
+/** Permanently removes an event and its edits from this device. Errors in one store don't affect the others. */
 export async function purgeEventLocally(
   viewer: Pubkey,
   event: Rumor,

@@ -1,8 +1,8 @@
-// Takes single items out of everything that the query cache holds, whatever the shape of its data.
+// Removes or changes individual items in all data of the query cache, regardless of its structure.
 import type { QueryClient } from '@tanstack/react-query';
 
 type Item = Readonly<Record<string, unknown>>;
-/** The item itself when it stays as it is; undefined takes it out. */
+/** Returns the same item if unchanged, or `undefined` to remove it. */
 type Change = (item: Item) => Item | undefined;
 
 const MAX_DEPTH = 4;
@@ -10,7 +10,7 @@ const MAX_DEPTH = 4;
 export const removeFromQueryCache = (queryClient: QueryClient, id: string): void =>
   changeItems(queryClient, (item) => (item.id === id || item.rumorId === id ? undefined : item));
 
-/** What an author has written loses its words and keeps its place. */
+/** Empties an author's messages but keeps their position. */
 export const redactAuthorInQueryCache = (
   queryClient: QueryClient,
   pubkey: string,
@@ -32,12 +32,12 @@ function changeItems(queryClient: QueryClient, change: Change): void {
   for (const query of queryClient.getQueryCache().getAll()) {
     const { data, dataUpdatedAt } = query.state;
     const next = changeWithin(data, change, MAX_DEPTH);
-    // As old as before, so that what was due to be fetched is fetched.
+    // Keeps the age, so that stale data is still refetched.
     if (next !== data) queryClient.setQueryData(query.queryKey, next ?? null, { updatedAt: dataUpdatedAt });
   }
 }
 
-/** Parts without a change keep their identity. */
+/** Unchanged parts keep their identity. */
 function changeWithin(value: unknown, change: Change, depth: number): unknown {
   if (Array.isArray(value)) {
     if (depth === 0) return value;

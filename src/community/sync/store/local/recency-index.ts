@@ -1,6 +1,6 @@
 import { deleteFolded, listFoldedKeys, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 
-/** Keeps the folded values of one prefix to a number: writing one more deletes the one written longest ago. */
+/** Limits the number of folded values with a prefix. Adding one deletes the least recently written. */
 export class KvRecencyIndex {
   readonly #prefix: string;
   readonly #indexKey: string;
@@ -14,19 +14,19 @@ export class KvRecencyIndex {
     this.#cap = cap;
   }
 
-  /** The keys, the one written last first. */
+  /** The keys, most recently written first. */
   load(): Promise<string[]> {
     return (this.#order ??= this.#read());
   }
 
-  /** To be called after each write of a value. It never fails. */
+  /** Call this after each write of a value. Never rejects. */
   touch(key: string): Promise<void> {
     const turn = this.#turn.then(() => this.#moveFirst(key)).catch(() => {});
     this.#turn = turn;
     return turn;
   }
 
-  /** Forgets what is in memory. */
+  /** Clears the index from memory. */
   reset(): void {
     this.#order = undefined;
     this.#turn = Promise.resolve();
@@ -44,7 +44,7 @@ export class KvRecencyIndex {
 
   async #read(): Promise<string[]> {
     const stored = await readFolded<unknown>(this.#indexKey);
-    // Values of older builds have no index yet.
+    // Older builds didn't store an index.
     return Array.isArray(stored)
       ? stored.filter((key) => typeof key === 'string')
       : listFoldedKeys(this.#prefix).catch(() => []);

@@ -1,4 +1,4 @@
-// The last rows of each channel, as they were shown, so that the next visit shows them before anything has been read.
+// Stores the last visible rows of each channel, so that the next visit can show them immediately.
 import type { QueryClient, QueryKey } from '@tanstack/react-query';
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -20,11 +20,11 @@ type Row = PlainRumor & Partial<Pick<OpenedRumorRow, 'seal' | 'wrapId'>>;
 
 const MAX_ROWS = 40;
 const MAX_SNAPSHOTS = 40;
-/** Old enough to be fetched again at once. */
+/** Makes the data stale, so that it is refetched immediately. */
 const SEED_AGE_MS = 60_000;
 
 const order = new KvRecencyIndex(TIMELINE_SNAPSHOT_PREFIX, TIMELINE_SNAPSHOT_ORDER, MAX_SNAPSHOTS);
-/** Once a page is enough: afterwards the query knows better. */
+/** Only once per page. Afterwards, the query has newer data. */
 const tried = new Set<string>();
 const seeded = new Set<string>();
 
@@ -37,7 +37,7 @@ export async function persistTimelineSnapshot(
     .filter((row) => !isUnsentRow(row) && !isRemovedMessage(row.rumorId))
     .toSorted((a, b) => b.ms - a.ms)
     .slice(0, MAX_ROWS)
-    // The proof takes more room than the message.
+    // The seal is larger than the message.
     .map(({ seal: _seal, wrapId: _wrapId, ...row }): PlainRumor => row);
   if (kept.length === 0) return;
   perfMark('snap.persist', `${channelIdHex.slice(0, 8)} ${kept.length} row(s)`);
@@ -46,7 +46,7 @@ export async function persistTimelineSnapshot(
   await order.touch(name);
 }
 
-/** Puts the last rows into the channel's query while it has none. */
+/** Fills the channel's query with the stored rows if it is empty. */
 export async function prewarmTimelineSnapshot(
   queryClient: QueryClient,
   viewer: Pubkey,
@@ -72,7 +72,7 @@ export async function prewarmTimelineSnapshot(
   perfMark('snap.prewarm', `${channelIdHex.slice(0, 8)} seeded ${rows.length} row(s)`);
 }
 
-/** True once after the query was filled from a snapshot: the store's answer then replaces those rows. */
+/** Returns `true` once after the query was filled from a snapshot. The store's answer must then replace those rows. */
 export const consumeSnapshotSeed = (viewer: Pubkey, channelIdHex: ChannelId): boolean =>
   seeded.delete(timelineSnapshotName(viewer, channelIdHex));
 
@@ -96,7 +96,7 @@ export function dropFromSnapshots(rumorIds: Iterable<string>): Promise<void> {
   return rewriteSnapshots((row) => !dropped.has(row.rumorId));
 }
 
-/** Never fails: what could not be rewritten is left out again when it is read. */
+/** Never rejects. Rows that couldn't be removed are filtered out when reading. */
 async function rewriteSnapshots(
   isKept: (row: PlainRumor) => boolean,
   isMeant: (name: string) => boolean = () => true,

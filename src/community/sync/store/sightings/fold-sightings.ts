@@ -1,21 +1,21 @@
-// Since when the people of a community are known. Whoever has been around for a day may show pictures without asking.
+// Tracks since when people in a community are known. Images by people known for at least a day load automatically.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 
-/** Times are in milliseconds. */
+/** All times are in milliseconds. */
 export interface SightingsRecord {
   readonly v: 1;
-  /** When this device began to watch each channel. */
+  /** When this device started to track each channel. */
   readonly channels: Readonly<Record<ChannelId, number>>;
   /** When each person was first seen. */
   readonly authors: Readonly<Record<Pubkey, number>>;
 }
 
 const MEDIA_TRUST_AGE_MS = 86_400_000;
-/** While a channel's history comes in, messages count from when they were written. */
+/** While a channel's history is being loaded, the messages' own dates are used. */
 const BACKDATING_MS = 300_000;
 const MAX_AUTHORS = 5000;
 
-/** The record with what a channel has shown; nothing when that tells nothing new. */
+/** Adds the authors seen in a channel. `undefined` if nothing changes. */
 export function mergeSightings(
   record: SightingsRecord | undefined,
   channelIdHex: ChannelId,
@@ -31,7 +31,8 @@ export function mergeSightings(
     if ((merged.get(author) ?? Infinity) > firstMs) merged.set(author, firstMs);
   }
   const earliest = earliestOf(merged);
-  // Somebody who is dropped at once is no news: the screens would come with them again and again.
+  // Authors who are dropped because of the limit don't count as a change, because they would be reported again and
+  // again.
   if (startMs !== undefined && earliest.every(([author, ms]) => authors[author] === ms)) return undefined;
   return {
     v: 1,
@@ -40,7 +41,7 @@ export function mergeSightings(
   };
 }
 
-/** What two tabs have noted: whoever was seen first by either. */
+/** Merges the records of two tabs. The earlier times count. */
 export function joinSightings(one: SightingsRecord | undefined, other: SightingsRecord): SightingsRecord {
   if (one?.v !== 1) return other;
   return {
@@ -64,7 +65,7 @@ export function isEstablishedAuthor(record: SightingsRecord, author: Pubkey, now
   return firstMs < watchedSinceMs(record) || nowMs - firstMs >= MEDIA_TRUST_AGE_MS;
 }
 
-/** Whether anyone's media may show differently under `b` than under `a`. */
+/** Whether the difference affects whose media load automatically. */
 export function sightingsVerdictChanged(
   a: SightingsRecord | undefined,
   b: SightingsRecord | undefined,
@@ -80,7 +81,7 @@ export function sightingsVerdictChanged(
   );
 }
 
-/** The next moment at which somebody becomes established. */
+/** When the next person counts as known. */
 export function nextSightingMaturity(record: SightingsRecord, nowMs: number): number | undefined {
   let next = Infinity;
   for (const firstMs of Object.values(record.authors)) {
@@ -103,7 +104,7 @@ export interface MediaHoldContext {
   readonly now: number;
 }
 
-/** Whether an author's media wait until somebody asks for them. */
+/** Whether an author's media only load on request. */
 export function isMediaHeldFor(author: Pubkey, context: MediaHoldContext): boolean {
   const { self, mode, isStaff, trusted, follows, sightings, now } = context;
   if (author === self || mode === 'always') return false;

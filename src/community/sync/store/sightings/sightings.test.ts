@@ -18,7 +18,7 @@ const channel = 'c1'.repeat(32) as ChannelId;
 const [MINUTE, DAY] = [60_000, 86_400_000];
 const START = 1_700_000_000_000;
 
-/** Ana is in the history that the channel opened with; Ben wrote an hour later. */
+/** The channel's first history shows Ana; Ben appears an hour later. */
 const opened = mergeSightings(undefined, channel, [[ana, START - DAY]], START)!;
 const later = mergeSightings(opened, channel, [[ben, START - 10 * DAY]], START + 60 * MINUTE)!;
 
@@ -45,7 +45,7 @@ test('of too many people the latest are dropped', () => {
   const record = mergeSightings(undefined, channel, crowd, START)!;
   const { authors } = record;
   expect([Object.keys(authors).length, '0' in authors, '5000' in authors]).toEqual([5000, false, true]);
-  // Screens note whom they show whenever there is something new. That must come to an end.
+  // Screens report the authors they show after every change, so a repeated report must not count as one.
   expect(mergeSightings(record, channel, [[ana, START]], START + DAY)).toBeUndefined();
 });
 

@@ -10,14 +10,14 @@ import { joinSightings, mergeSightings, type SightingsRecord } from './fold-sigh
 const WRITE_DELAY_MS = 2000;
 
 const records = new KvPrefixMap<SightingsRecord>({ prefix: SIGHTINGS_PREFIX });
-/** Changed and not written yet. */
+/** Changed records that haven't been stored yet. */
 const pending = new Map<CommunityId, SightingsRecord>();
 const changes = new Listeners();
 let revision = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let loading: Promise<void> | undefined;
 
-/** Takes note of the authors that a channel shows. Does nothing until the stored records are there. */
+/** Records the authors shown in a channel. Does nothing until the stored records are loaded. */
 export function recordSightings(
   communityIdHex: CommunityId | undefined,
   channelIdHex: ChannelId | undefined,
@@ -32,7 +32,7 @@ export function recordSightings(
   changed();
 }
 
-/** Nothing until the stored records are there. */
+/** `undefined` until the stored records are loaded. */
 export function getChannelSightings(communityIdHex: CommunityId): SightingsRecord | undefined {
   load();
   if (!records.warmed) return undefined;
@@ -42,7 +42,7 @@ export function getChannelSightings(communityIdHex: CommunityId): SightingsRecor
 
 export const subscribeSightings = (listener: () => void): Release => changes.subscribe(listener);
 
-/** Grows with every change. */
+/** Increases with every change. */
 export const sightingsRevision = (): number => revision;
 
 function resetSightings(): void {

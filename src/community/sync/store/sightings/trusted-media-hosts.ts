@@ -1,4 +1,5 @@
-// Hosts whose pictures may load whoever posted them: one that a stranger runs would learn who looks at the picture.
+// Hosts from which images may load regardless of who posted them. A host run by a stranger would learn who views the
+// image.
 import { COMMON_MEDIA_HOSTS } from '#src/core/config/deployment.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { urlHostname } from '#src/core/media/media-urls.ts';
@@ -6,7 +7,7 @@ import { isConfiguredLocalHost } from '#src/core/urls/private-host.ts';
 
 export const TRUSTED_MEDIA_HOSTS: readonly string[] = COMMON_MEDIA_HOSTS;
 
-/** `serverUrls` are the account's media servers, `userHosts` what the person has entered. */
+/** `serverUrls`: the account's media servers. `userHosts`: hosts entered by the user. */
 export const trustedMediaHostSet = (serverUrls: readonly string[], userHosts: readonly string[]): ReadonlySet<string> =>
   new Set([
     ...TRUSTED_MEDIA_HOSTS,
@@ -14,14 +15,14 @@ export const trustedMediaHostSet = (serverUrls: readonly string[], userHosts: re
     ...userHosts.flatMap((host) => normalizeMediaHost(host) ?? []),
   ]);
 
-/** Nothing when the text names no host. */
+/** `undefined` if the text isn't a host. */
 export function normalizeMediaHost(text: string): string | undefined {
   const trimmed = text.trim().toLowerCase();
   const host = urlHostname(/^[a-z][a-z\d+.-]*:\/\//.test(trimmed) ? trimmed : `https://${trimmed}`);
   return host?.includes('.') ? host : undefined;
 }
 
-/** A trusted host stands for its subdomains too. */
+/** Includes subdomains of trusted hosts. */
 export function isTrustedMediaUrl(url: string, hosts: ReadonlySet<string>): boolean {
   if (!/^https:\/\//i.test(url) && !isConfiguredLocalHost(url)) return false;
   const labels = urlHostname(url)?.split('.') ?? [];

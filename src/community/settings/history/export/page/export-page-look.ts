@@ -1,4 +1,4 @@
-// What the exported page brings of its own. It has to do without the program, its fonts and its themes.
+// The styles and scripts of the exported page, which has to work without the app, its fonts and its themes.
 
 export const EXPORT_STYLESHEET = `
 :root{color-scheme:dark;--ground:#0a0a0a;--side:#070707;--line:#232323;--wash:#ffffff0d;--wash-2:#ffffff17;--ink:#f0f0f0;--soft:#b4b4b4;--link:#d8e2ff}
@@ -50,7 +50,7 @@ img.attachment,video.attachment{max-height:400px;border-radius:8px}
 @media(max-width:640px){.view-chat.active{flex-direction:column}.side{width:auto;max-height:40%;border-right:0;border-bottom:1px solid var(--line)}}
 `;
 
-/** Nothing here comes from the messages: names and ids are read from attributes and compared as texts. */
+/** Contains no data from messages: names and ids are read from attributes and compared as strings. */
 export const EXPORT_TAB_SCRIPT = `
 (() => {
   const all = (name) => [...document.getElementsByClassName(name)];

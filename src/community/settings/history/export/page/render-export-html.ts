@@ -1,5 +1,5 @@
-// The exported page. Only its own script runs in it: the policy at its head admits nothing without the page's one-time mark,
-// and all that people have written stands in it as text.
+// Renders the exported page. Only its own script can run: the content security policy requires a nonce, and everything
+// written by users is escaped.
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { groupBy } from '#src/core/group-by.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -19,12 +19,12 @@ const MESSAGES = messageDescriptorMap({
   nothingToShow: { id: 'historyExport.nothingToShow', defaultMessage: 'Nothing to show.' },
   noMessages: { id: 'historyExport.noMessages', defaultMessage: 'No messages in this channel.' },
 });
-/** Browsers lay out only those groups of lines that somebody looks at. */
+/** Browsers only lay out the groups of lines that are visible. */
 const PARTS_A_GROUP = 200;
 
 const text = (message: keyof typeof MESSAGES): string => escapeHtml(translate(MESSAGES[message]));
 
-/** In parts, which joined together are the page. */
+/** Yields the page in parts, to be concatenated. */
 export function* renderHistoryExportHtml(model: HistoryExportModel, mark = newMark()): Generator<string> {
   yield headOf(model, mark);
   yield `<style nonce="${mark}">\n`;
@@ -42,7 +42,7 @@ export function* renderHistoryExportHtml(model: HistoryExportModel, mark = newMa
   yield `</pre></section>\n<script nonce="${mark}">${EXPORT_TAB_SCRIPT}</script>\n</body>\n</html>\n`;
 }
 
-/** Whoever wrote a message can't have known it. */
+/** A nonce that authors of messages can't have known. */
 const newMark = (): string => bytesToHex(randomBytes(16));
 
 function headOf({ communityName }: HistoryExportModel, mark: string): string {

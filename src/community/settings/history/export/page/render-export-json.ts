@@ -2,7 +2,7 @@ import type { ExportAttachment, ExportMessage, ExportProfile, HistoryExportModel
 
 const isEmbedded = (address: string | undefined): boolean => address?.startsWith('data:') === true;
 
-/** The model as JSON, in parts that end with a line, without the files that stand in the page anyway. */
+/** Yields the model as JSON in parts that end with a line break. Omits files that are embedded in the page. */
 export function* renderHistoryExportJson(model: HistoryExportModel): Generator<string> {
   const { channels, communityIdHex, communityName, generatedAtMs, profiles } = model;
   const people = Object.fromEntries(Object.entries(profiles).map(([key, profile]) => [key, withoutPicture(profile)]));
@@ -19,10 +19,10 @@ export function* renderHistoryExportJson(model: HistoryExportModel): Generator<s
   yield '  ]\n}\n';
 }
 
-/** Without its end, since more follows. */
+/** Without the closing brace, because more follows. */
 const opened = (value: object, level: number): string => indented(value, level).replace(/\s*\}$/, '');
 
-/** As it stands in a larger text that is indented by two blanks a level. */
+/** Formats a value for the given nesting level. */
 const indented = (value: unknown, level: number): string =>
   JSON.stringify(value, null, 2).replaceAll('\n', `\n${'  '.repeat(level)}`);
 

@@ -26,7 +26,7 @@ const RULE = '='.repeat(56);
 export const exportedAtText = ({ generatedAtMs }: HistoryExportModel): string =>
   translate(MESSAGES.exportedAt, { time: isoTime(generatedAtMs) });
 
-/** The transcript, in parts that each end with a line. */
+/** Yields the transcript in parts that end with a line break. */
 export function* renderHistoryExportText(model: HistoryExportModel): Generator<string> {
   const id = translate(MESSAGES.communityId, { id: model.communityIdHex });
   yield `${model.communityName}\n${id}\n${exportedAtText(model)}\n\n`;

@@ -1,4 +1,4 @@
-// Texts of strangers on their way into the exported page. Whatever somebody has written, it stays text there.
+// Escapes untrusted texts for the exported page.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
@@ -12,32 +12,34 @@ const ENTITIES: Readonly<Record<string, string>> = {
   '"': '&quot;',
   "'": '&#39;',
 };
-/** Not as a part of an address. */
+/** Doesn't match within a URL. */
 const PERSON = /(?<![\w/=:])(?:nostr:)?(?:npub1|nprofile1)[02-9ac-hj-np-z]+/gi;
 
 export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 
-/** Web addresses only: a "data:" or "javascript:" link of a stranger would be a page of its own. */
+/** Only allows web addresses, since "data:" and "javascript:" links could run code. */
 export const exportSafeUrl = sanitizeUrl;
 
-/** For what loads by itself as soon as somebody opens the file. */
+/** For images that load automatically when the file is opened. */
 export function exportPictureUrl(text: string | undefined): string | undefined {
   const url = exportSafeUrl(text);
   return url && !isPrivateHost(url) ? url : undefined;
 }
 
-/** For a quoted address in a style sheet: nothing in it can end the quotes, the rule or the sheet. */
+/**
+ * For a quoted URL in a style sheet. Encodes all characters that could end the string, the rule or the style element.
+ */
 export const cssSafeUrl = (url: string | undefined): string | undefined =>
   exportPictureUrl(url)?.replace(/[^\w!#$&+,\-./:;=?@[\]~%]/gu, percentEncoded);
 
-/** `encodeURIComponent` leaves some characters as they are that mean something in style sheets. */
+/** Not `encodeURIComponent`, because that keeps some characters with a meaning in CSS. */
 const percentEncoded = (character: string): string =>
   Array.from(
     new TextEncoder().encode(character),
     (byte) => `%${byte.toString(16).toUpperCase().padStart(2, '0')}`,
   ).join('');
 
-/** The text as HTML, with links to the web addresses in it. */
+/** Converts the text to HTML and links web addresses. */
 export const linkifyEscaped = (content: string): string =>
   escapeHtml(content)
     .replace(
@@ -51,7 +53,7 @@ export function exportAuthorName({ profiles }: Pick<HistoryExportModel, 'profile
   return name || (pubkey.length > 12 ? `${pubkey.slice(0, 8)}…${pubkey.slice(-4)}` : pubkey);
 }
 
-/** People whom the text mentions by their keys, by their names. */
+/** Replaces mentioned public keys by the users' names. */
 export const withNames = (model: Pick<HistoryExportModel, 'profiles'>, content: string): string =>
   content.replace(PERSON, (code) => {
     const pubkey = toHexPubkey(code.replace(/^nostr:/i, ''));
