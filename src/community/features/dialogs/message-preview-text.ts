@@ -11,6 +11,7 @@ export function messagePreviewText({ content, tags }: Pick<TimelineMessage, 'con
     .replace(/!\[[^[\]]*\]\([^()]*\)/g, '')
     .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/(?:https?:\/\/|nostr:)\S*/gi, '')
+    .replace(/^[ \t]*(?:[-*+]|\d+[.)])[ \t]+/gm, '')
     .replace(/[*_`>#]/g, '')
     .replace(/\s+/g, ' ')
     .trim()
