@@ -23,6 +23,10 @@ import { recordVoice } from './voice/record-voice.ts';
 vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 vi.mock(import('./bots/use-bot-flags.ts'), { spy: true });
 vi.mock(import('./voice/record-voice.ts'), { spy: true });
+vi.mock(import('./games/game-library.ts'), async (load) => ({
+  ...(await load()),
+  GAME_LIBRARY: [{ id: 'list', name: 'Shared list', url: 'https://games.example/list.xdc', icon: undefined }],
+}));
 
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 const send = vi.fn<ChatComposerProps['sendOverride']>();
@@ -218,6 +222,12 @@ test('what closes in the composer leaves the focus where the person goes on', as
   more.element().focus();
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('menu')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(more).toHaveFocus();
+
+  await userEvent.keyboard('{Enter}');
+  await page.getByRole('menuitem', { name: 'Add game' }).click();
+  await expect.element(page.getByRole('searchbox', { name: 'Search games' })).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect.element(more).toHaveFocus();
 

@@ -35,7 +35,7 @@ const LOOK = 'size-9 rounded-md touch:size-11';
 /** The ways to the panel below the text box, which they close as well. */
 export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef }: PickerButtonsProps) {
   const { formatMessage } = useAppIntl();
-  const isEmoji = isCollapsed ? tab !== false : tab !== false && tab !== 'gif';
+  const isEmoji = tab === 'emoji' || tab === 'stickers' || (isCollapsed && tab === 'gif');
   return (
     <div ref={buttonsRef} className="flex flex-none">
       <IconButton

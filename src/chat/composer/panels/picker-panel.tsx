@@ -7,6 +7,7 @@ import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
 import type { Gif } from '#src/personal/gifs/gif.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
+import { lastingPlace } from '#src/shell/ui/focus/focus-return.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -73,7 +74,9 @@ export function PickerPanel({
     'overlay',
   );
   useEffect(() => {
-    if (!open) return undefined;
+    if (!tab) return undefined;
+    // A menu leads to the games.
+    const before = lastingPlace(document.activeElement);
     const onPress = ({ target }: PointerEvent) => {
       const isInside = target instanceof Node && [panel, openers].some(({ current }) => current?.contains(target));
       if (!isInside) close();
@@ -82,7 +85,8 @@ export function PickerPanel({
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
       event.preventDefault();
-      openers.current?.querySelector<HTMLElement>('[aria-expanded=true]')?.focus();
+      const opener = openers.current?.querySelector('[aria-expanded=true]') ?? before;
+      if (opener instanceof HTMLElement) opener.focus();
       close();
     };
     document.addEventListener('pointerdown', onPress);
@@ -91,7 +95,7 @@ export function PickerPanel({
       document.removeEventListener('pointerdown', onPress);
       document.removeEventListener('keydown', onKey);
     };
-  }, [open, openers]);
+  }, [tab, openers]);
 
   if (!mounted) return null;
   return (

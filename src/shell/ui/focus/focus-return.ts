@@ -47,7 +47,7 @@ let lender: Element | null = null;
 export const noteLender = (element: Element | null): void => void (lender = element);
 
 /** A menu is gone by the time that the dialog closes which one of its rows has opened. */
-function lastingPlace(element: Element | null): Element | null {
+export function lastingPlace(element: Element | null): Element | null {
   const trigger = element?.closest('[role="menu"]')?.getAttribute('aria-labelledby');
   return trigger ? lastingPlace(document.getElementById(trigger)) : element;
 }
