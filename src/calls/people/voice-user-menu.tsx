@@ -1,6 +1,6 @@
 // What can be done about a person in a call: how loud they are here, and what moderators may order.
 import { Copy, Ellipsis, Volume2, VolumeX } from 'lucide-react';
-import { createContext, type ComponentType, type ReactNode, type SyntheticEvent, useContext } from 'react';
+import { createContext, type MouseEvent, type ReactNode, type SyntheticEvent, useContext } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
@@ -8,31 +8,16 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Slider } from '#src/shell/ui/inputs/slider.tsx';
-import {
-  ContextMenu,
-  ContextMenuCheckboxItem,
-  ContextMenuContent,
-  ContextMenuItem,
-  ContextMenuLabel,
-  ContextMenuSeparator,
-  ContextMenuSub,
-  ContextMenuSubContent,
-  ContextMenuSubTrigger,
-  ContextMenuTrigger,
-} from '#src/shell/ui/menus/context-menu.tsx';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuLabel,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { menuLabelClass, menuRowClass } from '#src/shell/ui/menus/menu-look.ts';
+import { useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
+import { PopoverAtPoint } from '#src/shell/ui/overlays/popover-at-point.tsx';
+import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
-import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
-import type { MenuParts, ModerationAction } from '#src/chat/timeline/panels/moderation/types.ts';
+import type { ModerationAction } from '#src/chat/timeline/panels/moderation/types.ts';
 import { useUserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
+import { MenuSection } from '../audio/menu/menu-section.tsx';
+import { MenuSwitch } from '../audio/menu/menu-switch.tsx';
 import { useScreenShareVolume, useUserVolume } from './use-volumes.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -52,6 +37,7 @@ const MESSAGES = messageDescriptorMap({
     id: 'voiceUserContextMenu.screenShareVolume',
     defaultMessage: 'Screen share volume for {name}',
   },
+  moderation: { id: 'moderationMenuSection.moderation', defaultMessage: 'Moderation' },
   actionsFor: { id: 'voiceUserContextMenu.actionsFor', defaultMessage: 'Actions for {name}' },
 });
 
@@ -70,26 +56,6 @@ function useVoiceMenuActions(pubkey: Pubkey | undefined): readonly ModerationAct
   return (pubkey && actionsFor?.(pubkey)) || NO_ACTIONS;
 }
 
-interface VoiceMenuParts extends MenuParts {
-  readonly Label: ComponentType<{ readonly className?: string; readonly children?: ReactNode }>;
-  readonly Separator: ComponentType;
-}
-
-const OF_BUTTON: VoiceMenuParts = {
-  ...DROPDOWN_PARTS,
-  Label: DropdownMenuLabel,
-  Separator: DropdownMenuSeparator,
-};
-const OF_RIGHT_CLICK: VoiceMenuParts = {
-  CheckboxItem: ContextMenuCheckboxItem,
-  Item: ContextMenuItem,
-  Label: ContextMenuLabel,
-  Separator: ContextMenuSeparator,
-  Sub: ContextMenuSub,
-  SubContent: ContextMenuSubContent,
-  SubTrigger: ContextMenuSubTrigger,
-};
-
 export interface VoiceUserProps {
   /** The bare identity of somebody whom no member claims. */
   readonly pubkey: string;
@@ -103,29 +69,31 @@ export interface VoiceUserProps {
 
 /** By right click, or a finger that stays still. */
 export function VoiceUserContextMenu({ children, ...user }: VoiceUserProps & { readonly children: ReactNode }) {
-  const { dialogs, items } = useVoiceUserMenu(user, OF_RIGHT_CLICK);
+  const { open, point, setOpen, onContextMenu } = useContextMenuState();
+  const { content, dialogs } = useVoiceUserMenu(user);
+  const onAsked = (event: MouseEvent) => {
+    event.stopPropagation();
+    onContextMenu(event);
+  };
   return (
     <>
-      <ContextMenu>
-        <ContextMenuTrigger asChild onContextMenu={stop}>
-          {children}
-        </ContextMenuTrigger>
-        <ContextMenuContent className="w-60">{items}</ContextMenuContent>
-      </ContextMenu>
+      <div role="presentation" data-held-menu="" className="contents" onContextMenu={onAsked}>
+        {children}
+      </div>
+      {open && point && <PopoverAtPoint modal point={point} onClose={() => setOpen(false)} {...content} />}
       {dialogs}
     </>
   );
 }
 
 export function VoiceUserActionsButton({ className, ...user }: VoiceUserProps & { readonly className?: string }) {
-  const { formatMessage } = useAppIntl();
-  const { dialogs, items } = useVoiceUserMenu(user, OF_BUTTON);
+  const { content, dialogs } = useVoiceUserMenu(user);
   return (
     <>
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
+      <Popover modal>
+        <PopoverTrigger asChild>
           <IconButton
-            label={formatMessage(MESSAGES.actionsFor, { name: user.displayName })}
+            label={content['aria-label']}
             className={className}
             onPointerDown={stop}
             onClick={stop}
@@ -133,11 +101,9 @@ export function VoiceUserActionsButton({ className, ...user }: VoiceUserProps & 
           >
             <Ellipsis className="size-4" />
           </IconButton>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" className="w-60">
-          {items}
-        </DropdownMenuContent>
-      </DropdownMenu>
+        </PopoverTrigger>
+        <PopoverContent align="end" {...content} />
+      </Popover>
       {dialogs}
     </>
   );
@@ -146,10 +112,14 @@ export function VoiceUserActionsButton({ className, ...user }: VoiceUserProps & 
 /** What lies around the person has a menu and a click of its own. */
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-function useVoiceUserMenu(
-  { displayName, pubkey, showVolume = true, verified = true, volumeTarget = 'user' }: VoiceUserProps,
-  parts: VoiceMenuParts,
-): { readonly items: ReactNode; readonly dialogs: ReactNode } {
+/** A dialog and no menu, since a menu can't hold a slider. */
+function useVoiceUserMenu({
+  displayName,
+  pubkey,
+  showVolume = true,
+  verified = true,
+  volumeTarget = 'user',
+}: VoiceUserProps) {
   const { formatMessage } = useAppIntl();
   const member = verified ? (pubkey as Pubkey) : undefined;
   const ofCall = useVoiceMenuActions(member);
@@ -158,7 +128,6 @@ function useVoiceUserMenu(
   const ofScreen = useScreenShareVolume(pubkey);
   const isScreen = volumeTarget === 'screenShare';
   const [volume, setVolume] = isScreen ? ofScreen : ofVoice;
-  const { CheckboxItem, Item, Label, Separator } = parts;
   const all = verified ? [...ofCall, ...actions] : [];
 
   const copyNpub = async () => {
@@ -169,46 +138,65 @@ function useVoiceUserMenu(
       () => void toast({ title: formatMessage(MESSAGES.copyFailed), variant: 'destructive' }),
     );
   };
-  const items = (
+  const children = (
     <>
-      <Label className="flex items-center gap-2">
-        <span className="min-w-0 flex-1 truncate">
-          {isScreen ? (
-            formatMessage(MESSAGES.screenShareOf, { name: displayName })
-          ) : verified ? (
-            <UserName pubkey={pubkey} name={displayName} />
-          ) : (
-            displayName
-          )}
-        </span>
-        {showVolume && <span className="tabular-nums">{inPercent(volume)}</span>}
-      </Label>
-      {showVolume && (
-        <>
-          <div className="px-2 py-1" onKeyDown={keepArrows} role="presentation">
-            <VoiceVolumeControl volume={volume} apply={setVolume} displayName={displayName} target={volumeTarget} />
-          </div>
-          <Separator />
-          <CheckboxItem checked={volume === 0} onCheckedChange={() => setVolume(volume === 0 ? 1 : 0)}>
-            {formatMessage(isScreen ? MESSAGES.muteScreenShare : MESSAGES.mute)}
-          </CheckboxItem>
-        </>
+      <div className="pb-1">
+        <p className={menuLabelClass(false, 'flex items-center gap-2')}>
+          <span className="min-w-0 flex-1 truncate">
+            {isScreen ? (
+              formatMessage(MESSAGES.screenShareOf, { name: displayName })
+            ) : verified ? (
+              <UserName pubkey={pubkey} name={displayName} />
+            ) : (
+              displayName
+            )}
+          </span>
+          {showVolume && <span className="num">{inPercent(volume)}</span>}
+        </p>
+        {showVolume && (
+          <>
+            <div className="px-2 py-1">
+              <VoiceVolumeControl volume={volume} apply={setVolume} displayName={displayName} target={volumeTarget} />
+            </div>
+            <MenuSwitch
+              label={formatMessage(isScreen ? MESSAGES.muteScreenShare : MESSAGES.mute)}
+              checked={volume === 0}
+              onCheckedChange={(isMuted) => setVolume(isMuted ? 0 : 1)}
+            />
+          </>
+        )}
+        <PopoverClose className={ROW} onClick={() => void copyNpub()}>
+          <Copy aria-hidden />
+          {formatMessage(MESSAGES.copyNpub)}
+        </PopoverClose>
+      </div>
+      {all.length > 0 && (
+        <MenuSection label={formatMessage(MESSAGES.moderation)}>
+          {all.map(({ id, label, icon: Icon, destructive, disabled, onSelect }) => (
+            <PopoverClose
+              key={id}
+              disabled={disabled}
+              className={menuRowClass({ destructive }, 'hover:bg-wash-2 disabled:opacity-50')}
+              onClick={onSelect}
+            >
+              {Icon && <Icon />}
+              {label}
+            </PopoverClose>
+          ))}
+        </MenuSection>
       )}
-      <Item onSelect={() => void copyNpub()}>
-        <Copy />
-        {formatMessage(MESSAGES.copyNpub)}
-      </Item>
-      {all.length > 0 && <Separator />}
-      <ModerationActionsMenu parts={parts} actions={all} />
     </>
   );
-  return { items, dialogs };
+  const content = {
+    'aria-label': formatMessage(MESSAGES.actionsFor, { name: displayName }),
+    className: 'w-60 divide-y divide-line',
+    onContextMenu: stop,
+    children,
+  };
+  return { content, dialogs };
 }
 
-/** They move the slider, and not through the menu. */
-function keepArrows(event: { readonly key: string; stopPropagation(): void }): void {
-  if (event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation();
-}
+const ROW = menuRowClass({}, 'hover:bg-wash-2');
 
 const inPercent = (volume: number): string => `${Math.round(volume * 100)}%`;
 
@@ -226,6 +214,8 @@ export function VoiceVolumeControl({ apply, displayName, target = 'user', volume
     <span className="flex items-center gap-2">
       <IconButton
         label={formatMessage(MESSAGES.toggleMute, { muted: String(isMuted), target })}
+        // Its icon stands below the name.
+        className="-ms-2 touch:-ms-3.5"
         onClick={() => apply(isMuted ? 1 : 0)}
       >
         {isMuted ? <VolumeX className="size-4" /> : <Volume2 className="size-4" />}

@@ -19,8 +19,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
 
     const order = async (channel: string, name: string) => {
       await people(owner, channel).filter({ hasText: 'Alice' }).click({ button: 'right' });
-      await owner.getByRole('menuitem', { name: 'Moderation' }).click();
-      await owner.getByRole('menuitem', { name, exact: true }).click();
+      await owner.getByRole('dialog').getByRole('button', { name, exact: true }).click();
     };
     await order('on-air', 'Server mute');
     await order('on-air', 'Remove server mute');
@@ -108,8 +107,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
         .toEqual(['bob']);
     const act = async (name: string, dialog?: string) => {
       await people(owner, 'on-air').filter({ hasText: 'Bob' }).click({ button: 'right' });
-      await owner.getByRole('menuitem', { name: 'Moderation' }).click();
-      await owner.getByRole('menuitem', { name, exact: true }).click();
+      await owner.getByRole('dialog').getByRole('button', { name, exact: true }).click();
       if (dialog) await owner.getByRole('dialog').getByRole('button', { name: dialog, exact: true }).click();
     };
     await speakAsUnknown(bob);

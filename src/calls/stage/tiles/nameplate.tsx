@@ -78,12 +78,14 @@ function VolumeNameplate({ identity: { pubkey, person, displayName }, isScreen, 
           </span>
           <span className="num">{Math.round(volume * 100)}%</span>
         </div>
-        <VoiceVolumeControl
-          volume={volume}
-          apply={apply}
-          displayName={displayName}
-          target={isScreen ? 'screenShare' : 'user'}
-        />
+        <div className="px-2">
+          <VoiceVolumeControl
+            volume={volume}
+            apply={apply}
+            displayName={displayName}
+            target={isScreen ? 'screenShare' : 'user'}
+          />
+        </div>
       </PopoverContent>
     </Popover>
   );
