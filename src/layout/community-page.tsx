@@ -105,7 +105,7 @@ export const CommunityPage = () => (
       servers={
         HAS_GROUP_PAGES && (
           <LaterPart>
-            <ServersButton className="icon-btn touch:size-11" />
+            <ServersButton className="icon-btn touch:size-11 [&>.lucide]:size-4.5" />
           </LaterPart>
         )
       }

@@ -107,11 +107,12 @@ function PushTrouble({ push }: PushProps) {
 function PushToggle({ push }: PushProps) {
   const { formatMessage } = useAppIntl();
   const { busy, enabled, permission, ready } = push;
+  const isPreparing = !ready && permission !== 'denied';
   const isExplained = ready && !hasHostPush();
   return (
     <NotificationToggleSection
       title={formatMessage(MESSAGES.enablePush)}
-      description={formatMessage(ready ? MESSAGES.notifiedWhenClosed : MESSAGES.preparing)}
+      description={formatMessage(isPreparing ? MESSAGES.preparing : MESSAGES.notifiedWhenClosed)}
       info={isExplained && formatMessage(isIosPushAvailable() ? MESSAGES.iosPushInfo : MESSAGES.webPushInfo)}
       enabled={enabled}
       busy={busy}

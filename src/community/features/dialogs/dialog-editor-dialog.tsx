@@ -229,7 +229,7 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
       <DialogImageChoice picture={picture} disabled={isRunning} onChange={setPicture} />
       <fieldset disabled={isRunning}>
         <legend className="mb-1 text-sm">{formatMessage(MESSAGES.color)}</legend>
-        <div className="flex flex-wrap gap-1">
+        <div className="-mx-1 flex flex-wrap gap-1 touch:-mx-2.5">
           {COLOR_NAMES.map((name, index) => (
             <button
               key={index}

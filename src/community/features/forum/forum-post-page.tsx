@@ -165,7 +165,7 @@ function PostWithComments(props: PostWithCommentsProps) {
   return (
     <ScrollArea ref={area} aria-label={title ?? formatMessage(MESSAGES.comments)} className="min-h-0 flex-1">
       <div className="mx-auto max-w-3xl py-3">
-        <Button variant="ghost" icon={<ArrowLeft />} onClick={onBack} className="ms-2 swipes:ms-0">
+        <Button variant="ghost" icon={<ArrowLeft />} onClick={onBack} className="ms-0.5 swipes:-ms-0.5">
           {formatMessage(FORUM_TEXTS.allPosts)}
         </Button>
         <div className="px-4 pt-2 swipes:px-3">

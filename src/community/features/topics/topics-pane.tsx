@@ -254,7 +254,7 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
         </span>
       </button>
       <div className="flex flex-wrap items-center gap-1 border-t border-line p-1">
-        <Button variant="ghost" size="small" onClick={onEnter} className="me-auto">
+        <Button variant="ghost" size="small" onClick={onEnter} className="me-auto px-2">
           {formatMessage(MESSAGES.subtopics, { count: subtopics })}
         </Button>
         <IconButton
