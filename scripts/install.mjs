@@ -1,4 +1,4 @@
-// Brings what a new machine lacks, without questions.
+// Installs what the scripts need on a new machine, without prompting.
 import { spawn, spawnSync } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -20,8 +20,8 @@ export function ensureChromium() {
 }
 
 /**
- * The second browser and something to play sound on, for one test. It is skipped where they don't come, so nobody waits for
- * them: they arrive while the other tests run.
+ * Installs Firefox and a sound server in the background, for a single test. Nothing waits for them: other tests run
+ * first, and this one is skipped if the programs are still missing.
  */
 export function bringFirefox() {
   if (['firefox-esr', 'pulseaudio'].every(isOnPath) || !canInstall()) return;

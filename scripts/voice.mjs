@@ -1,4 +1,4 @@
-// `npm run voice`: lets people into calls on a media server.
+// `npm run voice`: runs a voice broker, which issues tokens for calls on a media server.
 import { ensurePackages } from './install.mjs';
 
 ensurePackages();

@@ -22,7 +22,7 @@ import type { CommunityList, CommunityListAction } from '#src/community/sync/lis
 export interface NewPlace {
   readonly name: string;
   readonly relays: readonly string[];
-  /** The address of the site. */
+  /** The origin of the community's website. */
   readonly origin: string;
   /** The owner's key. */
   readonly secretKey: Uint8Array;
@@ -54,7 +54,7 @@ export async function foundCommunity({ name, origin, relays: addresses, secretKe
   const access = { pool, queryClient: new QueryClient(), relays, user };
   let list: CommunityList | undefined;
   const changeList = async (action: CommunityListAction) => (list = await mutateCommunityList(access, action));
-  // The site calls its main channel so, and nobody should look for another one.
+  // The app always shows the main channel as "Chat", so it gets that name.
   const input = { name, relays, firstChannel: 'Chat', messageExpirationSecs: 0 };
   const { communityId } = await createCommunity({ changeList, pool, user }, input);
   const entry = list?.entries.find(({ community_id: id }) => id === communityId);

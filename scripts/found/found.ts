@@ -20,8 +20,8 @@ const QUESTIONS = {
 } as const;
 
 /**
- * Services that the site can name later. Without these lines it would ask the built-in ones. "none" stands where an empty
- * setting means the built-in service as well.
+ * Disables services that the site can configure later. If these settings were missing, the site would use the built-in
+ * services. "none" is for settings in which an empty text also means the built-in service.
  */
 const NO_SERVICES = {
   TAVRINE_AV_SERVERS: '',

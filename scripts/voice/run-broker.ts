@@ -12,7 +12,7 @@ LIVEKIT_API_SECRET  and its secret`;
 export function runBroker(env: Readonly<Record<string, string | undefined>>): void {
   const port = Number(env.VOICE_PORT || 8089);
   const origin = originOf(env.VOICE_ORIGIN, /^https:$/);
-  // Browsers would be sent to the media server without encryption, and refuse.
+  // Browsers refuse unencrypted connections from a page served over https.
   const mediaUrl = originOf(env.LIVEKIT_URL, /^wss:$/) && env.LIVEKIT_URL;
   const { LIVEKIT_API_KEY: key, LIVEKIT_API_SECRET: secret } = env;
   if (!origin || !mediaUrl || !key || !secret) throw new Error(HELP);

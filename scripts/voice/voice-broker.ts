@@ -1,30 +1,30 @@
-// Lets people into calls on a media server (LiveKit). It knows no members: each call has a key, and whoever signs with it
-// gets a token for that call's room.
+// A voice broker issues tokens for calls on a media server (LiveKit). It doesn't know who is a member: each call has a
+// key, and everyone who signs a request with it gets a token for the call's room.
 import { createHmac, randomBytes } from 'node:crypto';
 import type { RequestListener } from 'node:http';
 import { verifyEvent } from 'nostr-tools/pure';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 
 export interface MediaServerAccess {
-  /** The media server's own. */
+  /** The media server's API key. */
   readonly key: string;
   readonly secret: string;
 }
 
 export interface VoiceBrokerOptions extends MediaServerAccess {
-  /** Where browsers find the broker. */
+  /** The broker's origin, as browsers see it. */
   readonly origin: string;
-  /** Where browsers find the media server. */
+  /** The media server's URL for browsers. */
   readonly mediaUrl: string;
 }
 
 const PATH = '/.well-known/tavrine/av';
 const TOKEN_SECS = 600;
-/** Clocks differ. */
+/** Proofs may also be dated this far ahead, because clocks differ. */
 const MAX_AGE_SECS = 60;
 
 export function answerVoiceRequests({ mediaUrl, origin, ...access }: VoiceBrokerOptions): RequestListener {
-  /** By the id of a proof that has let somebody in, when it expires. */
+  /** By event id, when each accepted proof expires, in Unix seconds. Each proof is valid only once. */
   const used = new Map<string, number>();
   const isFirstUse = ({ created_at: createdAt, id }: NostrEvent): boolean => {
     for (const [known, expirySecs] of used) {
@@ -37,7 +37,7 @@ export function answerVoiceRequests({ mediaUrl, origin, ...access }: VoiceBroker
   };
   return ({ headers, method, url = '/' }, response) => {
     response.setHeader('Access-Control-Allow-Origin', '*');
-    // A star would leave this one out.
+    // The wildcard "*" doesn't include this header.
     response.setHeader('Access-Control-Allow-Headers', 'Authorization');
     if (method === 'OPTIONS' || url === PATH) return void response.writeHead(204).end();
     if (!url.startsWith(`${PATH}/`)) return void response.writeHead(404).end();
@@ -50,7 +50,7 @@ export function answerVoiceRequests({ mediaUrl, origin, ...access }: VoiceBroker
   };
 }
 
-/** Brokers that share a media server have rooms of their own there. */
+/** The room's name on the media server. Contains the origin, so that several brokers can share one server. */
 export const roomName = (origin: string, room: string): string => `${origin}/${room}`;
 
 export function signRoomToken(access: MediaServerAccess, room: string, identity: string): string {
@@ -58,7 +58,7 @@ export function signRoomToken(access: MediaServerAccess, room: string, identity:
   return signToken(access, { sub: identity, nbf: nowSecs() - MAX_AGE_SECS, video });
 }
 
-/** A token of the media server (JWT) with these claims. */
+/** Creates an access token for the media server (JWT). */
 export function signToken({ key, secret }: MediaServerAccess, claims: object): string {
   const parts = [
     { alg: 'HS256', typ: 'JWT' },
@@ -68,7 +68,7 @@ export function signToken({ key, secret }: MediaServerAccess, claims: object): s
   return `${text}.${createHmac('sha256', secret).update(text).digest('base64url')}`;
 }
 
-/** An event that was signed for this one request (NIP-98). */
+/** The event in the header if it is a valid, recent signature of this request (NIP-98). */
 export function openProof(
   header: string | undefined,
   scheme: string,

@@ -10,7 +10,7 @@ const NEWS_MS = 2_500;
 const STAYED_MS = 180_000;
 
 export interface Visit {
-  /** From pressing Enter on the key. */
+  /** Measured from pressing Enter in the sign-in form, or from reloading the page. */
   readonly firstMessagesMs: number;
   readonly busyMs: number;
   readonly longestTaskMs: number;

@@ -63,9 +63,9 @@ const ROLES = 20;
 const ROLE_SHARE = 10;
 const MESSAGES = 120;
 const MESSAGES_ELSEWHERE = 3;
-/** Relays give no more than some hundred events of one second. */
+/** Relays return at most a few hundred events with the same timestamp. */
 const ENTRIES_A_SECOND = 100;
-/** Many take no more than five events a second. */
+/** Many relays accept at most five events per second. */
 const PART_MS = 200;
 
 /** `owner` has created the community, and `reader` is a member without permissions. */

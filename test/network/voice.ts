@@ -1,4 +1,4 @@
-// Calls: a media server that other people wrote, and two brokers that let members in. Without the server there are none.
+// For calls: a third-party media server, and two brokers that issue its tokens. Without the server, there are no calls.
 import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import {
@@ -18,7 +18,7 @@ export interface VoiceBroker {
   readonly url: string;
   /** The rooms for which it has issued tokens, in this order. */
   readonly rooms: readonly string[];
-  /** Whoever asks a dead one is cut off. Without an argument it lives again. */
+  /** A dead broker closes connections without an answer. Call it without an argument to make the broker work again. */
   script(change?: { readonly dead: boolean }): void;
   /** A token as for a member who has the room's key. */
   tokenFor(room: string, identity?: string): string;

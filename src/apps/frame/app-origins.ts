@@ -1,5 +1,5 @@
-// Mini-apps store data under their own origins, which a logout can't reach. So the device records these origins, and
-// after a logout the first page of each clears its storage (`sandbox/sandbox-worker.js`).
+// Mini-apps store data under their own origins, which a logout can't access. So the device records these origins, and
+// after a logout opens each one in a hidden frame, whose page clears the storage (`sandbox/sandbox-worker.js`).
 import { createQueue } from '#src/core/create-queue.ts';
 import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { APP_ORIGINS_PREFIX, OWED_APP_ORIGINS_KEY } from '#src/core/names/storage-keys.ts';
@@ -16,13 +16,13 @@ export function noteAppOrigin(appId: string, pubkey = ''): void {
   if (!known.includes(appId)) store(key, [...known, appId]);
 }
 
-/** For an account that leaves, or for all: from now on they are no longer used, and what names them goes too. */
+/** Marks the origins of an account that logs out, or of all accounts, as still to be cleared. */
 export function oweAppOrigins(pubkey = ''): void {
   const left = localKeys(`${APP_ORIGINS_PREFIX}${pubkey}`).flatMap(idsAt);
   store(OWED_APP_ORIGINS_KEY, [...new Set([...idsAt(OWED_APP_ORIGINS_KEY), ...left])]);
 }
 
-/** Origins that can't be reached now stay marked. */
+/** Clears the storage of the marked origins. Those that can't be reached now stay marked. */
 export async function emptyOwedOrigins(): Promise<void> {
   const inTurn = createQueue(4);
   const empty = async (appId: string) => {

@@ -14,7 +14,7 @@ const DEFAULT_NAME = { id: 'webxdcApp.defaultName', defaultMessage: 'Webxdc app'
 export interface WebxdcAppProps {
   readonly scope: ChatScope;
   readonly sync: MiniAppSync;
-  /** The address of the archive. */
+  /** The URL of the app's archive. */
   readonly url: string;
   readonly sessionId: string;
   readonly name?: string | undefined;

@@ -79,7 +79,7 @@ export function useChannelAppSync(
   // An old app must show what was done in it, so the history is loaded.
   useAwaitedHistories(channel ? [channel.idHex] : []);
   useWireScopes((scopes) => {
-    // The guestbook tells whose updates count.
+    // The guestbook determines whose updates count.
     const own = [channelScope(idHex), channelHistoryScope(idHex), communityGuestbookScope(communityId)];
     if (!own.some((scope) => scopes.has(scope))) return;
     void queryClient.invalidateQueries({ queryKey });

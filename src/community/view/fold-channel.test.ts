@@ -34,7 +34,7 @@ const fold = (rows: ChannelFoldInput['rows'], more: Partial<ChannelFoldInput> = 
 
 const guestbook = { timeouts: new Map(), nowMs: NOW_MS, history: new Map() };
 
-/** Nearly equal messages, written within two seconds: first by several people in turn, then by one alone. */
+/** Nearly identical messages, written within two seconds: first by several people in turn, then by one alone. */
 const rush = Array.from({ length: 600 }, (_, index) =>
   rowOf(`rush ${index}`, index < 500 ? `p${index % 3}` : 'p0', {
     content: `Message ${index} of the storm`,
@@ -63,7 +63,7 @@ test('of a flood that is longer than what devices read around a screen, all show
       content: [0, 2, 4, 6, 8]
         .map((place) => WORDS[parseInt(idOf(`${index}`).slice(place, place + 2), 16) % 32])
         .join(' '),
-      // It begins fast and goes on slowly.
+      // Starts fast and continues slowly.
       ms: NOW_MS - 13_000_000 + (index < 2_000 ? index * 500 : 1_000_000 + (index - 2_000) * 8_000),
     }),
   );

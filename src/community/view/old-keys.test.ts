@@ -27,7 +27,7 @@ import { rulesOfChannel } from './use-channel-rules.ts';
 const END_SECS = 1_700_000_000;
 const NOW_SECS = END_SECS + 3_600;
 const people = new Map<string, Pubkey>();
-/** The same key for each name. */
+/** Returns the same key for the same name. */
 function keyOf(name: string): Pubkey {
   const key = people.get(name) ?? publicKeyOf(randomKey32());
   people.set(name, key);
@@ -90,7 +90,7 @@ test('whoever was locked out says nothing more under the old keys, whatever the 
       under(0n, END_SECS, 'vote of the puppet', 'puppet', vote),
       under(0n, END_SECS, '🖕', 'puppet', { on: 'a poll', kind: 7 }),
       under(0n, END_SECS, 'tonight', 'puppet', { kind: 31923 }),
-      // Who unfolds it and answers now has not seen it then.
+      // A reply that is only written now doesn't show that the message existed then.
       under(1n, NOW_SECS - 9, 'who is that?', 'ann', { tags: [['q', idOf('still here')]] }),
       under(1n, NOW_SECS, 'hello', 'new'),
     ],

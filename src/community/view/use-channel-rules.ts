@@ -1,4 +1,4 @@
-// Which messages the rules of a community fold away or hide, channel by channel.
+// Determines which messages the rules of a community collapse or hide, by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -35,20 +35,20 @@ type RuledChannel = Pick<CommunityChannel, 'idHex' | 'publicUntil'>;
 
 const NO_TIMEOUTS: Timeouts = new Map();
 
-/** What the guestbook says of those who write. */
+/** What the guestbook says about authors. */
 export interface GuestbookRules {
   readonly timeouts: Timeouts;
   readonly history?: GuestbookHistory | undefined;
   readonly given?: GivenRoots | undefined;
-  /** Whom the community knows is settled, or the relays have no more of it. */
+  /** Whether it is settled who is known as a member, or the relays have no more of the guestbook. */
   readonly isSettled?: boolean;
-  /** The moment for which this holds. */
+  /** The time for which the rules were computed. */
   readonly nowMs: number;
 }
 
 /**
- * With `withGuestbook` also by who is timed out, who had left when they wrote, and whom nobody knows. It takes long to fold, so
- * lists of many communities go without and ask `useOldKeyRules`.
+ * `withGuestbook`: also considers who is timed out, who had left when writing, and who isn't known as a member. Folding
+ * the guestbook takes long, so lists of many communities go without it and use `useOldKeyRules`.
  */
 export function useChannelRules(
   community: Community | undefined,
@@ -62,11 +62,11 @@ export function useChannelRules(
 
 export interface OldKeyRules {
   readonly standingOf: (channelIdHex: ChannelId) => OldKeyRule | undefined;
-  /** For lists in which nothing can be folded away. */
+  /** For lists that can't collapse messages. */
   readonly counts: (row: PlainRumor) => boolean;
 }
 
-/** What was written under old keys, by channel. The guestbook is folded only when such a row is among `lists`. */
+/** Judges what was written under old keys, by channel. Only folds the guestbook if `lists` contain such a row. */
 export function useOldKeyRules(community: Community | undefined, lists: Iterable<readonly PlainRumor[]>): OldKeyRules {
   const asked = useMemo(() => (community && hasOldRows(community, lists) ? community : undefined), [community, lists]);
   const { data: state } = useControlState(asked, false);
@@ -90,20 +90,22 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
   const { data: dissolvedAtMs } = useCommunityDissolved(community, false);
   const rumors = useStoredGuestbook(community);
   const [judgedMs, judgeAnew] = useJudgedMs(rumors);
-  // An empty guestbook is one that has not been read: everybody would count as gone.
+  // An empty guestbook is one that hasn't been read. With it, everyone would count as having left.
   const guestbook =
     rumors?.length && community && state
       ? deriveGuestbookState(community, rumors, state, dissolvedAtMs ?? undefined, judgedMs)
       : undefined;
   const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
   const given = useGivenRoots(community, guestbook?.given);
-  // What was folded away shows again when the time-out is over.
+  // Shows collapsed messages again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
   const isSettled = useGuestbookWalked(community) || given !== undefined || community?.rootEpoch === 0n;
   return { timeouts, history, given, isSettled, nowMs: judgedMs };
 }
 
-/** Looks for whoever is asked for in the guestbooks of former roots, which are not read before. */
+/**
+ * Looks up people in the guestbooks of former roots when they are asked for. These guestbooks aren't read before that.
+ */
 function useGivenRoots(community: Community | undefined, given: GivenRoots | undefined): GivenRoots | undefined {
   const { nostr } = useNostr();
   useEffect(() => (community ? watchAskedMembers(nostr, community) : undefined), [community, nostr]);
@@ -111,7 +113,7 @@ function useGivenRoots(community: Community | undefined, given: GivenRoots | und
   return useMemo(() => community && givenSoFar(community, given, unread), [community, given, unread]);
 }
 
-/** When the members joined, in milliseconds; nothing while that is not known. */
+/** When members joined, in milliseconds. `undefined` while that is unknown. */
 export function useJoinTimes(community: Community | undefined): ReadonlyMap<Pubkey, number> | undefined {
   const { history } = useGuestbookRules(community);
   return history && joinTimesOf(history);
@@ -135,13 +137,13 @@ function useStoredGuestbook(community: Community | undefined): readonly PlainRum
     },
     enabled: community !== undefined,
     staleTime: Number.POSITIVE_INFINITY,
-    // What has not changed is the same already.
+    // Unchanged data keeps its identity already.
     structuralSharing: false,
   });
   return data;
 }
 
-/** Most screens ask for few of the channels, so each is worked out when it is first asked for. */
+/** Computes the rules of a channel when they are first needed, because most screens only need a few. */
 function channelRulesLookup(
   community: Community | undefined,
   state: ControlState | undefined,

@@ -38,7 +38,7 @@ export interface ChannelView extends ChannelPaging {
   /** The rows that it was folded from. */
   readonly raw: Rows;
   readonly isLoading: boolean;
-  /** Answers in the open thread may still be on their way. */
+  /** Whether replies in the open thread may still be loading. */
   readonly isThreadLoading: boolean;
   readonly loadOlder: () => Promise<number>;
   readonly loadNewer: () => Promise<number>;
@@ -48,15 +48,15 @@ export interface ChannelView extends ChannelPaging {
 
 const loadMediaRelease = lazyModule('page', () => import('#src/community/sync/store/local/media-release.ts'));
 
-/** Whoever goes back and forth between a few channels sees each at once. */
+/** Makes switching between a few channels immediate. */
 const KEPT_CHANNELS = 8;
 
 const NO_ROWS: Rows = [];
 const NO_IDS: readonly EventId[] = [];
 
 /**
- * One channel as its members see it: from the device at once, then as messages arrive. The id alone is enough until the
- * community's entries have been read.
+ * One channel as its members see it: stored messages immediately, then others as they arrive. The id alone is
+ * sufficient until the community's entries have been read.
  */
 export function useChannel(
   community: Community | undefined,
@@ -69,19 +69,20 @@ export function useChannel(
   const { isLoading, isThreadLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
   const folded = useFoldedChannel(community, channel, channelIdHex, rows, paging.span, rules, isLoading);
   const isReady = channelIdHex === undefined || rules.ready;
-  // All that was read can be answers in threads, deleted, or not to be shown. Nobody could scroll up from there, so more is
-  // read before the channel is drawn as empty.
+  // Everything that was read can be replies in threads, deleted or hidden. The user couldn't scroll up from there, so
+  // more is read before the channel is shown as empty.
   const from = paging.span?.from ?? 0;
   const isBlank =
     rules.ready && rows.length > 0 && !folded.messages.some((row) => isTopLevel(row) && row.createdAt >= from);
   const isHistoryNeeded = isBlank && paging.hasMore && !paging.isLoadingOlder;
-  // Many messages can bear the date of one second. A load that brings nothing is not repeated.
+  // Includes the number of rows, because many messages can have the date of one second. A load that brings nothing
+  // isn't repeated.
   const progress = `${channelIdHex} ${from} ${rows.length}`;
   const asked = useRef('');
   useLayoutEffect(() => {
     if (!isHistoryNeeded || asked.current === progress) return;
     asked.current = progress;
-    // Leaving the channel ends it. Nobody has asked for it who could be told.
+    // Fails when the user leaves the channel. The user hasn't asked for this load, so no error is shown.
     pager?.loadOlder().catch(() => {});
   }, [pager, isHistoryNeeded, progress]);
   return {
@@ -145,7 +146,10 @@ function useFoldedChannel(
   return folded;
 }
 
-/** What the device remembers of what it has shown. `guestbook`: absent while the channel is loading. */
+/**
+ * Records what the device has to remember of the messages that it has shown. `guestbook`: absent while the channel is
+ * loading.
+ */
 function useFoldNotes(
   community: Community | undefined,
   channelIdHex: ChannelId | undefined,
@@ -157,7 +161,7 @@ function useFoldNotes(
   const sightings = useSyncExternalStore(subscribeSightings, sightingsRevision);
   const { given, isSettled = false } = guestbook ?? {};
   useEffect(() => {
-    // Under old keys anybody could pass for an old acquaintance, who need not be a member at all.
+    // Under old keys, anyone could pass for a long-standing author without even being a member.
     if (!isSettled) return;
     const seen: Iterable<readonly [Pubkey, number]> = messages.flatMap((row) =>
       ruled.has(row.rumorId) || (community && isAuthorOpen(community, given, row))
@@ -165,9 +169,9 @@ function useFoldNotes(
         : [[row.author, row.ms] as const],
     );
     const earlier = [...(firstSeen ?? [])].filter(([author]) => given?.has(author) !== false);
-    // Also that nobody was there yet: whoever writes first in an empty channel is no old acquaintance.
+    // Also records if nobody has written yet: the first author in an empty channel isn't a long-standing one.
     recordSightings(communityIdHex, channelIdHex, [...seen, ...earlier]);
-    // Its stored records may only now be there.
+    // `sightings` changes when the stored records have been loaded.
   }, [community, communityIdHex, channelIdHex, messages, ruled, firstSeen, sightings, given, isSettled]);
   useEffect(() => {
     if (communityIdHex && channelIdHex && spam) recordQuarantine(communityIdHex, channelIdHex, messages, spam);

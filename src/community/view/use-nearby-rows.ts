@@ -19,8 +19,8 @@ const REFRESH_MS = 5_000;
 const NONE: ReadonlySet<string> = new Set();
 
 /**
- * What the device has of the time right before and after the part of a channel that is shown, as far as messages there are
- * judged by it. Nothing until it has been read.
+ * Returns the device's messages from right before and after the shown part of a channel, as far as they are needed to
+ * judge the messages there. `undefined` until they have been read.
  */
 export function useNearbyRows(
   communityIdHex: CommunityId | undefined,
@@ -36,7 +36,8 @@ export function useNearbyRows(
             const read = (since: number, until: number) =>
               queryChannelBefore(communityIdHex, channelIdHex, { since, until, skip: NONE, limit: MAX_ROWS, signal });
             const rows = [...(await read(spamSpansAt(from * 1_000)[0]!.startMs / 1_000, from)).events];
-            // The newest come first. Those right after what is shown may be missing where there are many.
+            // The newest come first. If there are many, those right after the shown part may be missing, so shorter
+            // spans follow.
             for (const { endMs } of to === undefined ? [] : spamSpansAt(to * 1_000)) {
               const { events, full } = await read(to!, endMs / 1_000 - 1);
               rows.push(...events);
@@ -53,7 +54,7 @@ export function useNearbyRows(
   return data;
 }
 
-/** Reads a query again when something has been stored in its channel. */
+/** Repeats a query when something has been stored in its channel. */
 export function useRereading(
   channelIdHex: ChannelId | undefined,
   keyOf: (channelId: ChannelId) => readonly unknown[],

@@ -1,5 +1,5 @@
-// Lists that look at all channels of a community read them once. From then on a channel is read again when something in it
-// changes, and no other is.
+// Lists that combine all channels of a community read all of them once. After that, only channels that have changed are
+// read again.
 import { type QueryClient, type QueryKey, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { sleep, steadyMs } from '#src/core/clock.ts';
@@ -8,16 +8,16 @@ import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 
 const REREAD_MS = 250;
-/** Of its time, a page spends at most a fifth on this. */
+/** Pauses for this many times the duration of a read, so that a page spends at most a fifth of its time on this. */
 const REST_FACTOR = 4;
 
 type ByChannel<Value> = ReadonlyMap<ChannelId, Value>;
 
 interface ChannelQuery<Value> {
-  /** Its data is a map by channel. The same array for as long as it holds the same. */
+  /** The query's data is a map by channel. Has to stay the same array while its content is the same. */
   readonly queryKey: QueryKey;
   readonly read: (channelIds: readonly ChannelId[]) => Promise<ByChannel<Value>>;
-  /** Keeps of the known value what has not changed, if only a row: the screening for spam looks at new ones only. */
+  /** Reuses unchanged parts of the known value, down to single rows, because spam detection only checks new ones. */
   readonly share: (known: Value | undefined, fresh: Value) => Value;
 }
 
@@ -28,7 +28,7 @@ export function useRereadChannels<Value>(channelIds: readonly ChannelId[], query
     const changed = channelIds.filter((id) => scopes.has(channelScope(id)));
     if (changed.length > 0) rereadOf(queryClient, query).ring(changed);
   });
-  // What comes while nobody listens is read at the next visit.
+  // Changes that arrive while this isn't mounted are read at the next visit.
   useEffect(
     () => () => void queryClient.invalidateQueries({ queryKey, exact: true, refetchType: 'none' }),
     [queryClient, queryKey],
@@ -39,7 +39,7 @@ interface Reread {
   ring(channelIds: readonly ChannelId[]): void;
 }
 
-/** Several screens show the same list; it is read again once for all of them. */
+/** Several screens show the same list. It is read again once for all of them. */
 const rereads = new WeakMap<QueryClient, Map<string, Reread>>();
 
 function rereadOf<Value>(queryClient: QueryClient, query: ChannelQuery<Value>): Reread {
@@ -56,20 +56,21 @@ function createReread<Value>(queryClient: QueryClient, { queryKey, read, share }
   let isReading = false;
   const readOnce = async (ids: readonly ChannelId[]) => {
     const fresh = await read(ids);
-    // All channels are being read since before the change, and what that finds will take the place of this.
+    // A read of all channels has been running since before the change. Its result will replace this one, so these
+    // channels have to be read again.
     if (queryClient.isFetching({ queryKey, exact: true }) > 0) for (const id of ids) changed.add(id);
     else queryClient.setQueryData<ByChannel<Value>>(queryKey, (known) => known && withFresh(known, fresh, share));
   };
   const readChanged = async () => {
     isReading = true;
-    // Several screens hear of the same change.
+    // Several screens are notified of the same change.
     await sleep(0);
     while (changed.size > 0) {
       const ids = [...changed];
       changed.clear();
       const startMs = steadyMs();
-      await readOnce(ids).catch(() => {}); // The next change reads them.
-      // After an absence all channels change all the time, and a page has more to do than to read them.
+      await readOnce(ids).catch(() => {}); // The next change triggers another read.
+      // After a time offline, all channels keep changing, and the page has more to do than to read them.
       await sleep(Math.max(REREAD_MS, REST_FACTOR * (steadyMs() - startMs)));
     }
     isReading = false;

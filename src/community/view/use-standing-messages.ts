@@ -11,14 +11,15 @@ import { useCommunityMessageRules } from './use-community-message-rules.ts';
 import { useQuarantines } from './use-quarantines.ts';
 
 export interface StandingMessages {
-  /** Until then none stand. */
+  /** Until then, `among` returns no messages. */
   readonly isReady: boolean;
-  /** What the channels would show of this, newest first. */
+  /** Returns those messages that their channels would show, newest first. */
   readonly among: (found: FoundRows) => ChatRow[];
 }
 
 /**
- * For messages that were found somewhere in these channels. With `enabled` false no relay is asked on behalf of this screen.
+ * Filters messages that were found somewhere in these channels by the channels' rules. If `enabled` is false, no relay
+ * is asked on behalf of this screen.
  */
 export function useStandingMessages(
   community: Community | undefined,

@@ -89,13 +89,16 @@ export function getBuildConfig(key: BuildConfigKey): string | undefined {
   return BUILT_IN[key];
 }
 
-/** A setting whose empty text means the built-in value, so that "none" switches it off. Empty then. */
+/**
+ * For settings in which an empty text means the built-in service, and "none" disables it. Returns an empty string for
+ * "none".
+ */
 export function getBuildService(key: BuildConfigKey, builtIn: string): string {
   const value = getBuildConfig(key)?.trim() || builtIn;
   return value === 'none' ? '' : value;
 }
 
-/** A setting that holds a comma list, without blanks and empty parts. */
+/** The entries of a comma-separated setting. */
 export function getBuildList(key: BuildConfigKey): string[] {
   const parts = (getBuildConfig(key) ?? '').split(',').map((part) => part.trim());
   return parts.filter(Boolean);
@@ -117,7 +120,7 @@ export function parsePubkeyCsv(text: string): Pubkey[] {
 export const APP_NAME = getBuildConfig('APP_NAME') || 'OSTREL';
 /** Identifies this app's settings among the account's events. */
 export const APP_ID = getBuildConfig('APP_ID') || 'sarvik';
-/** Where people write for help and report abuse; empty when there is none. */
+/** The email address for help and abuse reports; empty if there is none. */
 export const SUPPORT_EMAIL = getBuildConfig('SUPPORT_EMAIL')?.trim() ?? '';
 
 /** The encrypted community that this deployment opens; undefined when it has none. */
@@ -140,7 +143,7 @@ export const DEFAULT_RNNOISE = parseBuildFlag(getBuildConfig('DEFAULT_RNNOISE'),
 /** Whether the pages of relay groups and workspace servers are enabled. */
 export const HAS_GROUP_PAGES = parseBuildFlag(getBuildConfig('RELAY_GROUPS'), false);
 
-/** Each mini-app runs on a subdomain of it; empty where none can. */
+/** Each mini-app runs on its own subdomain of this domain. Empty if mini-apps are disabled. */
 export const SANDBOX_DOMAIN = getBuildService('SANDBOX_DOMAIN', deployment.MINI_APP_DOMAIN);
 
 /** The preview service's URL for a web page; undefined when the deployment has disabled previews. */

@@ -1,4 +1,4 @@
-// A media proxy fetches pictures for the person, so that strangers' servers never see their address.
+// A media proxy fetches images for the user, so that other servers never see the user's IP address.
 import { getBuildConfig } from '../config/build-config.ts';
 import { fnv1a32 } from '../fnv1a.ts';
 import { withoutFragment } from '../urls/parse-url.ts';
@@ -7,10 +7,10 @@ import { absoluteMediaUrl, isInlineMediaUrl, urlHostname } from './media-urls.ts
 import { fillUrlTemplate } from './url-template.ts';
 
 const MAX_PROXIES = 32;
-/** Any URL will do: it only serves to find the host of a template. */
+/** Any URL works here. It fills in a template, to check it and to find its host. */
 const PROBE_URL = 'https://probe.invalid/x';
 
-/** A template with its placeholder `{href}` or `{+href}`; empty when the text leads to no web server. */
+/** Adds the placeholder for the image's URL if it is missing. Empty if the text isn't an http(s) URL. */
 export function normalizeMediaProxyTemplate(text: string | undefined): string {
   const template = text?.trim() ?? '';
   if (!sanitizeUrl(fillUrlTemplate(template, { href: PROBE_URL }))) return '';
@@ -18,10 +18,10 @@ export function normalizeMediaProxyTemplate(text: string | undefined): string {
   return template + (template.endsWith('=') ? '{href}' : '{+href}');
 }
 
-/** The one of this deployment, which people can switch on; empty when it has none. */
+/** This deployment's proxy, which users can enable; empty if there is none. */
 export const DEFAULT_MEDIA_PROXY = normalizeMediaProxyTemplate(getBuildConfig('MEDIA_PROXY'));
 
-/** One template a line, or between commas; "#" begins a remark. */
+/** Parses templates separated by line breaks or commas. Entries that start with "#" are comments. */
 export function parseMediaProxyList(text: string): string[] {
   const entries = text.split(/[\r\n,]+/).map((entry) => entry.trim());
   const templates = entries.filter((entry) => !entry.startsWith('#')).map(normalizeMediaProxyTemplate);

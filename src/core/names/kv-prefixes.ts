@@ -67,7 +67,7 @@ export const guestbookMarksPrefix = (communityId: string) => `t2gbaddr:${communi
 export const firstSeenKey = (communityId: string, channelId: string) => `t2fs:${communityId}:${channelId}`;
 /** Signatures of parked wraps by event id, because the event store keeps no signatures. */
 export const parkedSignatureKey = (eventId: string) => `t2parksig:${eventId}`;
-/** By community id, since when its authors are known. */
+/** By community id, when each author was first seen. */
 export const SIGHTINGS_PREFIX = 't2seen:';
 /** Chunks of ids of stream wraps that have been opened and stored. */
 export const SEEN_WRAPS_PREFIX = 'plane-seen-wraps:';
@@ -79,7 +79,7 @@ export const FORMER_JUNK_WRAPS = 'plane-junk-wraps';
 
 /** Folded: by community and relay, up to when all control entries have been received. */
 export const PLANE_FLOORS = 'plane-complete-floors';
-/** Names what is read of a community's control entries or guestbook, on one relay and under one root. */
+/** The scope of one reading: a community's control entries or guestbook, on one relay and under one root. */
 export const planeScopeName = (plane: string, communityId: string, rootName: string, relay: string) =>
   `${plane}:${communityId}@${rootName}|${relay}`;
 /** Folded: how far a guestbook has been read in such a scope. */
@@ -93,7 +93,7 @@ export const foldStateKey = (communityId: string) => `${FOLD_STATE_PREFIX}${comm
 export const dissolvedAtName = (communityId: string) => `tavrine2-dissolved:${communityId}`;
 /** Communities dissolved by an account, with the signed marker that says so, by community id. */
 export const DISSOLVED_PREFIX = 't2dissolved:';
-/** What one fold of a community leaves for the next, by community id. */
+/** By community id, the hints that the last fold has stored for the next one. */
 export const CONTROL_HINTS_PREFIX = 't2stored:';
 /** What is still to be published of a community's switch to ranked roles, by account and community. */
 export const RANKED_SWITCH_PREFIX = 't2activate:';

@@ -28,7 +28,7 @@ export const READ_STATE_KEY = 'ostrel:read-state';
 export const botRecentsKey = (pubkey = ''): string => `ostrel-bot-recents:${pubkey}`;
 
 export const ACTIVE_PUBKEY_KEY = 'ostrel:active-pubkey';
-/** How the page looked when it was closed. */
+/** A snapshot of the page from when it was left, shown at the next start until the app has loaded. */
 export const LAST_SCREEN_KEY = 'ostrel:last-screen';
 /** Scoped by account. The key alone holds the settings made while signed out. */
 export const APP_CONFIG_STORAGE_KEY = 'ostrel:app-config';
@@ -117,8 +117,9 @@ export const MEDIA_CACHE_INDEX_KEY = 'ostrel:media-cache-index';
 export const OWED_WIPE_KEY = 'ostrel:owed-wipe';
 /** Accounts that have logged out while others stay, and whose data must still be removed. */
 export const LEFT_ACCOUNTS_KEY = 'ostrel:left-accounts';
-/** The origins of the mini-apps that an account has run on this device, and those that are still to be emptied after a logout. */
+/** By account, the origins of the mini-apps that it has run on this device. */
 export const APP_ORIGINS_PREFIX = 'ostrel:app-origins:';
+/** Origins of mini-apps whose storage must still be cleared after a logout. */
 export const OWED_APP_ORIGINS_KEY = 'ostrel:owed-app-origins';
 /** Databases that must still be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
@@ -198,7 +199,7 @@ export const DIALOG_BANDS_KEY = 'ostrel:dialog-bands';
 export const OWN_DM_CALLS_KEY = 'ostrel:dm-call-own-ids';
 /** The app version that ran here last. */
 export const APP_VERSION_KEY = 'ostrel:app-version';
-/** In session storage: the phone's launch link was already read. */
+/** In session storage: set once the phone's launch link was read. */
 export const LAUNCH_LINK_TAKEN_KEY = 'ostrel:launch-link-taken';
 /** This device's secret from which the origins of mini-apps are derived. */
 export const SANDBOX_SEED_KEY = 'ostrel:sandbox-seed';

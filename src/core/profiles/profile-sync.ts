@@ -100,7 +100,7 @@ export function profileRelayHints(nostr: Pick<RelayPool, 'routeOf'>): readonly R
   return [...hints.keys()].filter((url) => !own.has(url)).slice(0, MAX_HINT_RELAYS);
 }
 
-/** Somebody is looking at this profile, so what the relays have now is fetched, however fresh ours is. */
+/** For a profile that the user has opened: fetches it again, even if it was looked up recently. */
 export function lookUpAgain(pubkey: string): void {
   freshness.delete(pubkey);
   forceSyncTopic(TOPIC);

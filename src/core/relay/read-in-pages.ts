@@ -87,9 +87,9 @@ export class PageReader {
       this.#fullest = Math.max(this.#fullest, events.length);
       return true;
     }
-    // With room for more it would have sent more.
+    // The answer had room for more events, so the relay has no more.
     if (events.length < Math.min(this.#fullest, limit)) return false;
-    // One second fills whole pages, and the rest of it comes only to whoever asks for more at once.
+    // A full page of known events: more events have this timestamp than fit into it. Only a larger limit gets the rest.
     const second = await this.#readSecond(ask, { ...this.filter, since: until, until, limit: SECOND_EVENTS });
     const rest = second.filter(({ created_at, id }) => created_at === until && !this.#known.has(id));
     if (rest.length > 0) await onPage(rest);
@@ -121,7 +121,7 @@ export class PageReader {
     return true;
   }
 
-  /** If even that fills an answer, fewer authors per request leave more room for each. */
+  /** If the answer is still full, requests the authors in two halves, which leaves more room for each. */
   async #readSecond(ask: AskRelay, filter: NostrFilter): Promise<readonly NostrEvent[]> {
     const events = await ask(filter);
     const { authors = [] } = filter;

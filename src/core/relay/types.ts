@@ -18,7 +18,7 @@ export interface SignatureEngine {
   sign(job: SigningJob): string | null;
   /** The public key of a secret key. */
   publicKey(sk: Uint8Array): string | null;
-  /** Whether 64 lowercase hex characters are a public key (BIP-340): about half of all numbers belong to no point. */
+  /** Whether 64 lowercase hex characters are a public key (BIP-340). About half of all values match no curve point. */
   isPublicKey(hex: string): boolean;
   /** Whether the SHA-256 of a text is `hex`. */
   isHashOf(text: string, hex: string): boolean;

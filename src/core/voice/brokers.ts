@@ -64,7 +64,7 @@ export function preferredVoiceServerOrigin(typed = getPreferredVoiceServer()): s
   return typed ? normalizeBrokerUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`) : undefined;
 }
 
-/** For communities that name none: only the one chosen by the user, or those of this deployment. */
+/** The brokers for communities that name none: the one chosen by the user, or else those of this deployment. */
 export function defaultVoiceBrokers(): readonly string[] {
   const preferred = preferredVoiceServerOrigin();
   return preferred ? [preferred] : TAVRINE_AV_SERVERS;
@@ -74,7 +74,7 @@ export function defaultVoiceBrokers(): readonly string[] {
 export const hasVoiceBrokers = (metadata: object | undefined): boolean =>
   avBrokersOf(metadata).length > 0 || defaultVoiceBrokers().length > 0;
 
-/** Those that a community names for itself. */
+/** The brokers named in a community's metadata. */
 export function avBrokersOf(metadata: object | undefined): string[] {
   const { av_brokers: named } = (metadata ?? {}) as { readonly av_brokers?: unknown };
   const urls = Array.isArray(named) ? named.filter((url) => typeof url === 'string') : [];

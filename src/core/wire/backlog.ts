@@ -8,14 +8,14 @@ import { totalLimit, wasAskedFor } from '../relay/filter-limit.ts';
 import { LEAST_PAGE, MAX_PAGES, PageReader } from '../relay/read-in-pages.ts';
 import { followedIn, shapeOf, withFollowed } from './followed-in-filter.ts';
 
-/** What a request asks for. Relays stop at limits of their own, but most have one for each filter. */
+/** The limit of one request, divided among its filters. Relays may send less, but most apply their limit per filter. */
 const PAGE_EVENTS = 1_000;
 const MAX_FILTERS = 10;
 const SILENT_MS = 20_000;
 const FIRST_PAUSE_MS = 1_000;
-/** A relay that counts requests takes the next one within seconds. */
+/** Relays with a rate limit accept the next request within seconds. */
 const LONGEST_PAUSE_MS = 10_000;
-/** Relays take messages of some 60,000 characters, and each address has 67. */
+/** Relays accept messages of about 60,000 characters, and each public key takes up 67 with its quotes and comma. */
 const MAX_VALUES = 500;
 
 interface Reading {
@@ -43,10 +43,10 @@ export class Backlog {
   #startSecs = 0;
   #newestSecs = 0;
   #turn: Promise<void> = Promise.resolve();
-  /** The longest answer. */
+  /** The number of events in the longest answer so far. */
   #fullest = LEAST_PAGE;
   #asksAlone = false;
-  /** How often the device could not keep something before. Each later time spoils what was read. */
+  /** The value of `WireMemory.losses` at the start. Once that has grown, events are missing and must be read again. */
   readonly lossesBefore: number;
 
   constructor(lossesBefore: number) {
@@ -57,7 +57,7 @@ export class Backlog {
     return this.#readings.length === 0;
   }
 
-  /** Everything stored until this time gets read, in Unix seconds. */
+  /** Unix seconds: everything that the relay stored up to this time is read. */
   get startSecs(): number {
     return this.#startSecs;
   }
@@ -104,18 +104,18 @@ export class Backlog {
       return keep(events);
     };
     const ask = async (filters: readonly NostrFilter[], answer: NostrEvent[]) => {
-      // It has what all others ask for one by one.
+      // This request goes first, because other parts of the app request the same events one by one.
       const options = { signal, silentMs: SILENT_MS, turn: 'first', cache: false } as const;
       for await (const message of relay.req(filters, options)) {
         if (message[0] === 'EVENT') answer.push(message[2]);
         else if (message[0] === 'EOSE') return answer;
         else break;
-        // A relay that never comes to an end has sent a page too.
+        // Some relays never end their answer. It counts as complete when the requested limit is reached.
         if (answer.length === totalLimit(filters)) return answer;
       }
       throw new RelaySubscriptionClosedError();
     };
-    /** Fails when the relay has not sent the whole page. */
+    /** Rejects when the relay hasn't sent the whole page. */
     const readPage = async (asked: readonly Reading[]) => {
       const limit = Math.floor(PAGE_EVENTS / asked.length);
       const requests = asked.map(({ pages }) => pages.nextRequest(limit));
@@ -127,7 +127,7 @@ export class Backlog {
         await Promise.all(asked.map(({ pages }, at) => pages.takePart(answerTo(requests[at]!), take)));
         throw error;
       }
-      // Some relays have one limit for all filters of a request, which leaves no room for some of them.
+      // Some relays apply one limit to all filters of a request together, so some filters may get no events.
       const isCrowded = asked.length > 1 && answer.length >= this.#fullest;
       this.#fullest = Math.max(this.#fullest, answer.length);
       const answered = asked.filter(({ pages }, at) => !isCrowded || pages.hasNews(answerTo(requests[at]!)));
@@ -153,13 +153,13 @@ export class Backlog {
         await sleep(pauseMs, signal);
         pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
       }
-      // Those that had to wait come first.
+      // Readings that weren't part of this request come first in the next one.
       const wasAsked = (reading: Reading) => Number(asked.includes(reading));
       this.#readings = this.#readings.toSorted((a, b) => wasAsked(a) - wasAsked(b));
     }
   }
 
-  /** As many as a relay takes in one request. */
+  /** The first readings, as many as a relay accepts in one request. */
   #nextReadings(): readonly Reading[] {
     let valueCount = 0;
     return this.#readings.slice(0, this.#asksAlone ? 1 : MAX_FILTERS).filter(({ pages }, at) => {

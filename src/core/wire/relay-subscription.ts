@@ -265,7 +265,7 @@ class Round {
       return;
     }
     this.#noteDate(event);
-    // For gift wraps, the request itself asks only for a few.
+    // Gift wraps are requested with a low limit, so a few of them don't mean that the relay has left out events.
     const isOneOfFew = wasAskedFor(event, giftWraps) && this.#giftWrapCount++ < LEAST_PAGE;
     if (!isOneOfFew) this.#storedCount++;
     this.#batch.push(event);
@@ -320,7 +320,7 @@ class Round {
     });
     if (!this.#backlog.isEmpty) return;
     const areKept = await abortable(Promise.all(this.#delayed.splice(0)), this.#signal).catch(() => undefined);
-    // The next round asks again for all of it.
+    // The next round requests everything again.
     if (!areKept) memory.backlogs.delete(relay);
     if (!areKept || !this.#isComplete) return;
     try {

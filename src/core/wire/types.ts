@@ -33,7 +33,10 @@ export interface WireSource {
   readonly relay?: RelayUrl;
   /** Call it if it turns out later that something couldn't be stored, so that the relay sends it again. */
   readonly onLost?: () => void;
-  /** For what can be taken in only later. Until then the relay doesn't count as read, and nothing else waits. */
+  /**
+   * Call it for events that can only be processed later. The relay doesn't count as read until the promise has settled,
+   * but other events don't wait for it.
+   */
   readonly onDelayed?: (rest: Promise<unknown>) => void;
 }
 

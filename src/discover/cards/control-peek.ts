@@ -76,7 +76,7 @@ async function peek(
   return { ...summary, isVouched };
 }
 
-/** Only these have to be decoded a second time. */
+/** `isRootVouched` only needs these entries, so the others aren't decoded again. */
 const isAboutKeys = ({ tags }: PlainRumor): boolean =>
   tags.some(([name, value]) => name === 'vsk' && value === EDITION.signal);
 

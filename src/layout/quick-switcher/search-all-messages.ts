@@ -35,7 +35,7 @@ export interface SearchedPlaces {
 }
 
 export interface FoundMessages {
-  /** Which of them stand, the rules of their community say. */
+  /** Not filtered yet: the community's rules determine which of them are shown. */
   readonly inChannels: FoundRows;
   readonly fromPeople: readonly MessageHit[];
 }

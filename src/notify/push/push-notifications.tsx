@@ -117,7 +117,8 @@ function NoPush({ reason, self }: { readonly reason: PushUnavailableReason; read
     void clearWorkerPolicy();
     return setNotificationPromptAction(requestForegroundNotifications, 'foreground');
   }, [isPhone]);
-  // A site without a push service promises nothing. Notifications of the open program are in the settings.
+  // If the site has no push service, the user isn't prompted, but can enable notifications for the open app in the
+  // settings.
   const mayAsk = !isPhone && reason !== 'gateway';
   useFirstQuestion(self, mayAsk && isNotificationApiAvailable() && notificationPermission() === 'default');
   return null;

@@ -74,7 +74,7 @@ export function ForegroundNotificationSection({ besidePush = false }: Foreground
   const { formatMessage } = useAppIntl();
   const { apiAvailable, enabled, permission, setEnabled } = useForegroundNotifications();
   const messages = isDesktopShell() ? ON_DESKTOP : IN_BROWSER;
-  // A browser isn't to blame where the site has no push service.
+  // The explanation blames the browser for missing push, which is wrong if the site has no push service.
   const isExplained = !besidePush && (isDesktopShell() || isPush2Configured());
   if (!apiAvailable) return <SettingsNoteCard>{formatMessage(messages.unsupported)}</SettingsNoteCard>;
   return (

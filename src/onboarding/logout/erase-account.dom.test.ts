@@ -116,7 +116,7 @@ test('an account that logs out beside another leaves nothing that only it could 
   expect(await readFolded(scopeCursorName(open))).toEqual({ exhausted: true });
   expect(await listOutbox()).toHaveLength(1);
   expect(stored).not.toContain(dmStoreTenant(mateo.pubkey));
-  // What his mini-apps have stored lies under other origins.
+  // The data of his mini-apps is under other origins, which are opened in hidden frames to clear it.
   expect([...document.querySelectorAll('iframe')].map(({ src }) => new URL(src).host.split('.')[0])).toEqual([
     'hisapp',
   ]);

@@ -155,7 +155,7 @@ export function MediaPrivacySettings() {
           onCheckedChange={(isOn) => change({ mediaProxies: isOn ? [DEFAULT_MEDIA_PROXY] : [] })}
         />
       )}
-      {/* Without one of this deployment, people can still name their own. */}
+      {/* If the deployment has no proxy, users can still enter their own. */}
       {(isProxied || isSearch || !DEFAULT_MEDIA_PROXY) && <MediaProxies />}
     </>
   );

@@ -36,7 +36,7 @@ const TEXTS = messageDescriptorMap({
 
 const EXAMPLE = 'https://explorer.example/api';
 
-/** Which services are asked about the block chain, and in which order. */
+/** Lets the user choose the services that are queried for Bitcoin data, and their order. */
 export function ExplorerSection() {
   const { formatMessage } = useAppIntl();
   const pubkey = useContext(CurrentUserContext).user?.pubkey;

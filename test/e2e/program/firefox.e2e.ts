@@ -1,4 +1,4 @@
-// A short visit in Firefox, which the driver of the other tests can't open.
+// A short test in Firefox. It has its own driver, because Playwright can't control the system's Firefox.
 import { launch, type Page } from 'puppeteer-core';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { findOnPath } from '../../on-path.ts';
@@ -6,7 +6,7 @@ import { needs, startServer } from '../../real-servers.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { member, signIn } from '../support/steps.ts';
 
-/** Others keep the machine busy meanwhile. */
+/** Long, because other tests may keep the machine busy. */
 const PATIENCE_MS = 90_000;
 
 test(
@@ -35,7 +35,7 @@ test(
 
 const named = (name: string) => `::-p-aria([name="${name}"])`;
 
-/** With a loudspeaker that nobody hears: without one it plays nothing. */
+/** Starts Firefox with a virtual sound device, because it doesn't play audio without one. */
 async function openFirefox(): Promise<Page> {
   const sound = await startServer('pulseaudio', ({ folder, port }) => ({
     args: [
@@ -60,7 +60,7 @@ async function openFirefox(): Promise<Page> {
   return page;
 }
 
-/** From Chromium, in a quiet channel. */
+/** Uses Chromium, and a channel with few messages. */
 async function sendVoiceMessage(): Promise<void> {
   const browser = await openBrowser('--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream');
   onTestFinished(() => browser.close());

@@ -113,7 +113,7 @@ export function makeWorkspacePages(rules: WorkspaceRules, url: string): Workspac
       const hash = /^\/media\/([0-9a-f]{64})\.png$/.exec(path)?.[1];
       const page = hash ? (asking: IncomingMessage) => showPicture(asking, hash) : pages[`${request.method} ${path}`];
       if (!page) return false;
-      // In a promise, so that an error thrown at once is handled like a later one.
+      // Called in a promise, so that synchronous errors are handled like rejections.
       void send(
         Promise.resolve(request).then((asking) => page(asking)),
         response,

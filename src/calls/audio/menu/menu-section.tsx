@@ -8,7 +8,7 @@ export interface MenuSectionProps {
   readonly children?: ReactNode;
 }
 
-/** Rows with a title. */
+/** A group of menu rows with a title. */
 export function MenuSection({ label, icon, role = 'group', children }: MenuSectionProps) {
   const id = useId();
   return (

@@ -1,4 +1,4 @@
-// The profiles of whole lists of people, such as all members of a community, to search and sort them by name.
+// Loads the profiles of long lists of users, such as all members of a community, to search and sort them by name.
 import { keepPreviousData, type QueryClient, useQuery } from '@tanstack/react-query';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
@@ -17,21 +17,24 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { crowdOf } from '../crowd-of.ts';
 import type { ProfileCandidate } from './profile-match.ts';
 
-/** By public key. Whoever has none is missing. */
+/** By public key. Users without a profile are missing. */
 export type ManyProfiles = ReadonlyMap<string, ProfileCandidate>;
 
 const KEY = 'many-profiles';
 const NOBODY: ManyProfiles = new Map();
 const FRESH_MS = 300_000;
 const READ_AT_ONCE = 200;
-/** Relays cap their answers, few of them below this. */
+/** Few relays have a lower limit for one answer. */
 const ASKED_AT_ONCE = 500;
 const TIMEOUT_MS = 15_000;
 
-/** When relays were last asked for somebody. Many have no profile, and a list changes with everybody who joins. */
+/**
+ * By public key, when the profile was last requested. Many users have none, and shouldn't be requested again whenever
+ * someone joins and the list changes.
+ */
 const askedMs = new BoundedMap<string, number>(20_000);
 
-/** What the device has at first, then what relays know of the others. */
+/** Returns the profiles stored on this device first, and then also those that only relays have. */
 export function useManyProfiles(people: readonly string[], enabled = true): ManyProfiles {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
@@ -47,13 +50,13 @@ export function useManyProfiles(people: readonly string[], enabled = true): Many
     staleTime: FRESH_MS,
     placeholderData: keepPreviousData,
     structuralSharing: false,
-    // The device answers without a network too.
+    // Stored profiles are available offline.
     networkMode: 'always',
   });
   return data;
 }
 
-/** From the lists that were loaded before: the next one is mostly of the same people. */
+/** Reuses the profiles of earlier lists, because a new list mostly contains the same users. */
 function knownProfiles(client: QueryClient, people: readonly string[]): Map<string, ProfileCandidate> {
   const lists = client.getQueriesData<ManyProfiles>({ queryKey: [KEY] }).flatMap(([, data]) => data ?? []);
   return new Map(
@@ -70,7 +73,7 @@ interface ProfileSources {
   readonly signal: AbortSignal;
 }
 
-/** Adds to `profiles`. `onFound` hears of each part that has come. */
+/** Adds the profiles to `profiles`. Calls `onFound` after each batch. */
 export async function loadProfiles(
   people: readonly string[],
   profiles: Map<string, ProfileCandidate>,
@@ -97,7 +100,7 @@ export async function loadProfiles(
   for (const authors of chunksOf(people.filter(isWorthAsking), ASKED_AT_ONCE)) {
     const events = await askRelays(nostr, authors, signal);
     signal.throwIfAborted();
-    // The next list, or a later look at this one, tries again.
+    // No relay has answered. These profiles are requested again when a list is loaded next.
     if (!events) return;
     for (const pubkey of authors) askedMs.renew(pubkey, steadyMs());
     if (events.length === 0) continue;
@@ -107,8 +110,8 @@ export async function loadProfiles(
 }
 
 /**
- * The account's relays, and for those whom they lack the ones of the place. The pool keeps on the device what it finds.
- * Nothing when no relay has answered.
+ * Queries the account's relays, and then the hinted relays for missing profiles. The pool stores the results on this
+ * device. Resolves to `undefined` when no relay has answered.
  */
 async function askRelays(
   nostr: RelayPool,
@@ -128,7 +131,7 @@ async function askRelays(
   return events || others ? [...(events ?? []), ...(others ?? [])] : undefined;
 }
 
-/** As lists of members take it. */
+/** The format that member lists use. */
 export const metadataOf = (profiles: ManyProfiles): ReadonlyMap<Pubkey, ProfileMetadata> =>
   new Map([...profiles].map(([pubkey, { metadata }]) => [pubkey as Pubkey, metadata]));
 

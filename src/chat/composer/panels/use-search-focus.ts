@@ -1,9 +1,9 @@
 import { useEffect, useRef, type RefObject } from 'react';
 
-/** The panel grows in meanwhile, and focus would make it jump. */
+/** The panel is animated while it opens, and would jump if the focus moved into it during that time. */
 const FOCUS_AFTER_MS = 100;
 
-/** For the element that holds a picker. While it is wanted, the picker's search is ready for typing. */
+/** Returns a ref for the element around a picker. Focuses the picker's search field when `isWanted` becomes true. */
 export function useSearchFocus(isWanted: boolean): RefObject<HTMLDivElement | null> {
   const picker = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -5,12 +5,12 @@ import { parsePlayerLink } from '../link-cards/players.ts';
 import { isSiteAsked } from '../link-cards/use-rich-embed.ts';
 
 interface HeldPreviewsProps {
-  /** Those whose cards wait for the reader. */
+  /** Tokens whose previews aren't loaded automatically. */
   readonly tokens: readonly MessageToken[];
   readonly onLoad: () => void;
 }
 
-/** The button that loads them; missing when they are links to pages of which nobody can tell anything. */
+/** The button that loads a message's previews. Hidden if there is no source for any of them. */
 export const HeldPreviews = ({ onLoad, tokens }: HeldPreviewsProps) =>
   tokens.some((token) => token.type !== 'link-embed' || hasCard(token.url)) && <LoadPreviewsButton onLoad={onLoad} />;
 

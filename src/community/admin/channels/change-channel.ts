@@ -1,4 +1,4 @@
-// What can be changed of a channel that exists. Each change fails with a text for the person, before anything is published.
+// Changes to existing channels. Each of them rejects with a text for the user before anything is published.
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -46,7 +46,7 @@ export async function renameChannel(
   await editChannel(access, channelIdHex, () => ({ metadata: (metadata) => ({ ...metadata, name }) }));
 }
 
-/** What is not given stays as it was, also a text in another language. */
+/** Fields that aren't given keep their values, and so do translations. */
 export async function updateTopic(
   access: CommunityAccess,
   { channelIdHex, details, name: text }: OfChannel & { readonly name?: string; readonly details: TopicDetails },
@@ -97,7 +97,10 @@ export async function setChannelView(
   });
 }
 
-/** From now on all members read the channel; what was written while it was private stays with those who hold its key. */
+/**
+ * Makes a private channel readable for all members. What was written while it was private can still only be read by
+ * those who have its key.
+ */
 export async function publiciseChannel(access: CommunityAccess, { channelIdHex }: OfChannel): Promise<void> {
   await editChannel(access, channelIdHex, (state) => {
     if (!requireChannel(state, channelIdHex).isPrivate) throw new Error(translate(TEXTS.alreadyPublic));
@@ -107,7 +110,7 @@ export async function publiciseChannel(access: CommunityAccess, { channelIdHex }
   });
 }
 
-/** Also one of which only a key is known, as a creation that broke off leaves it. */
+/** Also deletes a channel of which only a key is known, left behind by a creation that was interrupted. */
 export async function deleteChannel(access: CommunityAccess, { channelIdHex }: OfChannel): Promise<void> {
   if (channelIdHex === MAIN_CHANNEL_ID) throw new Error(translate(TEXTS.mainChatRequired));
   await editChannel(access, channelIdHex, () => ({ outcome: 'deleted' }));

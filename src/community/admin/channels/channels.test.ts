@@ -55,7 +55,7 @@ test('a channel is made, renamed, described, shown as a forum and deleted', asyn
     view: 'voice',
   });
   const access = device.access();
-  // At once, as somebody quick does it: none of the changes may undo another.
+  // Concurrently, as by a fast user: none of the changes may undo another.
   await Promise.all([
     renameChannel(access, { channelIdHex, name: 'news' }),
     setChannelTopic(access, { channelIdHex, topic: ' Ships and tides ' }),
@@ -258,7 +258,7 @@ test('a topic never stands below itself', async () => {
     'outside this topic',
   );
   await updateTopic(access, { channelIdHex: tides, name: 'ebb', details: { description: 'When to sail' } });
-  // By somebody who has opened the editor before that.
+  // By a user who had opened the editor before those changes.
   await updateTopic(access, { channelIdHex: tides, details: { names: { fr: 'Marées' } } });
   expect((await device.state()).channels.get(tides)?.metadata).toMatchObject({
     name: 'ebb',

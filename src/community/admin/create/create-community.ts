@@ -40,11 +40,11 @@ const SWITCH_TRIES = 2;
 export interface NewCommunityInput {
   readonly name: string;
   readonly relays: readonly string[];
-  /** Where its calls are held. */
+  /** The servers for the community's calls. */
   readonly avBrokers?: readonly string[];
-  /** For how long messages stay; 0 is for ever, and without it they stay for 30 days. */
+  /** How long messages are kept: 0 for ever, 30 days by default. */
   readonly messageExpirationSecs?: number;
-  /** The channel for all; "general" unless given. */
+  /** The name of the channel that all members can read; "general" by default. */
   readonly firstChannel?: string;
   readonly description?: string;
   readonly icon?: EncryptedImageRef;
@@ -56,7 +56,7 @@ export interface CreatedCommunity {
   readonly name: string;
 }
 
-/** Founds a community with a channel for all and one for its owner alone. */
+/** Founds a community with a channel for all members and one that only its owner can read. */
 export async function createCommunity(
   { changeList, pool, user }: Pick<CommunityAccess, 'changeList' | 'pool'> & Partial<Pick<CommunityAccess, 'user'>>,
   input: NewCommunityInput,
@@ -74,7 +74,7 @@ export async function createCommunity(
   const forAll = { name: input.firstChannel ?? 'general', private: false };
   const general = buildChannelEdition(generalChannelId, forAll, fields);
   await publishControlEdition(pool, community, user.signer, general);
-  // Where it fails, the owner's device does it at the next visit.
+  // If this fails, the owner's device repeats it at the next visit.
   await vouchForRoot({ pool, user }, community, { heads: new Map(), ownerHex: user.pubkey }).catch(() => {});
   await tryRankedRoles({ community, pool, user });
 
@@ -107,7 +107,7 @@ function metadataOf(
   };
 }
 
-/** Where it fails, the community goes on without ranked roles. */
+/** If this fails, the community works without ranked roles. */
 async function tryRankedRoles(access: Pick<CommunityAccess, 'community' | 'pool' | 'user'>): Promise<void> {
   const { community } = access;
   const activate = async () => {
@@ -126,7 +126,7 @@ async function tryRankedRoles(access: Pick<CommunityAccess, 'community' | 'pool'
   }
 }
 
-/** The community is there without it as well. */
+/** If this fails, the community exists without the private channel. */
 async function addPrivateChannel(access: CommunityAccess): Promise<void> {
   const { community } = access;
   try {

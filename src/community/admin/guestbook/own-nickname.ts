@@ -10,8 +10,8 @@ import { readFormerGuestbooks } from '#src/community/sync/control/planes/read-fo
 import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 
 /**
- * What `nicknameToCarry` says. A device that is new in the community looks into the guestbook of the last root for it. Fails
- * when no relay tells.
+ * Like `nicknameToCarry`, but a device that is new in the community also reads the guestbook of the previous root.
+ * Rejects if no relay answers.
  */
 export async function findNicknameToCarry(
   pool: Pick<RelayPool, 'relay'>,

@@ -5,8 +5,8 @@ import { readFormerGuestbooks } from '#src/community/sync/control/planes/read-fo
 import { useGuestbookWalked } from './use-guestbook-walked.ts';
 
 /**
- * For staff, who see what happened under former roots. `isLastEnough`: only the last one tells who was left out of the present
- * root.
+ * Reads the guestbooks of former roots for staff, who see what happened under them. `isLastEnough`: stops after the
+ * previous root, whose guestbook shows who was left out of the current one.
  */
 export function useFormerGuestbooks(community: Community | undefined, isLastEnough = false): void {
   const { nostr } = useNostr();

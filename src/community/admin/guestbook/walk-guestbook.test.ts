@@ -14,7 +14,7 @@ import { loadGuestbookMembers } from './guestbook-members.ts';
 import { walkGuestbook } from './walk-guestbook.ts';
 
 const MEMBERS = 40;
-/** Four in a row take longer than anybody would wait for one. */
+/** Delay per page: four pages together exceed the time-out for a single one. */
 const PAGE_MS = 20_000;
 
 let device: OwnerDevice;
@@ -38,7 +38,7 @@ afterEach(async () => {
   await device.close();
 });
 
-/** Lets time pass until it has ended, but leaves sockets and the store the time that they need. */
+/** Advances the fake clock until the task has settled. In between, gives sockets and the store real time to work. */
 async function outcomeOf(task: Promise<boolean>): Promise<boolean> {
   let outcome: boolean | undefined;
   void task.then((value) => (outcome = value));
@@ -53,9 +53,9 @@ test('whoever needs all members waits for as long as the relay sends them, and s
   const counts = new Set<number>();
   const onProgress = (count: number) => void counts.add(count);
   expect(await outcomeOf(walkGuestbook(device.pool, device.community, { onProgress }))).toBe(true);
-  // Where a page ends, its last second is asked for once more.
+  // Each page repeats the last second of the previous one.
   expect([...counts]).toEqual([0, 10, 19, 28, 37, MEMBERS]);
-  // One relay sends it all, however long it takes.
+  // Only one relay is read to the end, however long that takes.
   const requests = device.relays.map(({ received }) => received.filter(([type]) => type === 'REQ').length);
   expect(requests.toSorted((a, b) => a - b)).toEqual([2, 5]);
 });
@@ -73,7 +73,7 @@ test('members whom a lost part of the present list has named are found in the on
   const [owner, ann] = [newMember(), newMember()];
   const root = { epoch: 1n, key: randomKey32(), refounder: owner.pubkey };
   const community = withNewRoot(device.community, root, Math.floor(Date.now() / 1_000));
-  // As many take two parts.
+  // A list of this length is split into two parts.
   const listed = Array.from({ length: 401 }, () => ann.pubkey);
   const [part] = buildSnapshotRumors(owner.pubkey, listed, 'ab'.repeat(32), Date.now());
   const wrap = await wrapGuestbookRumor(part!, currentGuestbookStreamKey(community), new SecretKeySigner(owner.sk));

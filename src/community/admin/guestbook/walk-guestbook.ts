@@ -12,20 +12,20 @@ import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 import { setPlaneMark } from './plane-marks.ts';
 import { isGuestbookWalked } from './use-guestbook-walked.ts';
 
-/** Many relays take ten requests a minute, and others want some of them. */
+/** Many relays accept ten requests a minute, and other features need some of them. */
 const SILENT_MS = 60_000;
 const LOOK_MS = 1_000;
 
 export interface GuestbookWait {
-  /** How many entries have come, now and then. */
+  /** Called repeatedly with the number of entries received so far. */
   readonly onProgress?: ((entryCount: number) => void) | undefined;
-  /** Ends the waiting: what has come by then will do. */
+  /** Aborting it ends the wait: the entries received by then are sufficient. */
   readonly enough?: AbortSignal | undefined;
 }
 
 /**
- * For somebody who waits: by itself the program asks for the guestbook when it has nothing better to do. It takes as long as
- * pages come. False when there are no more, and no relay was read to the end.
+ * Reads the guestbook for a user who is waiting; otherwise the app only reads it when idle. Continues as long as pages
+ * arrive. Resolves to false if no more arrive and no relay was read to the end.
  */
 export async function walkGuestbook(
   pool: Pick<RelayPool, 'relay'>,
@@ -45,7 +45,7 @@ export async function walkGuestbook(
         onProgress?.(guestbookPages(pk)?.entryCount ?? 0);
       }
     };
-    // What is longer than one walk goes on where that ended.
+    // A walk can stop before the end of the guestbook. The next one continues there.
     await Promise.race([readGuestbookPlane(pool, community, { onWalked }).catch(() => {}), silence()]);
     isOver.abort();
     if (enough?.aborted) {
@@ -54,11 +54,11 @@ export async function walkGuestbook(
     }
   }
   const { answered, unread } = guestbookPlaneStatus(community);
-  // One of the relays may never answer.
+  // Relays that never answer aren't waited for.
   if (answered > 0 && unread === 0) onWalked();
   if (!isGuestbookWalked(community)) return false;
   if (isPresentListWhole(community, await loadStoredGuestbook(community))) return true;
-  // A part of the present list is lost. The one before has nearly the same members.
+  // A part of the current member list is lost. The previous list has nearly the same members.
   const isRead = readFormerGuestbooks(pool, community, (_, { epoch }) => epoch < community.rootEpoch - 1n);
   return Promise.race([isRead, ...(enough ? [untilAborted(enough)] : [])]);
 }

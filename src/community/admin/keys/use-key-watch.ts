@@ -1,4 +1,4 @@
-// Keeps the account's keys of a community current. All screens of a community share one look.
+// Keeps the account's keys of a community current. All screens of a community share one check.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { steadyMs } from '#src/core/clock.ts';
@@ -20,22 +20,25 @@ import type { KeyAccess } from '#src/community/sync/rekey/types.ts';
 import { awaitsKeyLook, noteKeyLook } from '#src/community/sync/wire/check-keys.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
-/** Whether the private channels of a community have got new keys; `channels` says which keys are held. */
+/** Identifies the check for new keys of private channels; `channels` identifies the keys that the account has. */
 const channelRekeyKey = (communityId: string | null, channels: string) =>
   ['tavrine', 'chrekey', communityId, channels] as const;
 
 const STALE_MS = 30_000;
-/** Announcements come live; this finds what a relay did not pass on. */
+/** Announcements arrive live. This poll finds those that a relay didn't deliver. */
 const OPEN_PAGE_MS = 60_000;
 const BACKGROUND_MS = 600_000;
-/** Long lists of recipients come in several parts. */
+/** Delay before the check, because announcements with many recipients arrive in several parts. */
 const SETTLE_MS = 500;
 
-/** Communities whose keys have moved since the page was opened. A look at any other is routine, and nobody waits for it. */
+/**
+ * Communities whose keys have changed since the page was opened. Checks of all others are routine, and no screen waits
+ * for them.
+ */
 const moving = new Set<CommunityId>();
 
 interface KeyWatchOptions {
-  /** Somebody looks at the community. */
+  /** Whether the community is on the screen. */
   readonly isOpen?: boolean;
 }
 
@@ -54,7 +57,8 @@ export function useRootRekeyWatch(community: Community | undefined, { isOpen = f
   }, [idHex]);
   useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    // `useStranded` only listens. With one query for both, its having no function would keep this one from looking.
+    // `useStranded` observes `standingKey` without a query function. With the same key here, that would keep this check
+    // from running.
     queryKey: [...standingKey, 'look'],
     queryFn: async ({ signal }): Promise<RootStanding> => {
       const begunMs = steadyMs();
@@ -75,7 +79,7 @@ export function useRootRekeyWatch(community: Community | undefined, { isOpen = f
   });
 }
 
-/** Takes up the new keys of private channels. */
+/** Adopts the new keys of private channels. */
 export function useChannelRekeyWatch(community: Community | undefined, { isOpen = false }: KeyWatchOptions = {}): void {
   const access = useKeyAccess();
   useQuery({
@@ -97,13 +101,13 @@ export function useChannelRekeyWatch(community: Community | undefined, { isOpen 
   });
 }
 
-/** What a look is for, and what tells that it is due. */
+/** The queries to repeat, each with the scope in which new keys are announced. */
 const NEWS = [
   { keyOf: rootRekeyKey, scopeOf: communityRekeyScope },
   { keyOf: channelRekeyKey, scopeOf: channelRekeysScope },
 ] as const;
 
-/** New keys are taken up as soon as the live subscription has brought them. One component a community mounts this. */
+/** Adopts new keys as soon as the live subscription delivers them. Mounted by one component per community. */
 export function useKeyNews(community: Community | undefined): void {
   const queryClient = useQueryClient();
   const idHex = community?.idHex;
@@ -117,7 +121,7 @@ export function useKeyNews(community: Community | undefined): void {
         clearTimeout(timer);
         timer = setTimeout(look, SETTLE_MS);
       });
-      // An open page has looked before anybody listened, and would look again only after a while.
+      // The page made its first check before this subscription existed, and the next one is due only after a while.
       if (moving.has(idHex)) look();
       return () => {
         clearTimeout(timer);
@@ -138,13 +142,15 @@ const onKeyNews = (idHex: CommunityId, listener: () => void): Release =>
 const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess =>
   moving.has(idHex) || awaitsKeyLook(idHex) ? access : { ...access, pool: patientPool(access.pool) };
 
-/** Whose announcements count is in the community's own state. Nothing once it is dissolved. */
+/**
+ * Loads the community's state, which determines whose announcements count. `undefined` once the community is dissolved.
+ */
 async function lookAt(
   community: Community,
   entry: CommunityListEntry | undefined,
 ): Promise<{ readonly state: ControlState; readonly entry: CommunityListEntry } | undefined> {
   if (!entry || (await readDissolvedAt(community.idHex)) !== undefined) return undefined;
-  // With many communities a fold for each look would be what the page is busy with.
+  // Prefers the stored state: with many communities, folding for each check would keep the page busy.
   const state = (await loadFoldedControlState(community.idHex)) ?? (await foldControlFromStore(community));
   return { state, entry };
 }

@@ -7,13 +7,16 @@ import {
 } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 
-/** So many rotations of a private channel can come before this device looks again. */
+/** How often a private channel's key can change before this device checks again. */
 const REKEYS_AHEAD = 8;
 
-/** Every stream of a community that its keys alone lead to. Those of channels need its folded state as well. */
+/**
+ * All streams whose keys can be derived from the community's keys alone. Those of channels also require its folded
+ * state.
+ */
 export function derivableStreamKeys(community: Community): StreamKey[] {
   const { heldRoots, id, privateChannels, root, rootEpoch } = community;
-  // Who founds a root replaces the keys of channels under the one before.
+  // The founder of a root announces the new keys of channels under the previous root.
   const recentRoots = heldRoots.filter(({ epoch }) => epoch >= rootEpoch - 1n);
   const rekeys = recentRoots.flatMap(({ key }) =>
     privateChannels.flatMap((channel) =>

@@ -1,5 +1,5 @@
-// Relays may serve a stream only to those who have logged in with its key (NIP-42). The pool logs in with every key that
-// it knows; here it gets to know them.
+// Relays may serve a stream only to clients that authenticate with its key (NIP-42). The pool authenticates with every
+// key that is registered; these hooks register them.
 import { useEffect } from 'react';
 import { every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -27,7 +27,7 @@ export function useStreamAuth(): void {
   useEffect(() => (communities.length > 0 ? watchStreamKeys(communities) : undefined), [communities]);
 }
 
-/** The streams of the community on the screen, as soon as its channels are known. */
+/** Registers the streams of the community on the screen, as soon as its channels are known. */
 export function useStreamAuthFor(communityId: string | undefined): void {
   const community = useCommunity(communityId);
   const channels = useCommunityChannels(community);
@@ -54,8 +54,8 @@ function showKeys(keys: readonly StreamKey[], relays: readonly string[]): Releas
 }
 
 /**
- * Whoever reads a stream brings its key along. This is for what may be read next, so that it waits while a page starts: with
- * fifty communities it is a thousand logins.
+ * Code that reads a stream registers its key itself. This is for streams that may be read next, so it waits until the
+ * page has started: with fifty communities it causes a thousand authentications.
  */
 function watchStreamKeys(communities: readonly Community[]): Release {
   let isOver = false;
@@ -91,7 +91,7 @@ async function registerAll(community: Community, isWanted: () => boolean): Promi
   syncLog('auth', `registered ${count} new stream key(s) for ${idHex.slice(0, 8)} (${known})`);
 }
 
-/** As far as the community's last state is known; the next write of it brings another pass. */
+/** Uses the last stored state of the community. The next write of that state triggers another pass. */
 async function channelStreamKeys(community: Community): Promise<StreamKey[]> {
   try {
     const state = await loadFoldedControlState(community.idHex);

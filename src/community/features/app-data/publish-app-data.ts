@@ -16,8 +16,8 @@ import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
 import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 
 /**
- * `content` goes out beside the ids that every entry carries. `expiration`: when relays and devices drop it, in unix seconds.
- * False when no relay took it.
+ * `content` is published together with the ids that every entry has. `expiration`: when relays and devices delete the
+ * entry, in unix seconds. Resolves to false if no relay accepted it.
  */
 export async function publishAppData(
   { community, pool, user }: Pick<CommunityAccess, 'community' | 'pool' | 'user'>,

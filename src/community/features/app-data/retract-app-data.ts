@@ -9,11 +9,11 @@ import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { buildWrapRetraction, relayOperations, retractWraps } from '#src/community/sync/send/retract-wraps.ts';
 
 const TIMEOUT_MS = 15_000;
-/** How long before and after its date an entry may have been wrapped. */
+/** How much earlier or later than its entry a wrap can be dated. */
 const EARLY_SECS = 60;
 const LATE_SECS = 600;
 
-/** Has relays forget an entry. A relay that can't be reached keeps it. */
+/** Deletes an entry from the relays. A relay that can't be reached keeps it. */
 export async function retractAppData(
   { community, pool }: Pick<CommunityAccess, 'community' | 'pool'>,
   appId: AppDataId,
@@ -45,6 +45,6 @@ export async function retractAppData(
   const giveBackKeys = lendStreamAuthKeys(streams, relays);
   await Promise.allSettled(relays.map(retractFrom));
   giveBackKeys();
-  // Copies that were sent again are dated later, and belong to keys of this account.
+  // Copies that were sent again have later dates, and are owned by keys of this account.
   await retractWraps(operations, relays, streams, [rumorId], localSecret);
 }

@@ -55,7 +55,7 @@ export interface DefinitionsDialogProps {
   readonly onClose: () => void;
 }
 
-/** The user's own definitions of words, and those that members share here. */
+/** The user's own definitions of words, and those that members share in the open dialog or channel. */
 export function DefinitionsDialog({ onClose }: DefinitionsDialogProps) {
   const { formatMessage, locale } = useAppIntl();
   const { me } = useCommunityPage();

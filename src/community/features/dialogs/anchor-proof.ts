@@ -1,5 +1,6 @@
-// A dialog goes on in the thread of one message. Whoever says which brings the message itself along, so that nobody can
-// make up what another has said, and members can read it although they have not scrolled so far.
+// A dialog continues in the thread of one message. The entry that names this message (an anchor) contains it, so that
+// nobody can invent what another member has written, and members can read it without having loaded the channel that far
+// back.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
@@ -26,7 +27,7 @@ export const deletionRightsIn =
   (staff, author, source) =>
     staff !== author && !control.banned.has(staff) && canManageMessagesOf(control, staff, author, source);
 
-/** What takes the place of an entry whose message is deleted: the dialog still goes on in the thread. */
+/** Replaces an entry whose message was deleted. The dialog still continues in the thread. */
 export const withoutMessage = ({ anchor, dialogId, proof, type }: Omit<AnchorEntry, 'app' | 'community'>) => ({
   type,
   dialogId,
@@ -36,7 +37,7 @@ export const withoutMessage = ({ anchor, dialogId, proof, type }: Omit<AnchorEnt
 
 export const holdsMessage = ({ entry }: ReadAnchor): boolean => entry.proof.content !== '';
 
-/** Those whose message has been deleted: by staff for good, by its author until they name it again. */
+/** Anchors whose message was deleted: for good if by staff, otherwise until its author names it again. */
 export function replacedAnchors(anchors: readonly ReadAnchor[], mayDelete: MayDelete): readonly ReadAnchor[] {
   const keyOf = ({ entry }: ReadAnchor) => `${entry.dialogId}:${entry.anchor.id}`;
   const emptiedMs = new Map<string, Map<Pubkey, number>>();
@@ -58,13 +59,17 @@ export function replacedAnchors(anchors: readonly ReadAnchor[], mayDelete: MayDe
 export interface ProvenAnchors {
   /** The ids of the entries. */
   readonly proven: ReadonlySet<EventId>;
-  /** The channels of messages that are only believed to exist. Older messages that come from there can disprove it. */
+  /**
+   * Channels with messages that this device lacks, so that their anchors are only assumed to be valid. Older messages
+   * loaded from there can disprove them.
+   */
   readonly unseen: ReadonlySet<ChannelId>;
 }
 
 /**
- * Those entries whose author has written the message that they name. What was missing of these is kept. An entry without the
- * message is believed as long as nobody here knows that, and also counts when it is by staff.
+ * Finds the entries whose author wrote the message that they name, and stores messages that this device lacked. An
+ * entry without its message is accepted while the message is unknown here, and also if its author may delete the
+ * message.
  */
 export async function findProvenAnchors(
   communityIdHex: CommunityId,
@@ -95,7 +100,7 @@ export async function findProvenAnchors(
 const isNamedBy = ({ entry, rumor }: ReadAnchor, { author, kind, rumorId }: PlainRumor): boolean =>
   entry.anchor.id === rumorId && rumor.author === author && kind === CHAT_MESSAGE_KIND;
 
-/** What the device has is genuine, so only the proofs of other messages are opened. */
+/** Messages stored on this device are genuine, so only the proofs of other messages are decrypted. */
 async function openAnchors(
   communityIdHex: CommunityId,
   channel: CommunityChannel,
@@ -112,14 +117,14 @@ async function openAnchors(
     known.has(one.entry.anchor.id) || !holdsMessage(one) ? [] : one.entry.proof,
   );
   const opened = proofs.length > 0 ? await openChatBatch(proofs, channel) : [];
-  // Nobody brings back what others have written, and may have deleted since.
+  // Ignores messages by other authors: they may have deleted them since, and nobody else may restore them.
   const named = opened.filter((row) => byMessage.get(row.rumorId)?.some((anchor) => isNamedBy(anchor, row)));
   await keepMessages(communityIdHex, channel.idHex, named);
   for (const row of named) known.set(row.rumorId, row);
   return known;
 }
 
-/** Whatever has deleted one of them meanwhile is in the store too, and goes on hiding it. */
+/** If a message was deleted in the meantime, the deletion is in the store too and keeps hiding it. */
 async function keepMessages(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -129,12 +134,12 @@ async function keepMessages(
   if (kept.length > 0) await ingestChannelMessages(communityIdHex, kept, { local: true });
 }
 
-/** More than this can't be encrypted and signed twice, as every entry is. */
+/** Longer entries can't be encrypted and signed twice, as every entry is. */
 const MAX_ENTRY_BYTES = 40_960;
-/** What stands around a text in a message, its seal, its wrap and the entry that names it, with room to spare. */
+/** Bytes that a message, its seal, its wrap and the entry that names it add around a text, generously rounded. */
 const AROUND_BYTES = { message: 500, seal: 400, wrap: 600, entry: 700 };
 
-/** Whether a message is short enough for others to see that it was really written. */
+/** Whether a message is short enough to be included in an entry as proof. */
 export function canBeAnchor(text: string, tags: readonly (readonly string[])[]): boolean {
   const messageBytes = utf8ToBytes(JSON.stringify([text, tags])).length + AROUND_BYTES.message;
   if (messageBytes > MAX_ENTRY_BYTES) return false;

@@ -21,14 +21,14 @@ export interface DialogBranchRepliesProps {
   readonly branch: DialogBranch;
   /** The first message of the thread, if it is known. */
   readonly root: TimelineMessage | undefined;
-  /** Above the first of the replies stands what they answer. */
+  /** Whether this is the first of the replies. The message that they answer is shown above it. */
   readonly isFirst: boolean;
   readonly onOpen: () => void;
   /** One of the replies. */
   readonly children: ReactNode;
 }
 
-/** What others have answered to messages of a dialog elsewhere, and the way there. */
+/** A reply that members wrote to a message of a dialog elsewhere, with a link to its thread. */
 export function DialogBranchReplies({ branch, children, isFirst, onOpen, root }: DialogBranchRepliesProps) {
   return (
     <div className={cn('ms-4 flow-root border-s-2 border-line swipes:ms-3', isFirst && 'mt-4')}>

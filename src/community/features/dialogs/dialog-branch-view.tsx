@@ -15,32 +15,30 @@ import { useChannelWriting } from '#src/community/view/channel/use-channel-writi
 import { mayWriteAtAll, useCommunityPage } from '#src/community/view/community-page.ts';
 import { readUpToWatermark } from './read-up-to-watermark.ts';
 
-/** Which branch of a dialog is open. */
 export interface OpenBranch {
   readonly source: ChannelId;
   readonly rootId: EventId;
-  /** Its address. */
   readonly permalink: AppRoute;
-  /** What the composer answers at first. */
+  /** The message that the composer replies to initially. */
   readonly answered: ReplyTarget | undefined;
 }
 
 export interface DialogBranchViewProps extends Pick<BranchThreadProps, 'answerable' | 'onClose'> {
   readonly branch: OpenBranch | undefined;
-  /** Of the channel where the branch stands. */
+  /** The transport of the branch's channel. */
   readonly transport: TimelineTransport | undefined;
-  /** The first message of the branch, unless it is gone. */
+  /** The first message of the branch, unless it was deleted. */
   readonly root: TimelineMessage | undefined;
   /** The dialog. */
   readonly children: ReactNode;
 }
 
-/** A branch of a dialog beside it, or over it where there is no room for both. */
+/** Shows a branch of a dialog beside it, or on top of it on narrow screens. */
 export function DialogBranchView({ branch, children, root, transport, ...thread }: DialogBranchViewProps) {
   const [isExpanded, setExpanded] = useState(false);
   const hasRoomBeside = useMediaQuery('(min-width: 75rem)');
   const open = branch && transport && { branch, transport, root: root ?? tombstoneRoot(branch.rootId) };
-  // What slides out still shows what it had.
+  // Keeps the content while the panel slides out.
   const [last, setLast] = useState(open);
   if (open && !isSame(open, last)) setLast(open);
   const shown = open ?? last;
@@ -84,7 +82,7 @@ interface BranchThreadProps {
   readonly branch: OpenBranch;
   readonly transport: TimelineTransport;
   readonly root: TimelineMessage;
-  /** Stands for the first message when it is gone and its author is known. */
+  /** Takes the place of the first message if that was deleted and its author is known. */
   readonly answerable: TimelineMessage | undefined;
   readonly isOpen: boolean;
   readonly onClose: () => void;
@@ -125,7 +123,7 @@ function BranchThread(props: BranchThreadProps) {
   );
 }
 
-/** Marks the thread as read as far as somebody has seen all of it. What is hidden from them doesn't hold it up. */
+/** Marks the thread as read up to the point to which the user has seen all messages. Hidden messages are ignored. */
 function useReadNotes(rootId: string, transport: TimelineTransport): (seen: readonly TimelineMessage[]) => void {
   const { lastReadNow, markRead } = useReadMarker();
   const isShown = useIsShown();

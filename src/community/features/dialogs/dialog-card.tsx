@@ -36,14 +36,14 @@ const NOTHING: readonly TimelineMessage[] = [];
 
 export interface DialogCardProps {
   readonly dialog: FoldedDialog;
-  /** As the reader calls them. */
+  /** In the reader's language. */
   readonly topicNames: readonly string[];
   readonly onOpen: () => void;
 }
 
-/** A dialog in a list: what it is about, who takes part, and how lively it is. */
+/** A dialog in a list, with its subject, participants and activity. */
 export function DialogCard({ dialog, onOpen, topicNames }: DialogCardProps) {
-  'use no memo'; // The compiler would keep times in the language before.
+  'use no memo'; // The compiler would keep times in the previous language.
   const { formatMessage } = useAppIntl();
   const messages = useDialogMessages(dialog);
   const { branches, count, latest, participants, visibleMessages } = dialogActivity(dialog, messages ?? NOTHING);
@@ -98,11 +98,11 @@ const Fact = ({ children, icon }: FactProps) => (
 export interface DialogChipsProps {
   readonly topicNames: readonly string[];
   readonly tags: readonly string[];
-  /** Without it the rest is only counted. */
+  /** If false, the remaining chips are only counted. */
   readonly canShowAll?: boolean;
 }
 
-/** What a dialog is about. A long list must not take the room of what was said. */
+/** The topics and tags of a dialog. Long lists are shortened, because they would take the space of the messages. */
 export function DialogChips({ canShowAll = false, tags, topicNames }: DialogChipsProps) {
   const { formatMessage, formatNumber } = useAppIntl();
   const [isWhole, setIsWhole] = useState(false);
@@ -146,7 +146,7 @@ interface DialogPictureProps {
   readonly messages: readonly TimelineMessage[];
 }
 
-/** Its own picture, or else the first that somebody has sent in it. */
+/** The dialog's own picture, or else the first one that was sent in it. */
 export function DialogPicture({ dialog, messages }: DialogPictureProps) {
   const { author, id, image } = dialog;
   const isHeld = useMediaHostHold(author, id);

@@ -1,4 +1,4 @@
-// For tests: a device of a member who has the newest dialog open, or none.
+// For tests: a member's device that shows the newest dialog, or none.
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { ReadMarkerContext } from '#src/accounts/read-marks/read-state-context.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -32,7 +32,7 @@ interface DialogScreen {
   readonly discard: (messageId: string) => void;
 }
 
-/** Of the newest dialog. */
+/** What the device shows of the newest dialog. */
 export type DialogDeviceShows = 'nothing' | 'first message' | 'dialog';
 
 export function openDialogDevice(

@@ -14,30 +14,30 @@ import type { FoldedDialog } from './fold-dialogs.ts';
 import { dialogRefs } from './load-dialog.ts';
 
 interface Position {
-  /** In milliseconds, like the next. When it came into the dialog. */
+  /** When the message was added to the dialog, in milliseconds. */
   readonly addedMs: number;
   readonly sentMs: number;
-  /** How many messages it answers, one below the other. */
+  /** The number of messages above it in its chain of replies. */
   readonly depth: number;
 }
 
-/** Another thread than the one in which the dialog goes on, with messages of the dialog in it. */
+/** A thread other than the one in which the dialog continues, with messages of the dialog in it. */
 export interface DialogBranch {
   readonly source: ChannelId;
   readonly rootId: string;
-  /** What was answered to those messages, the oldest first. None of it was put into the dialog by itself. */
+  /** Replies to those messages, oldest first. They weren't added to the dialog themselves. */
   readonly replies: readonly TimelineMessage[];
 }
 
 export interface DialogFlow {
   readonly messages: readonly TimelineMessage[];
-  /** By the ids of their replies. */
+  /** Keyed by the ids of the replies. */
   readonly branches: ReadonlyMap<string, DialogBranch>;
 }
 
 /**
- * A dialog in the order in which it reads: its messages, the branches below them, and the thread in which it goes on, with
- * messages that were added later where they were added.
+ * Puts a dialog into reading order: its messages, the branches below them, and the thread in which it continues.
+ * Messages that were added later appear at the time at which they were added.
  */
 export function dialogFlow(
   dialog: Pick<FoldedDialog, 'anchors' | 'messages'>,
@@ -56,10 +56,10 @@ export function dialogFlow(
   const start = listed.findIndex(isMain);
   const beginning = start < 0 ? listed.length : start;
 
-  /** How many messages stand above the end of each thread. */
+  /** For each thread, the number of messages up to the last one that belongs to it. */
   const endOf = new Map(listed.map((message, at) => [threadKeyOf(message), at + 1]));
   const branches = new Map<string, DialogBranch>();
-  /** By the number of messages above them. */
+  /** Keyed by the number of messages above them. */
   const repliesAfter = new Map<number, TimelineMessage[]>();
   for (const [key, replies] of groupBy(inOrder.filter(isBranched), threadKeyOf)) {
     const branch = { source: messageChannelId(replies[0]!)!, rootId: threadRootOf(replies[0]!), replies };
@@ -76,13 +76,13 @@ export function dialogFlow(
   return { messages: messages.flat(), branches };
 }
 
-/** The first message of the thread in which it stands, or which it can begin. */
+/** The first message of the thread that contains the message, or the message itself if it isn't in a thread. */
 export const threadRootOf = (message: TimelineMessage): string => commentRootEventId(message) ?? message.id;
 
 const threadKeyOf = (message: TimelineMessage): string =>
   placedKey(messageChannelId(message) ?? '', threadRootOf(message));
 
-/** By when they came into the dialog, and no answer above its question, as in channels. */
+/** Sorts by when messages were added to the dialog. As in channels, no reply appears above what it answers. */
 function inReadingOrder(
   messages: readonly TimelineMessage[],
   added: ReadonlyMap<string, number>,
@@ -90,7 +90,7 @@ function inReadingOrder(
   const all = new Map(messages.map((message) => [placedKeyOf(message), message]));
   const positions = new Map<TimelineMessage, Position>();
   for (const message of [...all.values()].sort(byTime)) {
-    // Mostly the question has its position already. Clocks differ, so it can also come later.
+    // Usually the answered message already has a position. Because clocks differ, it can also be dated later.
     const chain: TimelineMessage[] = [];
     for (let at: TimelineMessage | undefined = message; at && !positions.has(at); at = all.get(questionKey(at))) {
       const sentMs = sentMsOf(at);

@@ -1,4 +1,4 @@
-// How messages look in a dialog, where those of many channels and threads stand together.
+// How messages look in a dialog, which combines messages of many channels and threads.
 import { CornerDownRight } from 'lucide-react';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -15,7 +15,10 @@ import type { FoldedDialog } from './fold-dialogs.ts';
 
 const marked = new WeakMap<TimelineMessage, TimelineMessage>();
 
-/** In a thread an answer stands below what it answers. Here it has to say so, unless that is `obviousId`. */
+/**
+ * In a thread, replies appear below the message that they answer. In a dialog, each reply has to show that message,
+ * unless it is `obviousId`.
+ */
 export function withAnswered(message: TimelineMessage, obviousId: string | undefined): TimelineMessage {
   const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
   if (!parentId || parentId === obviousId || replyParentIdOf(message)) return message;
@@ -24,7 +27,7 @@ export function withAnswered(message: TimelineMessage, obviousId: string | undef
   return known;
 }
 
-/** The same for a message as long as the dialog is the same, so that its row stays as it is. */
+/** Returns the same object for a message while the dialog is unchanged, so that its row doesn't render again. */
 export function lookInDialog(
   communityId: string,
   { anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>,
@@ -36,7 +39,7 @@ export function lookInDialog(
     const threadRoot = commentRootEventId(message);
     const goesOnHere = threads.has(message.id) || threads.has(threadRoot);
     const look = known.get(message) ?? {
-      // Links to it lead to its channel, where everybody finds it.
+      // Links to the message lead to its channel, where all members find it.
       permalink: { kind: 'tavrine', communityId, channelId: messageChannelId(message), threadRoot },
       ...(chosen.has(placedKeyOf(message)) && !goesOnHere && { heading: <Source message={message} /> }),
     };
@@ -45,7 +48,7 @@ export function lookInDialog(
   };
 }
 
-/** The way to where it was said. */
+/** A link to where the message was written. */
 function Source({ message }: { readonly message: TimelineMessage }) {
   const { formatMessage } = useAppIntl();
   const { openMessage } = useCommunityPage();

@@ -65,13 +65,13 @@ export interface DialogViewProps {
   readonly route: TavrineRoute;
 }
 
-/** The dialog that the address names, as one conversation. */
+/** Shows the dialog that the URL names as one conversation. */
 export function DialogView({ route }: DialogViewProps) {
   const { formatMessage } = useAppIntl();
   const { channels, community } = useCommunityPage();
   const dialogs = useDialogs(community, channels);
   const dialog = dialogs.dialogs.find(({ id }) => id === route.dialogId);
-  // One that was just made takes a moment to be read back.
+  // It takes a moment until a new dialog is read back.
   const isGone = useDelayedFlag(!dialog && !dialogs.isLoading, READ_BACK_MS);
   if (dialog) return <OpenDialog key={dialog.id} dialog={dialog} dialogs={dialogs} route={route} />;
   if (!isGone) return <AwaitedPage />;
@@ -136,7 +136,7 @@ function OpenDialog({ dialog: folded, dialogs, route }: OpenDialogProps) {
     arrivals,
     dialog,
     first,
-    // Somebody may have begun it already, or the first message was just discarded.
+    // Another member may have started the thread already, or the first message was just discarded.
     isUnsure: sent ? !messages.some(({ id }) => id === sent.id) : anchors.length === 0 && dialogs.isLoading,
     main,
     messages,
@@ -207,7 +207,7 @@ const NO_IDS: readonly EventId[] = [];
 const withRoot = (ids: readonly EventId[] = NO_IDS, rootId: EventId | undefined): readonly EventId[] =>
   !rootId || ids.includes(rootId) ? ids : [...ids, rootId];
 
-/** A dialog is there as a whole. It has no threads of its own, and nothing is pinned in it. */
+/** A dialog is always loaded completely. It has no threads of its own and no pinned messages. */
 const WHOLE = {
   hasMore: false,
   hasNewer: false,
@@ -228,7 +228,7 @@ const WHOLE = {
 
 interface DialogWritingInput {
   readonly dialog: FoldedDialog;
-  /** With which the thread began in which the dialog goes on. */
+  /** The first message of the thread in which the dialog continues. */
   readonly question: TimelineMessage | undefined;
   readonly main: Parameters<typeof useChannelWriting>[0];
   readonly first: FirstMessage;
@@ -239,14 +239,16 @@ interface DialogWritingInput {
 
 type ToSend = Parameters<ConversationWriting['send']>;
 
-/** What is written goes into the thread of what it answers, and else into that in which the dialog goes on. */
+/**
+ * Sends each message to the thread of the message that it answers, or else to the thread in which the dialog continues.
+ */
 function useDialogWriting(input: DialogWritingInput): ConversationWriting | undefined {
   const { arrivals, dialog, first, isUnsure, main, messages } = input;
   const { formatMessage } = useAppIntl();
   const { me } = useCommunityPage();
   const inMain = useChannelWriting(main, NOT_TYPING);
   const whenSure = useNextChange(isUnsure);
-  /** Whoever writes on before the first message stands there answers that. */
+  /** The first message, while it is being sent. Messages that the user writes until it has arrived reply to it. */
   const begun = useRef<Promise<TimelineMessage>>(undefined);
   const hasQuestion = input.question !== undefined;
   useEffect(() => {
@@ -279,10 +281,13 @@ function useDialogWriting(input: DialogWritingInput): ConversationWriting | unde
   };
 }
 
-/** Whoever writes meanwhile must not wait for a relay that is silent. A second beginning is only another branch. */
+/**
+ * Limits how long the user waits for a silent relay. If another member has started a thread too, the second one merely
+ * becomes a branch.
+ */
 const MAX_WAIT_MS = 8_000;
 
-/** Resolves when the value is another, when the screen closes, or after a while. */
+/** Resolves when the value changes, when the screen closes, or after `MAX_WAIT_MS`. */
 function useNextChange(value: boolean): () => Promise<void> {
   const waiting = useRef(new Set<() => void>());
   useEffect(() => {
@@ -296,8 +301,8 @@ function useNextChange(value: boolean): () => Promise<void> {
 }
 
 /**
- * Marks the thread in which a dialog goes on as read while somebody looks at it, and says where its new messages of this
- * visit begin. Branches have marks of their own.
+ * Marks the thread in which a dialog continues as read while the user looks at it, and returns where the messages begin
+ * that are new in this visit. Branches have read marks of their own.
  */
 function useReadMarks(
   threadId: string | undefined,

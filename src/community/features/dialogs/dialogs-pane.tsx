@@ -55,7 +55,7 @@ const MESSAGES = messageDescriptorMap({
 const CARD_HEIGHT = '7.5rem';
 const NO_CHANNELS: readonly CommunityChannel[] = [];
 
-/** All dialogs of the community, or the one that the address names. */
+/** All dialogs of the community, or the one that the URL names. */
 export function DialogsPane() {
   const route = parseRoutePath(useLocation().pathname);
   if (route?.kind === 'tavrine' && route.dialogId) return <DialogView key={route.dialogId} route={route} />;
@@ -128,7 +128,7 @@ function DialogList() {
   );
 }
 
-/** `tagged`: messages that carry the hashtag, or one that stands for the same, when one was searched for. */
+/** `tagged`: for a hashtag search, the messages with that hashtag or an equivalent one. */
 function useFoundDialogs(known: Dialogs, wanted: string) {
   const { locale } = useAppIntl();
   const { channels, community, control } = useCommunityPage();
@@ -153,7 +153,7 @@ function useFoundDialogs(known: Dialogs, wanted: string) {
   return { found: dialogs.filter(isNamed) };
 }
 
-/** Also when only a part of a tag is the same. */
+/** Also matches parts of tags. */
 const hasTag = (tags: readonly string[], wanted: readonly string[]): boolean =>
   tags.some((tag) => wanted.some((one) => tag.includes(one)));
 

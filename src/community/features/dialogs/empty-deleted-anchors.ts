@@ -1,4 +1,5 @@
-// The entry that names the first message of a dialog holds that whole, and would bring it back on every new device.
+// The entry that names a dialog's first message contains the whole message. If it stayed after a deletion, it would
+// restore the message on every new device.
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -19,8 +20,8 @@ export interface AnchorAccess extends LinkAccess {
 }
 
 /**
- * Takes messages that this account has deleted out of the entries that name them, or that staff have deleted of its own. The
- * dialogs still go on in their threads.
+ * Removes deleted messages from the entries that name them: messages that this account has deleted, and its own that
+ * staff have deleted. The dialogs still continue in their threads.
  */
 export async function emptyDeletedAnchors(access: AnchorAccess): Promise<void> {
   const { community, control, localSecret, user } = access;
@@ -28,7 +29,7 @@ export async function emptyDeletedAnchors(access: AnchorAccess): Promise<void> {
   const label = appDataLabel(APP_DATA.dialogs, idHex);
   const me = user.pubkey;
   const mayDelete = deletionRightsIn(control);
-  // Others than staff have nothing to do with what others have written.
+  // Only staff may change entries about messages of others.
   const isMine = ({ author, tags }: PlainRumor) =>
     tagValue(tags, 'd') === label && (author === me || mayDelete(me, author, MAIN_CHANNEL_ID));
   const mine = await readEntries(idHex, (await loadPlaneRumors(idHex, 'appData')).filter(isMine));

@@ -15,7 +15,10 @@ import { useLocalSecretKey } from '#src/community/sync/store/local/use-local-sec
 import { emptyDeletedAnchors } from './empty-deleted-anchors.ts';
 import { dialogsToLink, linkFirstMessage } from './link-first-message.ts';
 
-/** Ends what a dialog that was closed early has left undone, and what follows when its first message is deleted. */
+/**
+ * Links dialogs to their first message if the user closed them too early, and cleans up when a first message is
+ * deleted.
+ */
 export const FirstMessageLinks = () =>
   useSavedCommunityEntries()
     .flatMap((entry) => communityFromEntry(entry) ?? [])
@@ -29,7 +32,7 @@ export function LinkFirstMessages({ community }: { readonly community: Community
   const link = useEffectEvent(() => {
     if (!user) return;
     for (const dialogId of dialogsToLink(idHex, user.pubkey)) {
-      void linkFirstMessage({ community, pool, user }, dialogId).catch(() => {}); // The next try does it.
+      void linkFirstMessage({ community, pool, user }, dialogId).catch(() => {}); // The next attempt repeats it.
     }
   });
   useEffect(() => {
@@ -53,7 +56,7 @@ export function LinkFirstMessages({ community }: { readonly community: Community
     if (!me || !isKnown) return undefined;
     let isRefused = false;
     const tryNow = () => {
-      // Whoever refuses to sign is asked again the next time they come.
+      // After the user has refused to sign, asks again only at the next visit.
       if (!isRefused) empty().catch(() => (isRefused = true));
     };
     tryNow();

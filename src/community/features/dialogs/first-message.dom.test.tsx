@@ -51,7 +51,7 @@ async function start(name: string, member: FixtureMember, shows?: DialogDeviceSh
   return device;
 }
 
-/** Whoever closes a device earlier takes along what is still on its way. */
+/** Runs `act` and waits for its event on the relay. Closing a device earlier would lose it. */
 async function untilOnRelay(act: () => unknown): Promise<NostrEvent> {
   const known = new Set(relay.events.map(({ id }) => id));
   const first = () => relay.events.find(({ id }) => !known.has(id));
@@ -63,7 +63,7 @@ async function untilOnRelay(act: () => unknown): Promise<NostrEvent> {
 }
 
 const SOON = { timeout: 10_000, interval: 20 };
-/** An entry that names a message holds it whole. */
+/** An entry that names a message contains the whole message. */
 const NAMES_MESSAGE_CHARS = 4_000;
 const hasEntryWithMessage = () => relay.events.some(({ content }) => content.length > NAMES_MESSAGE_CHARS);
 
@@ -129,7 +129,7 @@ test('a dialog goes on when its first message has disappeared', async () => {
   expect(ben.screen.texts).toEqual([]);
 });
 
-/** A device with the newest dialog on its screen. */
+/** Opens a device with the newest dialog on its screen. */
 async function openDialog(name: string, member: FixtureMember) {
   const shown: { props?: ConversationProps } = {};
   vi.doMock('#src/chat/conversation/conversation.tsx', () => ({

@@ -14,7 +14,7 @@ import {
 } from './dialog-entries.ts';
 
 export interface DialogAnchor extends DialogMessageRef {
-  /** Who wrote the message, which can be gone. */
+  /** The author of the message. Known even if the message is gone. */
   readonly author: Pubkey;
 }
 
@@ -27,18 +27,18 @@ export interface FoldedDialog {
   readonly tags: readonly string[];
   readonly image?: EncryptedImageRef | null | undefined;
   readonly color?: number | undefined;
-  /** The messages in whose threads the dialog goes on, the earliest first. */
+  /** The messages in whose threads the dialog continues, earliest first. */
   readonly anchors: readonly DialogAnchor[];
-  /** Who made it. */
+  /** Who created the dialog. */
   readonly author: Pubkey;
   /** In milliseconds. */
   readonly createdAt: number;
 }
 
 export interface FoldedDialogs {
-  /** The newest first. */
+  /** Newest first. */
   readonly dialogs: readonly FoldedDialog[];
-  /** By channel, message and the author for whom they were written. */
+  /** Keyed by channel, message and the message's author (`messageTagsKey`). */
   readonly messageTags: ReadonlyMap<string, readonly string[]>;
 }
 
@@ -51,14 +51,14 @@ export interface ReadDialogEntry {
 
 export interface DialogRules {
   readonly judgePlace: (channelId: string) => PlaceVerdict;
-  /** Whether the author belonged to the community then. */
+  /** Whether the author was a member at that time. */
   readonly wasMember: (author: Pubkey, ms: number) => boolean;
   readonly isBanned: (author: Pubkey) => boolean;
-  /** May change what others have made. */
+  /** Whether the member may change what others have created. */
   readonly isModerator: (author: Pubkey) => boolean;
-  /** The anchors whose message was seen. */
+  /** Anchors that were proven to name a message of their author. */
   readonly provenAnchors: ReadonlySet<EventId>;
-  /** Their messages that others have answered, as far as that matters. */
+  /** Anchor messages that others have answered. Only determined where it makes a difference. */
   readonly answeredAnchors: ReadonlySet<EventId>;
 }
 
@@ -70,9 +70,9 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
   const dialogs = new Map<string, FoldedDialog>();
   const messageTags = new Map<string, readonly string[]>();
   const anchors = new Map<string, DialogAnchor[]>();
-  // Anybody can name any dialog as their own, so a deletion ends only what that person has made.
+  // Any member can claim any dialog as their own, so a deletion only affects what its author has created.
   const deleted = new Set<string>();
-  // A date is only what somebody says, so the first entry need not be by who has made the dialog.
+  // Authors choose the dates themselves, so the first entry isn't necessarily by the dialog's creator.
   const makers = new Map(
     entries.flatMap(({ entry, rumor: { author } }) =>
       entry.type === 'dialog' && isMadeBy(entry.dialog, author) ? [[entry.dialog.id, author] as const] : [],
@@ -82,12 +82,13 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
 
   for (const { entry, rumor } of entries.toSorted((a, b) => compareEntries(a.rumor, b.rumor))) {
     const { author, ms, rumorId } = rumor;
-    // Others have answered in the thread of somebody who was banned since, so it stays.
+    // Anchors stay when their author is banned later, because others have answered in their threads.
     if (!wasMember(author, ms) || (isBanned(author) && entry.type !== 'anchor')) continue;
     switch (entry.type) {
       case 'anchor': {
         if (!provenAnchors.has(rumorId) || judgePlace(entry.anchor.source) !== 'shared') break;
-        // It stands where it was written: nobody keeps a message of their own below all that others say.
+        // Drops `added`, so that the message is sorted by when it was written. Otherwise members could keep their own
+        // message below all others.
         const { added: _added, ...anchor } = entry.anchor;
         appendTo(anchors, entry.dialogId, { ...anchor, author });
         break;
@@ -124,8 +125,8 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
 }
 
 /**
- * One of each member, but no thread that others have answered: whoever dates another anchor back must not take their words
- * out of the dialog.
+ * Keeps all anchors of a member whose threads others have answered, or else the member's first one. So nobody can
+ * remove replies of others from the dialog by backdating another anchor.
  */
 function anchorsThatCount(all: readonly DialogAnchor[], answered: ReadonlySet<EventId>): readonly DialogAnchor[] {
   const distinct = [...groupBy(all, ({ id }) => id).values()].map(([first]) => first!);
@@ -141,7 +142,10 @@ function anchorsThatCount(all: readonly DialogAnchor[], answered: ReadonlySet<Ev
 const isMadeBy = ({ id, salt }: DialogContent, author: Pubkey): boolean =>
   salt !== undefined && dialogIdOf(author, salt) === id;
 
-/** Nothing for a dialog that leads to what not all may read. What was deleted since is only left out. */
+/**
+ * Returns `undefined` for a dialog that refers to channels which not all members may read. References to deleted
+ * channels are only dropped.
+ */
 function withoutGone(content: DialogContent, judgePlace: DialogRules['judgePlace']): DialogContent | undefined {
   const places = [...content.messages.map(({ source }) => source), ...content.topicIds];
   if (places.some((place) => judgePlace(place) === 'closed')) return undefined;
@@ -170,7 +174,7 @@ function changed(
   };
 }
 
-/** Each message once, in the order in which they came. */
+/** Merges the lists without duplicates, in the order in which the messages were added. */
 export function mergeDialogMessages(
   existing: readonly DialogMessageRef[],
   added: readonly DialogMessageRef[],

@@ -1,5 +1,6 @@
-// A dialog goes on in the thread of a message in the main chat, which whoever writes first sends. That it was sent is
-// noted before anything else happens. So it is linked after a reload too, and not sent again.
+// A dialog continues in the thread of a message in the main chat, which the first member who writes in the dialog
+// sends. The device records immediately that the message was sent. So after a reload it is still linked, and not sent
+// again.
 import { sleep } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -19,7 +20,7 @@ import { publishAppData } from '../app-data/publish-app-data.ts';
 import { withoutMessage } from './anchor-proof.ts';
 import type { DialogMessageRef } from './dialog-entries.ts';
 
-/** A discarded message leaves the outbox first, and the store a moment later. */
+/** A discarded message is removed from the outbox first, and from the store a moment later. */
 const WITHDRAWAL_MS = 2_000;
 
 export interface SentFirst {
@@ -46,15 +47,15 @@ export function readSentFirst(communityId: string, me: string, dialogId: string)
     : undefined;
 }
 
-/** The dialogs whose first message this account has sent, and which don't name it yet. */
+/** The dialogs whose first message this account has sent but not linked yet. */
 export function dialogsToLink(communityId: CommunityId, me: Pubkey): string[] {
   const prefix = dialogAnchorKey(communityId, me, '');
   return localKeys(prefix).map((key) => key.slice(prefix.length));
 }
 
 /**
- * Has the dialog name its first message as soon as a relay has that: the entry holds the whole message, and what was
- * discarded must not get out with it. Fails when no relay took the entry.
+ * Links a dialog to its first message as soon as a relay has accepted that. Not earlier, because the entry contains the
+ * whole message and would publish it even if it was discarded. Rejects if no relay accepts the entry.
  */
 export function linkFirstMessage(access: LinkAccess, dialogId: string): Promise<'waiting' | 'linked' | 'gone'> {
   const { community, user } = access;
@@ -70,7 +71,7 @@ export function linkFirstMessage(access: LinkAccess, dialogId: string): Promise<
         throw new Error('Could not publish to any relay');
       };
       const expiration = expirationOf(first.proof.tags);
-      // When the message has disappeared, the dialog still goes on in its thread.
+      // This entry remains after the message has expired, so that the dialog still continues in its thread.
       if (expiration !== undefined) await publish(withoutMessage(entry));
       await publish(entry, expiration);
     }

@@ -6,7 +6,10 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { threadRootOf } from './dialog-flow.ts';
 import type { DialogAnchor } from './fold-dialogs.ts';
 
-/** Where a dialog goes on: in the thread in which most members have written, of equals the earliest. */
+/**
+ * Chooses the thread in which a dialog continues: the one in which most members have written, or the earliest of
+ * several.
+ */
 export function threadToGoOnIn(
   anchors: readonly DialogAnchor[],
   messages: readonly TimelineMessage[],
@@ -16,7 +19,7 @@ export function threadToGoOnIn(
   return anchors.toSorted((a, b) => writers.get(b.id)!.size - writers.get(a.id)!.size)[0];
 }
 
-/** The first message of a thread, which can be gone while the thread still goes on. Then its answers name its author. */
+/** The first message of a thread. If the message is gone, its author is taken from the replies. */
 export function firstMessageOf(
   { author, id, source }: DialogAnchor,
   messages: readonly TimelineMessage[],

@@ -17,7 +17,7 @@ function entry(says: Record<string, unknown>, at: number): PlainRumor {
   return { rumorId, author: stranger.pubkey, kind: 30_078, content, tags: [], ms: at, createdAt: at };
 }
 
-/** A dialog of the stranger's that goes on in the thread of a message. */
+/** A dialog by the stranger that continues in the thread of a message. */
 async function dialogUnder({ rumorId }: OpenedRumorRow, title: string, at: number): Promise<PlainRumor[]> {
   const dialogId = `${at}`.padStart(64, 'd');
   const dialog = { id: dialogId, title, messages: [], topicIds: [], tags: [] };
@@ -82,7 +82,7 @@ test('a thread without its first message is believed, and whoever deletes that t
   expect(await leftOf(full, after)).toEqual([after]);
   expect([...(await readAs('', after)).provenAnchors]).toEqual([after.rumorId]);
 
-  // A device can have got the message with the entry, and learn only then that staff have deleted it.
+  // A device can receive the message with the entry, and learn only then that staff have deleted it.
   await ingestChannelMessages(general.communityIdHex, [said], { local: true });
   expect([...(await readAs(ann.pubkey, byStaff, byMember)).provenAnchors]).toEqual([byStaff.rumorId]);
   expect(await leftOf(full, byStaff)).toEqual([byStaff]);

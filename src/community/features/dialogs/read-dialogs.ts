@@ -15,28 +15,31 @@ import type { ReadDialogEntry } from './fold-dialogs.ts';
 
 export interface ReadDialogs {
   readonly entries: readonly ReadDialogEntry[];
-  /** The ids of those entries whose anchor is what its author has said. */
+  /** The ids of the entries whose anchor names a message of their author. */
   readonly provenAnchors: ReadonlySet<EventId>;
-  /** Of members with several anchors in a dialog: those messages that others have answered. */
+  /** For members with several anchors in a dialog: those of their messages that others have answered. */
   readonly answeredAnchors: ReadonlySet<EventId>;
-  /** The channels where the anchors of such members stand. Each answer there can change which of them count. */
+  /** The channels of these anchors. Each reply there can change which of them count. */
   readonly contested: ReadonlySet<ChannelId>;
-  /** Where older messages can show that an anchor is none. */
+  /** Channels in which older messages may disprove an anchor. */
   readonly unseen: ReadonlySet<ChannelId>;
 }
 
 export interface DialogsToRead {
   readonly rumors: readonly PlainRumor[];
-  /** By people whom nobody knows. Of these stay the dialogs in which somebody known has written at that time. */
+  /**
+   * By authors who aren't known as members. Of these, only dialogs in which a known member has written at that time are
+   * kept.
+   */
   readonly doubtful?: readonly PlainRumor[];
-  /** Whether somebody known has written a message at that time. */
+  /** Whether a known member wrote the message under a former key. */
   readonly isWrittenThen?: (row: ChannelRumor) => boolean;
   readonly mayDelete: MayDelete;
 }
 
 const NOTHING: ReadonlySet<string | undefined> = new Set();
 
-/** A community can have thousands of them. Each is read once, and the page goes on meanwhile. */
+/** Cached, because a community can have thousands of entries. They are parsed in slices that don't block the page. */
 const parsed = new WeakMap<PlainRumor, DialogEntry | 'none'>();
 
 export async function readDialogs(
@@ -69,7 +72,7 @@ export async function readDialogs(
   };
 }
 
-/** A deleted message leaves this device too, also when it has come here only with such an entry. */
+/** Removes deleted messages from this device, including those that it only received with such an entry. */
 async function removeReplaced(
   communityIdHex: CommunityId,
   anchors: readonly ReadAnchor[],
@@ -83,7 +86,7 @@ async function removeReplaced(
       .filter(({ author, rumorId }) => authors.has(`${rumorId}:${author}`))
       .map(({ rumorId }) => rumorId);
     const ids = [...own.map(({ rumor }) => rumor.rumorId), ...messages];
-    await removeStoredRumors(communityIdHex, ids).catch(() => {}); // The next read does it.
+    await removeStoredRumors(communityIdHex, ids).catch(() => {}); // The next read repeats it.
     if (messages.length > 0) announceWireScopes([channelScope(source)]);
   }
   return new Set(replaced.map(({ rumor }) => rumor.rumorId));
@@ -104,7 +107,7 @@ async function findAnswered(
       const replies = await queryThreadReplies(communityIdHex, source, byMessage.keys());
       return replies.flatMap((reply) => {
         const rootId = commentRootEventId(reply);
-        // Where the message is gone, several can say that it was theirs.
+        // If the message is gone, several members can claim to have written it.
         const isByOther = rootId && byMessage.get(rootId)?.some(({ rumor }) => rumor.author !== reply.author);
         return isByOther ? [rootId as EventId] : [];
       });
@@ -133,7 +136,7 @@ function dialogOf(entry: DialogEntry): string | undefined {
   return entry.type === 'message-tags' ? undefined : entry.dialogId;
 }
 
-/** The dialogs that go on in a thread with such a message, or begin with one. */
+/** The dialogs that continue in a thread with such a message, or begin with one. */
 async function dialogsWithMessages(
   communityIdHex: CommunityId,
   anchors: readonly ReadAnchor[],
@@ -153,7 +156,7 @@ async function dialogsWithMessages(
           ...messages.filter(isWanted).map(({ rumorId }) => rumorId),
           ...answers.filter(isWanted).map(commentRootEventId),
         ]);
-        // Anybody can name the messages of others.
+        // Entries can also name messages of other authors.
         const isOwn = ({ entry, rumor }: ReadAnchor) => authors.get(entry.anchor.id) === rumor.author;
         return own.filter((one) => isOwn(one) && roots.has(one.entry.anchor.id)).map(({ entry }) => entry.dialogId);
       },

@@ -1,7 +1,10 @@
 import { groupBy } from '#src/core/group-by.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
-/** Up to when a thread has been read, in unix seconds: no further than somebody has seen every reply of each second. */
+/**
+ * Returns up to when a thread has been read, in unix seconds. Only passes a second if the user has seen all of its
+ * replies.
+ */
 export function readUpToWatermark(
   replies: readonly Pick<TimelineMessage, 'created_at' | 'id'>[],
   seenIds: ReadonlySet<string>,

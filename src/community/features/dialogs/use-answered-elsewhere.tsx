@@ -7,16 +7,19 @@ import { useChannelReplyParents } from '#src/community/view/channel/use-channel-
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 
-/** A dialog can hold an answer without its question. That shows above the answer, and leads to where it was said. */
+/**
+ * A dialog can contain a reply without the message that it answers. That message is then shown above the reply, with a
+ * link to where it was written.
+ */
 export function useAnsweredElsewhere(messages: readonly TimelineMessage[]): Pick<ConversationProps, 'allMessages'> & {
-  /** What differs of such an answer. */
+  /** The properties that differ for such a reply. */
   readonly answeredElsewhere: (message: TimelineMessage) => Partial<ConversationMessageProps> | undefined;
 } {
   const { channels, community, openMessage } = useCommunityPage();
   const listed = new Set(messages.map(({ id }) => id));
   const answered = useChannelReplyParents(community, channels, messages, listed);
   const open = useSteady((id: string) => {
-    // One that this device lacks is found near its answer.
+    // If this device lacks the message, opens the channel at the reply, which is nearby.
     const message = answered.get(id) ?? messages.find((answer) => replyParentIdOf(answer) === id);
     const channelId = message && messageChannelId(message);
     if (channelId) openMessage(channelId, message);

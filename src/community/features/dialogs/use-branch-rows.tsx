@@ -18,7 +18,7 @@ export interface BranchRowsInput {
   readonly openBranch: OpenBranchAt;
 }
 
-/** How the messages of branches are shown in the list of a dialog: together, and answered in their branch. */
+/** How a dialog's list shows the messages of branches: grouped together, and with replies going to their branch. */
 export function useBranchRows({ arrivals, canWrite, flow, goesOnIn, known, openBranch }: BranchRowsInput) {
   const { branches, messages } = flow;
   const open = useSteady((message: TimelineMessage) => openBranch(message, message));
@@ -31,7 +31,7 @@ export function useBranchRows({ arrivals, canWrite, flow, goesOnIn, known, openB
   const beginnings = new Set(
     messages.filter((message, at) => branchOf(message) !== branchOf(messages[at - 1])).map(({ id }) => id),
   );
-  /** The last message of the dialog in each thread leads to what the dialog doesn't show of that. */
+  /** In each thread, the last message of the dialog links to the replies that the dialog doesn't show. */
   const lastInThread = new Map(
     messages.filter((message) => !branchOf(message)).map((message) => [threadRootOf(message), message.id]),
   );
@@ -62,7 +62,7 @@ export function useBranchRows({ arrivals, canWrite, flow, goesOnIn, known, openB
   };
   return {
     aroundMessage,
-    /** What differs of a message that isn't answered where the dialog goes on. */
+    /** The properties that differ for messages outside of the thread in which the dialog continues. */
     changesOf: (message: TimelineMessage): Partial<ConversationMessageProps> | undefined =>
       threadRootOf(message) === goesOnIn?.id
         ? undefined

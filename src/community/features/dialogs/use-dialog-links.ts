@@ -16,12 +16,12 @@ export const dialogRoute = (communityId: string, dialogId: string): TavrineRoute
   dialogId,
 });
 
-/** What the history remembers of the way to a dialog. */
+/** Stored in the history entry of a dialog: the message at which it was opened. */
 export interface DialogVisit {
   readonly dialogMessageId?: string | undefined;
 }
 
-/** The ways to the dialogs of the page's community. */
+/** Navigates to the dialogs of the page's community. */
 export function useDialogLinks() {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();

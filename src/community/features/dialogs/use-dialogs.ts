@@ -37,34 +37,34 @@ import { type FoldedDialog, type FoldedDialogs, foldDialogs, mergeDialogMessages
 import { directTagsOf } from './message-tags.ts';
 import { type ReadDialogs, readDialogs } from './read-dialogs.ts';
 
-/** What members write down of it. */
+/** The fields of a dialog that members publish. */
 type DialogContent = Omit<FoldedDialog, 'anchors' | 'author' | 'createdAt'>;
 
-/** Of a dialog that is written down. What is absent stays as it was. */
+/** Changes to a dialog. Absent fields keep their values. */
 export interface DialogInput {
   readonly title?: string;
   readonly topicIds?: readonly ChannelId[];
   readonly tags?: readonly string[];
-  /** `null`: none. */
+  /** `null` for no image. */
   readonly image?: EncryptedImageRef | null | undefined;
-  /** `null`: none. */
+  /** `null` for no colour. */
   readonly color?: number | null;
 }
 
 export interface KnownDialogs extends FoldedDialogs {
-  /** Also while it isn't known yet in which thread each goes on. */
+  /** Stays true until it is known in which thread each dialog continues. */
   readonly isLoading: boolean;
 }
 
 export interface Dialogs extends KnownDialogs {
-  /** Whether the person may change the dialog, delete it and add messages. */
+  /** Whether the user may edit and delete the dialog, and add messages. */
   readonly canChange: (dialog: FoldedDialog) => boolean;
-  /** Resolves to its id. */
+  /** Resolves to the id of the new dialog. */
   readonly create: (input: DialogInput, messages: readonly TimelineMessage[]) => Promise<string>;
   readonly update: (dialogId: string, input: DialogInput) => Promise<void>;
   readonly appendMessages: (dialogId: string, messages: readonly TimelineMessage[]) => Promise<void>;
   readonly remove: (dialog: FoldedDialog) => Promise<void>;
-  /** The hashtags that were given to a message beside its text. */
+  /** Hashtags that were added to a message separately from its text. */
   readonly directTagsFor: (message: TimelineMessage) => readonly string[];
   readonly setMessageTags: (message: TimelineMessage, tags: readonly string[]) => Promise<void>;
 }
@@ -77,7 +77,7 @@ const NOTHING_READ: ReadDialogs = {
   unseen: new Set(),
 };
 
-/** The dialogs of a community. Many parts of its page ask for them, and get the same. */
+/** The dialogs of a community. All components that ask for them share one result. */
 export function useKnownDialogs(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
@@ -88,10 +88,10 @@ export function useKnownDialogs(
   const { doubtful, entries, isLoading, isReady } = useAppData(community, APP_DATA.dialogs, isAwaited);
   const { given } = useGuestbookRules(community);
   const channelIds = channels.map(({ idHex }) => idHex).join();
-  // Each guestbook that is read can tell who was a member when they wrote.
+  // Each former guestbook that is read can show who was a member at the time of writing.
   const unreadCount = community ? unreadFormerRoots(community).length : 0;
   const queryClient = useQueryClient();
-  // What staff have deleted stays so for as long as they may.
+  // A deletion by staff only holds while they have the permission, which depends on the roster.
   const revisions = [revisionOf(entries), revisionOf(doubtful), unreadCount, control ? revisionOf(control.roster) : 0];
   const queryKey = ['dialogs', community?.idHex ?? '', channelIds, ...revisions];
   const read = useQuery({
@@ -124,13 +124,16 @@ export function useKnownDialogs(
   const isRead = !isLoading && folded !== undefined && !read.isPlaceholderData;
   return {
     messageTags,
-    // Their titles and pictures would stand in the channels, and anybody can put others' words below them.
+    // Hides dialogs of muted users. Their titles and pictures would appear in the channels, and they can contain
+    // messages of others.
     dialogs: dialogs.filter(({ author }) => !mutedPubkeys.has(author)),
     isLoading: community !== undefined && !isRead,
   };
 }
 
-/** With all that can be done. What it refuses it says in plain English for the log; screens have texts of their own. */
+/**
+ * The dialogs, with all actions on them. Actions reject with plain English texts for the log; screens have their own.
+ */
 export function useDialogs(community: Community | undefined, channels: readonly CommunityChannel[]): Dialogs {
   const { nostr: pool } = useNostr();
   const { user } = useCurrentUser();
@@ -220,7 +223,7 @@ function withInput(before: DialogContent, input: DialogInput) {
   };
 }
 
-/** Tells lists and the like apart: one that has changed is another. */
+/** Identifies an object in query keys: each new object gets a new number. */
 function revisionOf(value: object): number {
   const known = revisions.get(value) ?? ++lastRevision;
   revisions.set(value, known);

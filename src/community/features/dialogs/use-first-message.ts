@@ -30,9 +30,11 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface FirstMessage {
-  /** Resolves to where the dialog goes on. Fails with a text for the person; then nothing has left. */
+  /**
+   * Resolves to the message in whose thread the dialog continues. Rejects with a text for the user if nothing was sent.
+   */
   readonly begin: (text: string, tags: readonly string[][]) => Promise<DialogMessageRef>;
-  /** Until the dialog names it. */
+  /** The sent message, until the dialog is linked to it. */
   readonly sent: DialogMessageRef | undefined;
   /** Why the dialog couldn't be linked to the message. */
   readonly error: string | undefined;
@@ -73,7 +75,7 @@ export function useFirstMessage(dialog: FoldedDialog, channel: CommunityChannel 
     if (!canBeAnchor(text, [...tags, ...definitions])) throw new Error(translate(TEXTS.tooLong));
     const { rumorId, wrap } = await send({ content: text, extraTags: [...tags] });
     if (!wrap) {
-      // Otherwise the message would wait in the main chat, although the composer has restored the text.
+      // Otherwise the message would wait in the main chat, although the composer has restored its text.
       discard(rumorId);
       throw new Error(translate(TEXTS.sendFailed));
     }

@@ -10,10 +10,10 @@ import type { FoldedDialog } from './fold-dialogs.ts';
 import { dialogRefs } from './load-dialog.ts';
 import { dialogRoute } from './use-dialog-links.ts';
 
-/** Opens the thread in which a message stands, with a composer that answers `answered`. */
+/** Opens the thread that contains a message. The composer there replies to `answered`. */
 export type OpenBranchAt = (message: TimelineMessage, answered?: ReplyTarget) => void;
 
-/** The branch of a dialog that the address names. */
+/** The branch of a dialog that the URL names. */
 export function useOpenBranch(route: TavrineRoute, dialog: Pick<FoldedDialog, 'anchors' | 'id' | 'messages'>) {
   const navigate = useNavigate();
   const [answered, setAnswered] = useState<ReplyTarget>();

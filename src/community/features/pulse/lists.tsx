@@ -1,4 +1,4 @@
-// What opens over the page: all of something of which it shows only how much there is.
+// Modal dialogs with the full lists of which the page only shows the length.
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -10,7 +10,7 @@ import { PULSE_MESSAGES } from './pulse-messages.ts';
 import { ConversationRow, PersonRow } from './rows.tsx';
 import type { PulseConversation, Tally } from './talk/pulse-feed.ts';
 
-/** `message`: where it opens. */
+/** `message`: where the conversation or dialog is opened. */
 export type ListEntry =
   | { readonly conversation: PulseConversation; readonly message: TimelineMessage }
   | { readonly dialog: FoldedDialog; readonly message: TimelineMessage | undefined }
@@ -19,7 +19,7 @@ export type ListEntry =
 export interface PulseList {
   readonly title: string;
   readonly entries: readonly ListEntry[];
-  /** The messages under a hashtag, in place of entries. */
+  /** Messages with a hashtag, shown instead of `entries`. */
   readonly tagged?: readonly TimelineMessage[];
 }
 

@@ -32,7 +32,7 @@ const CLOCK_MS = 30_000;
 const LIVE_SECS = 1_800;
 const FIRST_DIALOGS = 4;
 
-/** Whether the community is alive, and what somebody has missed. */
+/** Shows how active the community is, and what the user has missed. */
 export function PulsePane() {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
@@ -43,7 +43,7 @@ export function PulsePane() {
   const pulse = usePulse({ ...choice, now });
   const { openAt } = useDialogLinks();
   const [list, setList] = useState<PulseList>();
-  // What this page adds up comes only then.
+  // The statistics of this page are only computed afterwards.
   useEffect(markBootSettled, []);
 
   const { dialogs, feed, history, isMuted, isReading, topicsOf } = pulse;
@@ -186,7 +186,7 @@ interface TilesProps {
   readonly onOpenPeople: () => void;
 }
 
-/** Four numbers about the chosen time. */
+/** Four figures about the selected period. */
 function Tiles({ discussions, now, onOpenDiscussions, onOpenPeople, pulse }: TilesProps) {
   const { formatMessage, formatNumber } = useAppIntl();
   const openDialog = useOpenPageDialog();
@@ -259,7 +259,7 @@ interface ActiveDialogsProps {
   readonly onOpen: (dialog: ActiveDialog) => void;
 }
 
-/** The dialogs in which somebody has written. */
+/** The dialogs with messages from the selected period. */
 function ActiveDialogs({ dialogs, now, onOpen, since }: ActiveDialogsProps) {
   const { formatMessage } = useAppIntl();
   const active = dialogs
@@ -294,7 +294,7 @@ interface ConversationsProps {
   readonly openingOf: (conversation: PulseConversation) => TimelineMessage;
 }
 
-/** What belongs to a dialog already stands there. */
+/** Leaves out conversations that belong to a dialog, since `ActiveDialogs` shows those. */
 function Conversations({ onOpen, openingOf, pulse }: ConversationsProps) {
   const { formatMessage } = useAppIntl();
   const { topics } = useTopics();

@@ -45,16 +45,16 @@ export interface ListSectionProps<Item> {
   readonly title: string;
   readonly icon: ReactNode;
   readonly items: readonly Item[];
-  /** How many show before somebody asks for all. */
+  /** The number of rows that are shown before the list is expanded. */
   readonly first?: number;
-  /** In place of showing all of them here. */
+  /** Called instead of expanding the list here. */
   readonly onViewAll?: () => void;
   readonly isMore?: boolean;
   readonly className?: string;
   readonly children: (item: Item) => ReactNode;
 }
 
-/** The first of a list, and all on demand. The rows need keys. */
+/** Shows the first items of a list, and all on demand. The rows need keys. */
 export function ListSection<Item>({
   children,
   className,
@@ -201,13 +201,13 @@ export function DefinitionRow({ definition: { author, meaning, term }, onOpen }:
 }
 
 export interface SubjectRowProps {
-  /** Nothing for a hashtag. */
+  /** `undefined` for a hashtag. */
   readonly topic: TopicRow | undefined;
   readonly name: string;
-  /** Where it stands, or what else it is called. */
+  /** The topic's path, or equivalent hashtags. */
   readonly details: string;
   readonly change: string | undefined;
-  /** Of the most popular one, from 0 to 1. */
+  /** Relative to the most popular one, from 0 to 1. */
   readonly share: number;
   readonly count: number;
   readonly dialogs: number;
@@ -215,7 +215,7 @@ export interface SubjectRowProps {
   readonly onOpen: () => void;
 }
 
-/** How much is said about a topic or under a hashtag. */
+/** Shows how much is written about a topic or under a hashtag. */
 export function SubjectRow({
   change,
   count,

@@ -26,7 +26,7 @@ export interface SubjectsProps {
   readonly onOpenList: (list: PulseList) => void;
 }
 
-/** What is talked about most, by topics and by hashtags. */
+/** The most discussed topics and hashtags. */
 export function Subjects({ now, onOpenList, pulse }: SubjectsProps) {
   const intl = useAppIntl();
   const { formatMessage } = intl;

@@ -52,14 +52,14 @@ const MAX_ICON_BYTES = 10 * 2 ** 20;
 const NO_PARENT = 'none';
 
 export interface TopicEditorProps {
-  /** Nothing for a new one. */
+  /** `undefined` for a new topic. */
   readonly topicId?: ChannelId | undefined;
-  /** Where a new one begins. */
+  /** The initial parent of a new topic. */
   readonly parentId?: ChannelId | undefined;
   readonly onClose: () => void;
 }
 
-/** What has been changed here. The rest follows what others change meanwhile. */
+/** The user's changes. All other fields follow what others change in the meantime. */
 interface Changes {
   readonly name?: string;
   readonly description?: string;
@@ -100,7 +100,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
     const failure = await run(async () => {
       const problem = tooLong();
       if (problem) throw new Error(formatMessage(problem));
-      // Others may have deleted it meanwhile. Then it isn't made again.
+      // Others may have deleted the topic in the meantime. It must not be created again.
       const { name: newName, ...details } = topicId ? changes : now;
       if (topicId) {
         await update({ channelIdHex: topicId, details, ...(newName !== undefined && { name: newName.trim() }) });
@@ -118,7 +118,8 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
     toast({ title: formatMessage(topicId ? MESSAGES.saved : MESSAGES.created) });
     onClose();
   };
-  // Where others have made a circle, the topic keeps its place until another one is chosen.
+  // Others may have made topics parents of each other. Then the topic keeps its parent until the user chooses another
+  // one.
   const parents = topics.filter(
     ({ id }) => id === parentId || (control && isValidTopicParent(topicId, id, control.channels, channels)),
   );
@@ -200,7 +201,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
   );
 }
 
-/** Each language is changed by itself. */
+/** Merges translations language by language. */
 const withChanges = (before: Changes, more: Changes): Changes => ({
   ...before,
   ...more,

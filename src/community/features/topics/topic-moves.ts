@@ -68,7 +68,10 @@ export interface MoveRules {
   readonly communityId: CommunityId;
   /** Checks current permissions: when a member loses the permission, their earlier moves no longer apply. */
   readonly mayMove: (author: Pubkey) => boolean;
-  /** Shared are those of which every member has the key. Whoever may not see one sees messages where they were written. */
+  /**
+   * `shared`: a channel whose key every member has. Moves to a `closed` channel are ignored, so their messages stay
+   * where they were written.
+   */
   readonly judge: (channelId: string) => PlaceVerdict;
 }
 

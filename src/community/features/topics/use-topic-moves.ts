@@ -40,7 +40,7 @@ export interface TopicMoving {
   readonly moves: TopicMoves;
   /** Whether the signed-in member may move messages. */
   readonly allowed: boolean;
-  /** Messages can be moved from it and to it. */
+  /** Whether messages can be moved from and to the channel. */
   readonly isOpenTopic: (channelId: string | undefined) => boolean;
   /** Rejects with a message for the user. Messages that were moved before the failure stay moved. */
   readonly move: (

@@ -34,13 +34,15 @@ import { liftBanOnOlderRoots } from './lift-ban-on-older-roots.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess, splitTargets } from './moderation-access.ts';
 import { holdsRolesToTake, sealStanding, stripRoles } from './take-standing.ts';
 
-/** What a ban is doing: finding out who stays, hiding the members, taking their roles, locking them out. */
+/**
+ * What a ban is currently doing: reading the member list, banning the members, taking their roles, or changing keys.
+ */
 export type BanPhase = 'members' | 'silence' | 'roles' | 'rekey';
 
 export interface BanOutcome {
-  /** The community has new keys, which the banned members don't get. */
+  /** Whether the community has new keys, which the banned members don't get. */
   readonly rekeyed: boolean;
-  /** Others have live invite links, so the community keeps its keys. */
+  /** Whether the community keeps its keys because others have live invite links. */
   readonly publicBan: boolean;
   readonly banned: readonly Pubkey[];
   /** Members whom the actor may not ban. */
@@ -50,11 +52,11 @@ export interface BanOutcome {
 export interface BanRequest {
   readonly targets: readonly Pubkey[];
   readonly onPhase?: (phase: BanPhase) => void;
-  /** How the list of members is waited for, by which the others get the new keys. */
+  /** Options for reading the member list, which determines who gets the new keys. */
   readonly listing?: GuestbookWait;
   readonly onStripProgress?: (done: number, total: number) => void;
   readonly onRekeyProgress?: (progress: RefoundProgress) => void;
-  /** Changes the keys also where others have live invite links. */
+  /** Changes the keys even if others have live invite links. */
   readonly forceRotate?: boolean;
 }
 
@@ -76,16 +78,16 @@ export async function banMembers(
   const channelCuts = planChannelCuts(access, state, eligible);
 
   const holders = eligible.filter((target) => holdsRolesToTake(state, me, target));
-  // In the same moment the lock is asked for, so that no other tab takes the ban for one that was left undone. While another
-  // ban is still changing keys, these members are silenced all the same.
+  // Started together with the request for the lock, so that no other tab mistakes the ban for an unfinished one. The
+  // members are banned even while another ban is still changing keys.
   const silencing = silence(access, state, { eligible, holders, isForced: forceRotate, isRotating, listing, onPhase });
-  silencing.catch(() => {}); // It is heard below.
+  silencing.catch(() => {}); // Errors are handled where it is awaited below.
   return withBan(community, async () => {
     const stateBefore = await silencing;
     onPhase?.('roles');
     let done = 0;
     for (const target of eligible) {
-      // Once they are banned, the community's state doesn't know their roles any more.
+      // Once the members are banned, the community's state no longer contains their roles.
       await runEdit(access, () => stripRoles(access, stateBefore, target));
       await noteBanStep(me, idHex, 'holders', [target]);
       onStripProgress?.(++done, eligible.length);
@@ -114,14 +116,14 @@ interface Silencing extends Pick<BanRequest, 'listing' | 'onPhase'> {
   readonly isRotating: boolean;
 }
 
-/** Puts them on the ban list. Resolves to the state with their roles. */
+/** Adds the members to the ban list. Resolves to the state that still contains their roles. */
 async function silence(
   access: ModerationAccess,
   state: ControlState,
   { eligible, holders, isForced, isRotating, listing, onPhase }: Silencing,
 ): Promise<ControlState> {
   const { community, members, user } = access;
-  // Noted first, since the page can be closed at any moment.
+  // Recorded first, since the page can be closed at any moment.
   const keep = members.filter((member) => !eligible.includes(member));
   await addReadCutPending(user.pubkey, community.idHex, { targets: eligible, holders, keep, isForced });
   try {
@@ -136,13 +138,16 @@ async function silence(
     await addToBanList(access, eligible);
     return stateBefore;
   } catch (error) {
-    // The person hears of it, and nobody is banned later without being told.
+    // The user sees the error, so the ban must not be completed later without their knowledge.
     await noteReadCut(user.pubkey, community.idHex, eligible);
     throw error;
   }
 }
 
-/** Before the ban is known: from then on the banned can come in again under another name. False when it can't be read. */
+/**
+ * Has to happen before the ban is published: afterwards, the banned people can join again under another name. Resolves
+ * to false if the member list can't be read.
+ */
 export async function readWhoStays(
   { community, pool, user }: EditAccess,
   state: ControlState,
@@ -159,11 +164,11 @@ export async function addToBanList(access: EditAccess, targets: readonly Pubkey[
   await noteBanStep(user.pubkey, community.idHex, 'unlisted', targets);
 }
 
-/** Whether another tab has not ended the ban yet. */
+/** Whether a ban of these members is still unfinished, in this tab or another one. */
 export const isBanOwed = async (self: Pubkey, communityId: CommunityId, targets: readonly Pubkey[]): Promise<boolean> =>
   (await latestReadCut(self, communityId))?.targets.some((target) => targets.includes(target)) === true;
 
-/** What fails here is done when the community is opened the next time. */
+/** Failed steps are repeated when the community is opened the next time. */
 const isDone = async (task: Promise<unknown> | undefined): Promise<boolean> =>
   task !== undefined &&
   task.then(
@@ -171,7 +176,7 @@ const isDone = async (task: Promise<unknown> | undefined): Promise<boolean> =>
     () => false,
   );
 
-/** While the members still hold the roles by which they see private channels. */
+/** Must run while the members still have the roles that let them see private channels. */
 function planChannelCuts(
   { community, guestbook }: ModerationAccess,
   state: ControlState,
@@ -202,7 +207,9 @@ async function cutChannels(
   });
 }
 
-/** The list is one entry: whoever wrote it without knowing the newest would lift what others have just banned. */
+/**
+ * The ban list is a single entry: writing it without knowing its newest version would undo the latest bans by others.
+ */
 const changeBanList = (access: EditAccess, change: (banned: readonly Pubkey[]) => readonly Pubkey[]): Promise<void> =>
   withTabLock(banListLock(access.community.idHex), () =>
     runEdit(access, async () => {
@@ -213,7 +220,7 @@ const changeBanList = (access: EditAccess, change: (banned: readonly Pubkey[]) =
     }),
   );
 
-/** The member can come back, by joining again. */
+/** Lifts a ban. The user becomes a member again by joining. */
 export async function unbanMember(access: ModerationAccess, target: Pubkey): Promise<void> {
   const { community, dissolvedAtMs, guestbook, pool, user } = access;
   const state = await newestControlState(community);
@@ -222,15 +229,15 @@ export async function unbanMember(access: ModerationAccess, target: Pubkey): Pro
   if (bannedAt !== undefined) {
     const ms = bannedAt * 1000;
     const entry = guestbook.coalesced?.get(target);
-    // A join from before the ban would make them a member at once.
+    // A join from before the ban would make them a member immediately.
     if (!guestbook.data || (entry?.state === 'join' && entry.ms <= ms)) {
       const vac = grantCitation(state, community.id, user.pubkey);
       await publishGuestbookEntry(pool, community, user, { type: 'kick', target, ms, vac }, dissolvedAtMs);
     }
   }
   await changeBanList(access, (banned) => banned.filter((member) => member !== target));
-  // Keys that were still to change for it stay, and the next ban asks anew who belongs to the community.
+  // No further keys are changed for this ban, and the next ban reads the member list again.
   await noteReadCut(user.pubkey, community.idHex, [target]);
-  // The ban is over all the same.
+  // The ban is lifted even if this fails.
   await liftBanOnOlderRoots(pool, community, bannedAt ?? 0).catch(() => {});
 }

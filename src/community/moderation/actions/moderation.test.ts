@@ -73,7 +73,7 @@ async function giveInviteLink(member: Member, signer = bytesToHex(randomKey32())
   await publishAs(member, buildInviteLinksEdition(id, member.pubkey, [signer], fields));
 }
 
-/** The whole list, as another device writes it: this one has not heard of it. */
+/** Writes a complete ban list from another device. The device under test doesn't know of it yet. */
 async function banElsewhere({ pubkey, sk }: Member, banned: readonly Pubkey[]): Promise<void> {
   const { community, relays } = device;
   const fields = nextEditionFields(await fold(), community.id, pubkey, banListEntityId(community.id));
@@ -82,7 +82,7 @@ async function banElsewhere({ pubkey, sk }: Member, banned: readonly Pubkey[]): 
   for (const relay of relays) relay.add(wrap);
 }
 
-/** The owner above a moderator who may ban and give roles, above a guard who may only ban. */
+/** Ranks, from the top: the owner, a moderator who may ban and assign roles, and a guard who may only ban. */
 beforeEach(async () => {
   refound = vi.fn<NonNullable<KeyChanges['refound']>>(async () => true);
   rekeyChannel = vi.fn<NonNullable<KeyChanges['rekeyChannel']>>(async () => {});
@@ -105,7 +105,7 @@ test('a ban hides, strips and locks out, and nothing of it comes back when it is
   const fields = nextEditionFields(await fold(), device.community.id, mod.pubkey, channel);
   await publishAs(mod, buildChannelEdition(channel, { name: 'pier', private: false }, fields));
 
-  // Only what follows this second grant can take it back.
+  // Only editions that follow this second grant can revoke it.
   await setMemberRoles(accessOf(owner), { member: mod.pubkey, change: () => [roles.mod] });
 
   const phases: BanPhase[] = [];
@@ -224,7 +224,7 @@ test.each([
   let next: Promise<unknown> | undefined;
   refound.mockImplementationOnce(async () => {
     next = banMembers(accessOf(mod), { targets: [ben.pubkey] });
-    // At once, though keys are still being changed.
+    // Immediately, although keys are still being changed.
     await expect.poll(async () => (await fold()).banned.has(ben.pubkey)).toBe(true);
   });
   await changeKeys();
@@ -279,7 +279,7 @@ test('a ban leaves the door open that the settings name, unless whoever made it 
   await addReadCutPending(mod.pubkey, device.community.idHex, left);
   expect(await resumeBanRotation(accessOf(mod))).toBe('dropped');
   expect(refound).not.toHaveBeenCalled();
-  // Where people apply, nobody comes in by it.
+  // Where people have to apply, nobody can join through the link.
   settings.OSTREL_APPLY = 'naddr1';
   expect(await ban(mod, ben)).toBe(true);
   settings.OSTREL_APPLY = '';

@@ -28,7 +28,7 @@ export interface KeyChangeRequest extends Pick<BanRequest, 'listing'> {
   readonly onProgress?: (progress: RefoundProgress) => void;
 }
 
-/** Gives the community new keys, and all members with it. */
+/** Changes the community's keys and gives the new ones to all members. */
 export async function rotateKeys(
   { community, keys, members, pool, user }: Pick<ModerationAccess, 'community' | 'keys' | 'members' | 'pool' | 'user'>,
   { listing, onProgress }: KeyChangeRequest = {},
@@ -38,7 +38,7 @@ export async function rotateKeys(
   if (!mayRotateKeys(state, user.pubkey)) throw new Error(translate(MODERATION_TEXTS.rotateNoPermission));
   if (!(await walkGuestbook(pool, community, listing))) throw new Error(translate(MODERATION_TEXTS.memberListUnread));
   if (!keys.refound) throw new Error(translate(MODERATION_TEXTS.rotateNeedsEncryption));
-  // Whoever did not want to wait for the rest of the list goes on with what has come.
+  // If the user didn't wait for the complete member list, only the members known by now keep access.
   const onlyKeep = listing?.enough?.aborted === true;
   const keep = onlyKeep ? [...new Set([...members, ...(await loadGuestbookMembers(community, state))])] : members;
   await keys.refound({ keep, onlyKeep, exclude: [], onProgress });

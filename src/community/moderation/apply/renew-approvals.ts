@@ -1,5 +1,5 @@
-// Whoever was approved and has not come in before the keys changed holds an invite to the old ones. The staff's devices send
-// another, so that neither side has to do anything.
+// Applicants who were approved but hadn't joined when the keys changed have an invite with old keys. Devices of staff
+// send them a new one automatically.
 import { nowMs, sleep } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isApprovalOutdated } from '#src/community/admin/apply/application-queue.ts';
@@ -14,10 +14,10 @@ import { waitForTurn } from '#src/community/sync/duties/backstop-delay.ts';
 import { approveApplication, type ReviewAccess } from './decide-applications.ts';
 import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
 
-/** Each takes some events, and relays count them. */
+/** Each renewal publishes several events, and relays limit their rate. */
 const PAUSE_MS = 12_000;
 
-/** Resolves to how many were renewed. */
+/** Resolves to the number of renewed approvals. */
 export async function renewApprovals(access: ReviewAccess, signal: AbortSignal): Promise<number> {
   const tried = new Set<Pubkey>();
   const look = async () => {
@@ -30,7 +30,7 @@ export async function renewApprovals(access: ReviewAccess, signal: AbortSignal):
     const { entry: isOwed, state } = await look();
     if (!isOwed) break;
     await (pause ?? waitForTurn(state, access.user.pubkey, signal));
-    // Another device may have been at it.
+    // Another device may have renewed it in the meantime.
     const { entry } = await look();
     if (!entry || signal.aborted) break;
     tried.add(entry.applicant);
@@ -51,6 +51,6 @@ async function owedRenewals(
   const isEnough = (given: GivenRoots) => outdated.every(({ applicant }) => given.has(applicant));
   if (!(await readFormerGuestbooks(pool, community, isEnough))) return [];
   const { history } = deriveGuestbookState(community, await loadStoredGuestbook(community), state, undefined, nowMs());
-  // Who has been inside needs no invite, and who has left wants none.
+  // People who have joined need no invite, and those who left again don't want one.
   return outdated.filter(({ applicant }) => !history.has(applicant));
 }

@@ -35,7 +35,10 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** All that anybody has changed in the community, the latest first. Its texts are made once for a language. */
+/**
+ * All changes that members have made to the community, newest first. Remounted when the language changes, because its
+ * texts are only created once.
+ */
 export const AuditLogView = () => <AuditLog key={useAppIntl().locale} />;
 
 const idOf = (entry: ControlEdition | AuditRow): string => ('key' in entry ? entry.key : bytesToHex(entry.rumorId));

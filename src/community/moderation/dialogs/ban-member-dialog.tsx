@@ -67,19 +67,19 @@ const BAN_STEP_ORDER: Readonly<Record<BanPhase, number>> = { members: 0, silence
 
 export interface BanMemberDialogProps {
   readonly targets: readonly Pubkey[];
-  /** Were chosen too, but stand too high. */
+  /** Users who were selected too, but rank too high to be banned. */
   readonly ineligible?: readonly Pubkey[];
-  /** The community gets new keys by it. */
+  /** Whether the community gets new keys. */
   readonly willRotate: boolean;
-  /** It keeps its keys, since others could bring anybody back by their invite links. */
+  /** Whether it keeps its keys, because invite links of others could bring anyone back. */
   readonly keepsKeys?: boolean;
-  /** The invite link by which everybody comes in ends with it. */
+  /** Whether the ban ends the invite link that is open to everyone. */
   readonly closesDoor?: boolean;
   readonly onClose: () => void;
   readonly onConfirm: (request: BanRequest) => Promise<void>;
 }
 
-/** Closed while it takes too long, the ban goes on. */
+/** Closing the dialog doesn't stop the ban. */
 export function BanMemberDialog({
   closesDoor = false,
   ineligible = [],
@@ -165,7 +165,7 @@ export function BanMemberDialog({
   }
 }
 
-/** Below 0 it is done, above 0 it is still to come. */
+/** `distance` from the current step: negative if the step is complete, positive if it is still to come. */
 const Step = ({ distance, text }: { readonly distance: number; readonly text: string }) => (
   <li className={cn('flex items-center gap-2', distance > 0 && 'text-muted-foreground')}>
     {distance < 0 && <Check aria-hidden className="size-4 text-success" />}

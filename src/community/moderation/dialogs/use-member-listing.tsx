@@ -14,10 +14,16 @@ const MESSAGES = messageDescriptorMap({
   goOn: { id: 'banMemberDialog.goOn', defaultMessage: 'Go on with known members' },
 });
 
-/** Any member can fill the list with joins, and so hold up a change of keys. */
+/**
+ * Any member can flood the list with joins and thereby delay a key change. So after this time, the user may continue
+ * without the rest.
+ */
 const OFFER_AFTER_MS = 600_000;
 
-/** For dialogs that wait for the list of members. `isListing`: they do so now. `offer` lets the person end it. */
+/**
+ * For dialogs that wait for the member list. `isListing`: whether they are waiting now. `offer`: a button to stop
+ * waiting, once it takes too long.
+ */
 export function useMemberListing(isListing: boolean) {
   const { formatMessage } = useAppIntl();
   const [count, setCount] = useState(0);

@@ -65,7 +65,7 @@ const JOIN = messageDescriptorMap({
     defaultMessage: 'Joined through the "{label}" invite link created by {name}.',
   },
 });
-/** How much the time of the join is worth. */
+/** Explains how reliable the join date is. */
 const PROVENANCE = messageDescriptorMap({
   join: { id: 'membersView.provenance.join', defaultMessage: 'From their own join.' },
   snapshot: {
@@ -82,10 +82,10 @@ const PROVENANCE = messageDescriptorMap({
   },
 });
 
-/** What stands aside in a narrow list: first how somebody came, then when they were last here. */
+/** Details that narrow lists hide: first how a member joined, then when they were last active. */
 const WIDE = 'hidden @min-[29.375rem]:inline';
 const MEDIUM = 'hidden @min-[17.5rem]:inline';
-/** Next to very large text only the name has room. */
+/** With very large text, there is only room for the name. */
 const SMALL = '@max-[14rem]:hidden';
 
 export interface MemberListItemProps {
@@ -97,9 +97,9 @@ export interface MemberListItemProps {
   readonly onToggle: (pubkey: Pubkey, range: boolean) => void;
 }
 
-/** One line about one member. A press anywhere on it chooses them. */
+/** One member. A click anywhere on the row selects them. */
 export const MemberListItem = memo(function MemberListItem(props: MemberListItemProps) {
-  'use no memo'; // The compiler would keep times in the language before.
+  'use no memo'; // The compiler would keep times in the previous language.
   const { onToggle, roster, row, selectable, selected, suspicion } = props;
   const { behind, isOwner, isSelf, lastSeenMs, omitted, pubkey } = row;
   const { formatMessage } = useAppIntl();
@@ -107,7 +107,7 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
   const checkbox = useRef<HTMLButtonElement>(null);
   const toggle = (event: MouseEvent) => {
     if (!selectable) return;
-    // Else the whole pane has the focus, and draws its ring as soon as shift is held for the other end of a range.
+    // Otherwise the whole pane has the focus, and shows a focus ring as soon as shift is held to select a range.
     checkbox.current?.focus({ preventScroll: true });
     onToggle(pubkey, event.shiftKey);
   };
@@ -127,7 +127,7 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
       )}
     >
       {selectable && (
-        // The row takes its press, which also says whether shift was held.
+        // The click is handled by the row, which also checks whether shift is held.
         <button
           ref={checkbox}
           type="button"
@@ -199,7 +199,7 @@ function StaffChip({ pubkey, roster }: { readonly pubkey: Pubkey; readonly roste
   );
 }
 
-/** When somebody came, and by whose link. */
+/** When a member joined, and through whose link. */
 function JoinFacts({ row }: { readonly row: MemberRow }) {
   return row.invite ? <InvitedJoin row={row} invite={row.invite} /> : <JoinTime row={row} />;
 }
@@ -227,7 +227,7 @@ interface JoinTimeProps {
 }
 
 function JoinTime({ invitedBy, row: { joinKind, joinMs } }: JoinTimeProps) {
-  'use no memo'; // The compiler would keep times in the language before.
+  'use no memo'; // The compiler would keep times in the previous language.
   const { formatMessage } = useAppIntl();
   const tip = [
     ...(joinMs === undefined ? [] : [formatDateTime(joinMs / 1000)]),
@@ -247,7 +247,7 @@ function JoinTime({ invitedBy, row: { joinKind, joinMs } }: JoinTimeProps) {
   }
 }
 
-/** What somebody is called, as text. */
+/** The user's display name as plain text. */
 export function useNameOf(pubkey: string | undefined): string {
   const { data } = useAuthor(pubkey);
   return useDisplayName(pubkey, data?.metadata);

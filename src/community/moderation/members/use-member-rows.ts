@@ -16,7 +16,7 @@ import { buildMemberRows, type LastWords, type MemberRow } from './member-rows.t
 
 const CHAT_KINDS: ReadonlySet<number> = new Set([9, 1111]);
 
-/** Everybody whom the account doesn't block, and what is held against some of them. */
+/** All members whom the account doesn't block, and the suspicions against some of them. */
 export function useMemberRows(): {
   readonly rows: readonly MemberRow[];
   readonly suspicions: ReadonlyMap<Pubkey, SuspiciousActor>;
@@ -24,9 +24,10 @@ export function useMemberRows(): {
   const { channels, community, control, me, owner } = useCommunityPage();
   const { mutedPubkeys } = useContext(MuteListContext);
   const byChannel = useCountedRumors(community, channels);
-  // Kept here, as what is made beside a hook is otherwise made anew each time, and with it the rows of thousands.
+  // Memoised explicitly: the compiler recomputes values that are created next to a hook call, and with them thousands
+  // of rows.
   const activity = useMemo(() => activityOf(byChannel, channels), [byChannel, channels]);
-  // Whoever holds a role is a member to the page, but may have left, or been left out when the keys changed.
+  // The page treats everyone with a role as a member, although they may have left or been excluded by a key change.
   const {
     coalesced = new Map(),
     history = new Map(),
@@ -62,7 +63,7 @@ function activityOf(
     for (const { author, epoch, kind, ms } of byChannel.get(idHex) ?? []) {
       if (!CHAT_KINDS.has(kind)) continue;
       seenMs.set(author, Math.max(ms, seenMs.get(author) ?? 0));
-      // Private channels count the changes of their own key.
+      // Epochs of private channels count the changes of their own key, so they aren't comparable.
       const known = lastWordsOf.get(author);
       const isLater = !known || epoch > known.epoch || (epoch === known.epoch && ms > known.ms);
       if (!isPrivate && isLater) lastWordsOf.set(author, { epoch, ms });
@@ -71,9 +72,9 @@ function activityOf(
   return { lastWordsOf, seenMs };
 }
 
-/** The profiles of all of them, as they come. */
+/** The profiles of these people, as they arrive. */
 export function useMemberProfilesOf(people: readonly Pubkey[]): KnownProfiles {
-  // Each message makes the list anew, mostly of the same people.
+  // Each message creates a new array, usually with the same people.
   const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
   const profiles = useManyProfiles(lists.get('', people));
   return useMemo(() => metadataOf(profiles), [profiles]);

@@ -31,7 +31,7 @@ import { openedRumorToEvent } from '#src/community/view/transport/display-events
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { PlaceFace } from './place-face.tsx';
 
-/** What links between places of the program show of where they lead. */
+/** Messages that are shown for links within the app. */
 const selfLinkRumorKey = (id = '', relay = '') => ['self-link-rumor', id, relay] as const;
 const selfLinkCommunityRumorKey = (communityId: string, id = '') => ['self-link-t2-rumor', communityId, id] as const;
 
@@ -54,26 +54,26 @@ const MESSAGES = messageDescriptorMap({
   serverAt: { id: 'chatRouteEmbed.serverAt', defaultMessage: 'Server · {host}' },
 });
 
-/** What the device doesn't have yet may come with the next sync. */
+/** Messages that the device lacks may arrive with the next sync. */
 const STALE_MS = 300_000;
-/** A message can be changed or taken back at any time. */
+/** A message can be edited or deleted at any time. */
 const MESSAGE_STALE_MS = 30_000;
-/** A direct message that is stored as it came, encrypted (NIP-04). */
+/** A direct message that is stored as it was received, encrypted (NIP-04). */
 const ENCRYPTED_MESSAGE_KIND = 4;
 
 export interface LinkedPlaceProps extends RouteCardProps {
-  /** The message that a link into a private conversation names; null when this device doesn't have it. */
+  /** For a link into a private conversation, the message that it names; `null` if this device lacks it. */
   readonly privateMessage?: Rumor | null | undefined;
-  /** Of the relay group that the link leads to, where the device knows it. */
+  /** For a link to a relay group, the group's name if the device knows it. */
   readonly groupName?: string | undefined;
 }
 
-/** Where a link inside the program leads, with the message if the device has it. No relay is asked. */
+/** Shows where a link within the app leads, with the message if the device has it. Doesn't ask any relays. */
 export function RouteCard({ groupName, path, privateMessage, route, url }: LinkedPlaceProps) {
   const navigate = useNavigate();
   const open = (event: MouseEvent | KeyboardEvent) => {
     event.stopPropagation();
-    // A link inside the card leads elsewhere.
+    // Links inside the card have their own targets.
     if (event.target instanceof Element && event.target.closest('a, button')) return;
     void navigate(path);
   };
@@ -153,7 +153,7 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
   useWireScopes((scopes) => {
     if (targetId && writtenIn && scopes.has(channelScope(writtenIn))) void refetch();
   });
-  // As its channel shows it: nobody reads here what was deleted there.
+  // Filtered by the rules of its channel, so that deleted messages don't appear here.
   const [message] = found ? standing.among(found) : [];
   const label = messageId
     ? MESSAGES.communityMessage
@@ -174,7 +174,7 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
   );
 }
 
-/** With what edits or deletes it, in whichever channel it was written. */
+/** Loads a message with its edits and deletions, from whichever channel contains it. */
 async function loadStoredMessage(community: Community, id: EventId, signal: AbortSignal): Promise<FoundRows> {
   const [stored] = await queryRumorsByIds(community.idHex, [id], { signal });
   const channelId = stored && channelOf(stored);
@@ -242,7 +242,7 @@ const RoutePlace = ({ communityId, name, icon, channel }: RoutePlaceProps) => (
   </span>
 );
 
-/** An empty line while the device is being asked; a message that it doesn't have has to be opened. */
+/** Shows an empty line while the device's store is read, and a hint if the message isn't there. */
 function RouteMessage({ rumor }: { readonly rumor: Rumor | null | undefined }) {
   const { formatMessage } = useAppIntl();
   if (rumor === undefined) return <span className="h-5" />;

@@ -99,12 +99,12 @@ const NO_CATEGORY = 'none';
 const MAX_ROLE_NAME = 64;
 
 export interface NewChannelDialogProps {
-  /** Its id, to begin with. */
+  /** The id of the category that is selected initially. */
   readonly category?: string;
   readonly onClose: () => void;
 }
 
-/** A channel is made, and opened. */
+/** Creates a channel and opens it. */
 export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onClose }: NewChannelDialogProps) {
   const { formatMessage } = useAppIntl();
   const { community, control, openChannel } = useCommunityPage();
@@ -256,7 +256,7 @@ interface AccessProps {
   readonly setRoleName: (text: string) => void;
 }
 
-/** Who will read it. It unfolds for those who want to say so. */
+/** Who may read the channel. Collapsed until the user wants to change it. */
 function Access({ isPrivate, isRanked, name, roleName, setPrivate, setRoleName }: AccessProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);

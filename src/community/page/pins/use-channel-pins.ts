@@ -22,16 +22,16 @@ import {
   showPins,
 } from './proof/channel-pins.ts';
 
-/** Pinned messages as the device has them. */
+/** Identifies the pinned messages that are stored on this device. */
 const storedPinsKey = (channelId: string | null, ids: string) => ['tavrine', 'stored-pins', channelId, ids] as const;
 
 const NO_ROWS: readonly ChannelRow[] = [];
 const NO_PINS: ChannelPins = { pins: [], isDark: false, isBlocked: true };
-/** Everybody who may pin waits a different time, so that mostly one of them writes. */
+/** Each member who may pin waits for a random time, so that usually only one of them writes. */
 const MIN_DELAY_MS = 3_000;
 const MORE_DELAY_MS = 12_000;
 
-/** The pins of the open channel, and what the reader may do with them. */
+/** The pins of the open channel, and the actions that the user may take. */
 export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
   const { channel, community, control, me } = useCommunityPage();
   const read = usePinList();
@@ -53,7 +53,7 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
     foldedSecs,
     ({ author, ms, tags }, pinned) =>
       canDelete(author, pinned, { ms, citation: parseAuthorityTag(tags) }, channel?.idHex),
-    // Whoever was locked out must not change what stands above the chat.
+    // People who were locked out must not change what is shown above the chat.
     (edit) => !banned.has(edit.author) && counts(edit),
   );
   const canPin = control !== undefined && me !== undefined && !read.isBlocked && mayPin(control, me);
@@ -61,18 +61,18 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
   const hasChanged = changes.edits.size + changes.deleted.size > 0;
   const isOld = channel?.isPrivate && read.epoch !== undefined && read.epoch < channel.current.epoch;
   const isDue = canPin && (hasChanged || (isOld && read.pins.length > 0));
-  // Other channels have keys of the same numbers.
+  // Includes the channel, because epochs of different channels can be equal.
   const due = isDue ? [channel?.idHex, read.epoch, signatureOf(changes)].join('|') : '';
   useUpkeep(due, isBy(read.pins, changes, me), async () => {
     if (!channel) return;
     if (hasChanged) await refresh.mutateAsync({ channel, changes });
-    // That wrote nothing if no change could be proven.
+    // Needed even after a refresh, which writes nothing if no change could be proven.
     if (isOld) await reseal.mutateAsync({ channel });
   });
   return { channel, isDark: read.isDark, pins: showPins(read.pins, changes), changes, canPin, pin, unpin, refresh };
 }
 
-/** With what edits and deletes them. They can be far older than what is loaded of the channel. */
+/** Includes their edits and deletions. All of these can be much older than the loaded part of the channel. */
 function useStoredPins(pins: ChannelPins['pins']): readonly ChannelRow[] {
   const { channel, community } = useCommunityPage();
   const ids = pins.map(({ rumorId }) => rumorId);
@@ -87,7 +87,7 @@ function useStoredPins(pins: ChannelPins['pins']): readonly ChannelRow[] {
   return data;
 }
 
-/** Each pin is decrypted and its signature checked, so not again with every new message. */
+/** Pins are decrypted and their signatures checked here, so this must not run again for each new message. */
 function usePinList(): ChannelPins {
   const { channel, community, control } = useCommunityPage();
   return control && community && channel ? readChannelPins(control, community.id, channel) : NO_PINS;
@@ -96,11 +96,11 @@ function usePinList(): ChannelPins {
 const signatureOf = ({ deleted, edits }: PinChanges): string =>
   [...Array.from(edits, ([id, { ms }]) => `${id}:${ms}`), ...deleted].toSorted().join('|');
 
-/** Whether the reader is the author of one of the changes: then nobody else knows of it sooner. */
+/** Whether one of the changed messages is the user's own. Then no other member learns of the change earlier. */
 const isBy = (pins: ChannelPins['pins'], { deleted, edits }: PinChanges, me: Pubkey | undefined): boolean =>
   pins.some(({ author, rumorId }) => author === me && (deleted.has(rumorId) || edits.has(rumorId)));
 
-/** Does once what is due, as soon as nobody else has done it meanwhile. */
+/** Runs a due task once, unless another member has completed it first. */
 function useUpkeep(due: string, isOwn: boolean, task: () => Promise<unknown>): void {
   const done = useRef('');
   const run = useEffectEvent(task);
@@ -110,7 +110,7 @@ function useUpkeep(due: string, isOwn: boolean, task: () => Promise<unknown>): v
     const timer = setTimeout(() => {
       run().then(
         () => (done.current = due),
-        () => {}, // Tried again with the next change, or by somebody else.
+        () => {}, // The next change triggers another attempt, or another member does it.
       );
     }, delayMs);
     return () => clearTimeout(timer);

@@ -29,10 +29,10 @@ import type { SearchFilters } from '#src/community/view/channel/search-types.ts'
 import { isDownloading } from './is-downloading.ts';
 import { SEARCH_PAGE } from './use-open-search.ts';
 
-/** Messages that hold some words, as far as the device has them. */
+/** Identifies search results from the messages on this device. */
 const channelSearchKey = (communityId: string | null, ...search: unknown[]) =>
   ['tavrine', 'search', communityId, ...search] as const;
-/** Whether the device has everything that was written in these channels. */
+/** Identifies whether the device has the complete history of these channels. */
 const searchCoverageKey = (channelIds: readonly string[]) => ['tavrine', 'search-coverage', channelIds.join()] as const;
 
 const COVERAGE_FRESH_MS = 15_000;
@@ -46,13 +46,13 @@ export interface ChannelSearchResult {
   /** Newest first. */
   readonly messages: readonly TimelineMessage[];
   readonly isLoading: boolean;
-  /** Some channel has older messages that this device has not fetched yet. */
+  /** Whether some channel has older messages that this device hasn't fetched yet. */
   readonly isHistoryIncomplete: boolean;
   readonly hasMore: boolean;
   readonly isLoadingMore: boolean;
 }
 
-/** The `limit` newest messages of the community that fit, from what this device has. */
+/** The community's `limit` newest messages on this device that match the filters. */
 export function useChannelSearch(filters: SearchFilters, limit: number): ChannelSearchResult {
   const { channels, community, control } = useCommunityPage();
   const standing = useStandingMessages(community, channels);
@@ -114,7 +114,7 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
   };
 }
 
-/** A hashtag stands for all that the community takes for the same. */
+/** A hashtag also matches those that the community treats as equivalent. */
 const termsOf = (text: string, aliases: HashtagAliases): readonly string[] =>
   HASHTAG.test(text) ? hashtagAliasGroup(text, aliases).map((tag) => `#${tag}`) : [text];
 

@@ -10,15 +10,15 @@ import { encryptForStream } from './stream-cipher.ts';
 import { StreamError } from './stream-error.ts';
 
 export interface StreamWrapOptions {
-  /** Relays let this key delete the wrap later. Without it the wrap belongs to a key that nobody has. */
+  /** Relays let this key delete the wrap later. Defaults to a random key that nobody has. */
   readonly owner?: Pubkey;
-  /** When relays may drop it, in seconds. */
+  /** When relays may delete it, in unix seconds. */
   readonly expiration?: number | undefined;
-  /** Relays pass it on without keeping it. */
+  /** Whether relays only forward it, without storing it. */
   readonly ephemeral?: boolean;
 }
 
-/** All that relays see of a message. `nowSecs` dates it, whatever its rumor says. */
+/** Creates the event that relays see. `nowSecs` is its date, which is independent of the rumor's. */
 export async function wrapStreamSeal(
   seal: NostrEvent,
   streamKey: StreamKey,
@@ -36,7 +36,7 @@ export async function wrapStreamSeal(
 
 const nobody = () => publicKeyOf(schnorr.utils.randomSecretKey());
 
-/** Carries a plain seal into another stream; its author's signature stays good. */
+/** Copies a plaintext seal into another stream. Its author's signature stays valid. */
 export async function rewrapPlainSeal(seal: NostrEvent, streamKey: StreamKey, nowSecs: number): Promise<NostrEvent> {
   if (seal.kind !== PLAIN_SEAL_KIND) throw new StreamError('bad-seal-kind', 'only plaintext seals survive a re-wrap');
   return wrapStreamSeal(seal, streamKey, nowSecs);

@@ -1,5 +1,6 @@
-// Whom the community knows, and until when. A name costs nothing, and whoever was locked out still has the keys of that time:
-// with them anybody can join in the old guestbook, on any day. What only holders of a newer root could have written is proof.
+// Determines who is known to have been a member, and until when. Anyone can create a new name, and people who were
+// locked out still have the keys of their time: with those, anyone can join in the old guestbook, on any date. So only
+// what holders of a newer root have written is proof.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
 import type { Community, Epoch, PlainRumor } from '../types.ts';
@@ -7,18 +8,17 @@ import { parseSnapshotMembers, parseSnapTag } from './guestbook-entries.ts';
 import { guestbookAuthorityMap, heldGuestbookStreamKeys } from './guestbook-stream-keys.ts';
 import { isWholeList } from './latest-guestbook-states.ts';
 
-/** The newest root that each person is known to have been given. */
+/** The newest root that each person is known to have received. */
 export interface GivenRoots extends Pick<ReadonlyMap<Pubkey, Epoch>, 'get' | 'has'> {
-  /** Whether a list that has not been read may name somebody. Without it, all have been read. */
+  /** Whether a member list that hasn't been read yet may name the person. If absent, all lists have been read. */
   readonly isOpen?: (member: Pubkey) => boolean;
 }
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();
 
 /**
- * By the lists of those who have founded the roots, and by what people write in the present guestbook. A founder who was
- * banned keeps the old keys and could go on adding names to an old list, so that one counts for nothing. `before`: what
- * follows from the other rumors.
+ * Based on the member lists by founders of roots, and on entries in the current guestbook. Lists by banned founders are
+ * ignored: they still have the old keys and could add names. `before`: what follows from the other rumors.
  */
 export function givenRoots(
   community: Community,
@@ -44,7 +44,7 @@ export function givenRoots(
   return given;
 }
 
-/** Whether the list of the present root has come. Until then somebody who seems to be a stranger may be on it. */
+/** Whether the member list of the current root is complete. Until then, people who seem unknown may be on it. */
 export function isPresentListWhole(community: Community, rumors: readonly PlainRumor[]): boolean {
   const { live } = guestbookAuthorityMap(community);
   if (!live.refounder) return true;

@@ -1,4 +1,4 @@
-// Each root of a community has a guestbook of its own. Members write to the newest.
+// Each root of a community has its own guestbook. Members write to the newest.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { deriveGuestbookStreamKey } from '../keys/stream-keys.ts';
 import type { Community, StreamKey } from '../types.ts';
@@ -9,7 +9,10 @@ export const currentGuestbookStreamKey = ({ id, root, rootEpoch }: Community): S
 export const heldGuestbookStreamKeys = ({ id, heldRoots }: Community): StreamKey[] =>
   heldRoots.map(({ key, epoch }) => deriveGuestbookStreamKey(key, id, epoch));
 
-/** Where somebody may write now: whoever has not heard of the present root yet uses the one before. */
+/**
+ * The guestbooks to which members may currently write: those who haven't received the current root yet use the previous
+ * one.
+ */
 export const recentGuestbookStreamKeys = ({ heldRoots, rootEpoch, ...community }: Community): StreamKey[] =>
   heldGuestbookStreamKeys({
     ...community,

@@ -1,5 +1,5 @@
-// Whoever has had a key can go on writing under it when it is replaced, under any name and with any date. So what stands
-// there counts by its author.
+// People who have had a key can keep writing under it after it was replaced, with any name and date. So what is written
+// under old keys is judged by its author.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { GivenRoots } from '../guestbook/given-roots.ts';
@@ -8,22 +8,25 @@ import { canViewChannel } from './channel-access.ts';
 
 export type Standing =
   | 'counts'
-  /** The author had the next key, but did not know it yet. Or its founder has dated it back, which is to hide nothing. */
+  /**
+   * Written after the key had ended, by an author who was given the next key but may not have known it yet. Also
+   * protects messages from a founder who backdates the next key to hide them.
+   */
   | 'overdue'
-  /** No list of members names the author, or none for the time after this key. */
+  /** No member list names the author, or none from after this key. */
   | 'doubtful'
-  /** Written after the key had ended, by somebody whom no list names. */
+  /** Written after the key had ended, by an author whom no member list names. */
   | 'late';
 
 export type OldKeyRule = (row: Pick<PlainRumor, 'author' | 'createdAt' | 'epoch'>) => Standing;
 
-/** For what stands beside the channels, where nothing tells the key. */
+/** For entries outside of channels, which don't show under which key they were written. */
 export const isByMember =
   ({ rootEpoch }: Pick<Community, 'rootEpoch'>, given: GivenRoots | undefined) =>
   ({ author }: Pick<PlainRumor, 'author'>): boolean =>
     rootEpoch === 0n || !given || given.has(author) || given.isOpen?.(author) === true;
 
-/** Whether any of these rows of channels was written under a key that has been replaced since. */
+/** Whether any of these channel messages was written under a key that has been replaced since. */
 export function hasOldRows(
   { privateChannels, rootEpoch }: Community,
   lists: Iterable<readonly Pick<PlainRumor, 'channelIdHex' | 'epoch'>[]>,
@@ -35,7 +38,7 @@ export function hasOldRows(
   return [...lists].some((rows) => rows.some(isOld));
 }
 
-/** Whether somebody wrote this under an old key who may stand on a list that has not been read. */
+/** Whether the row was written under an old key, by an author who may be on a member list that hasn't been read yet. */
 export const isAuthorOpen = (
   community: Community,
   given: GivenRoots | undefined,
@@ -44,8 +47,8 @@ export const isAuthorOpen = (
   given?.isOpen !== undefined && !given.has(row.author) && hasOldRows(community, [[row]]) && given.isOpen(row.author);
 
 /**
- * For one channel; nothing while it has had but one key. Without `given` nobody is a stranger, and only dates tell who is late.
- * Who was to get the next key of a private channel, `state` tells.
+ * Returns the rule for one channel, or `undefined` if it has only had one key. Without `given`, nobody counts as
+ * unknown, and only dates determine what is late. `state` shows who was to get the next key of a private channel.
  */
 export function oldKeyRule(
   { heldRoots, owner, privateChannels, rootEpoch }: Community,
@@ -58,7 +61,10 @@ export function oldKeyRule(
   if (present === 0n) return undefined;
   const ends = new Map((own?.priors ?? heldRoots).map(({ epoch, retiredAt = Infinity }) => [epoch, retiredAt]));
   const endOf = (epoch: Epoch) => (epoch === present ? Infinity : (ends.get(epoch) ?? Infinity));
-  /** Whoever was given a later key could write until that one was replaced. Its founder's date takes nothing from them. */
+  /**
+   * Until when an author could write. Members who were given a later key could do so until that one was replaced,
+   * whichever date its founder claims.
+   */
   const lastSecs = (author: Pubkey, epoch: Epoch): number => {
     if (!own) return endOf(given?.get(author) ?? epoch);
     return state && canViewChannel(state.roster, owner, author, channelId) ? Infinity : 0;

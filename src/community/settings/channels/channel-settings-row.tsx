@@ -79,14 +79,14 @@ export interface ChannelSettingsRowProps {
   readonly canManage: boolean;
 }
 
-/** A channel as it is, and for those who manage it all that can be changed. */
+/** A channel, with its settings for members who manage it. */
 export function ChannelSettingsRow({ canManage, channel: stored }: ChannelSettingsRowProps) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
   const { mutateAsync: setTopic } = useCommunityChange(community, setChannelTopic);
   const { isBusy, run } = useChannelAction();
   const [opened, setOpened] = useState<'name' | 'topic' | 'access'>();
-  /** A new name stands here at once. The community's state has it a moment later. */
+  /** Shows a new name immediately. The community's state contains it a moment later. */
   const [renamed, setRenamed] = useState<{ readonly from: CommunityChannel; readonly name: string }>();
   const channel = renamed?.from === stored ? { ...stored, name: renamed.name } : stored;
   const { category, idHex: channelIdHex, isPrivate, name, topic = '', view } = channel;
@@ -222,7 +222,7 @@ interface ChannelNameProps {
   readonly onClose: () => void;
 }
 
-/** Is saved when it is left. */
+/** Saves the name when the field loses the focus. */
 function ChannelName({ channel, onClose, onRenamed }: ChannelNameProps) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();

@@ -6,8 +6,8 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 const TIMEOUT_MS = 8_000;
 
 /**
- * Whether a relay hides these entries from members. Some show a stream only to sockets on which its key has logged in, and
- * the key of the community's entries is held by staff alone.
+ * Whether a relay hides these entries from members. Some relays show a stream only to sockets that have authenticated
+ * with its key, and only staff have the key of the community's entries.
  */
 export async function isStaffOnly(url: RelayUrl, entriesPk: Pubkey): Promise<boolean> {
   const connection = new RelayConnection(url, { signAsNobody: (challenge) => signNobodysLogin(challenge, url) });
@@ -15,7 +15,7 @@ export async function isStaffOnly(url: RelayUrl, entriesPk: Pubkey): Promise<boo
     const filter = { kinds: [STREAM_WRAP_KIND], authors: [entriesPk], limit: 1 };
     return (await connection.queryStrict([filter], { timeoutMs: TIMEOUT_MS })).length === 0;
   } catch {
-    return false; // A relay that turns strangers away can still know the members.
+    return false; // A relay that rejects strangers can still accept members.
   } finally {
     void connection.close();
   }

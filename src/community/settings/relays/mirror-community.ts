@@ -1,5 +1,5 @@
-// Brings all that a community has to the relays of a new list. One part after the other is read from every relay and sent to
-// those that lack something of it, so that a try that was cut short is soon caught up with.
+// Copies everything that a community has to the relays of a new list. Each part is read from every relay and sent to
+// those that lack some of it, so that a new attempt after an interruption quickly catches up.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -18,7 +18,10 @@ import { readRelayToEnd } from './read-relay-to-end.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-/** `fetch`: `done` events have been found. `publish`: `relay` has `done` of `total`. `edition`: the new list is published. */
+/**
+ * `fetch`: `done` events were found. `publish`: `relay` has `done` of `total` events. `edition`: the new list is
+ * published.
+ */
 export interface MirrorProgress {
   readonly phase: 'fetch' | 'publish' | 'edition';
   readonly relay: string;
@@ -33,28 +36,28 @@ interface MirrorCount {
 
 export interface MirrorResult {
   readonly found: number;
-  /** How much each relay of the new list has now, and lacks. */
+  /** For each relay of the new list, how many events it has and how many it lacks. */
   readonly perRelay: ReadonlyMap<RelayUrl, MirrorCount>;
-  /** The former relays that have given everything. */
+  /** The former relays that were read completely. */
   readonly readToEnd: readonly RelayUrl[];
-  /** Those of the new list that hold everything now, but for what can be spared. */
+  /** The relays of the new list that have everything now, except for dispensable events. */
   readonly complete: readonly RelayUrl[];
-  /** How much of that each of them lacks. */
+  /** How many dispensable events each relay lacks. */
   readonly spared: ReadonlyMap<RelayUrl, number>;
-  /** Those of the new list where members would see nothing. They don't count as complete. */
+  /** The relays of the new list on which members would see nothing. They don't count as complete. */
   readonly staffOnly: readonly RelayUrl[];
 }
 
 export interface MirrorOptions {
   readonly signal: AbortSignal;
-  /** Only what has come since then. */
+  /** Only copies what has arrived since then. */
   readonly sinceSecs?: number;
   readonly onProgress?: (progress: MirrorProgress) => void;
 }
 
 const SEND_TIMEOUT_MS = 8_000;
 const SENT_ABREAST = 10;
-/** A relay that has left so many events unanswered, one after another, gets no more. */
+/** A relay that hasn't answered this many events in a row gets no more. */
 const UNANSWERED_TO_GIVE_UP = 20;
 
 export async function mirrorCommunityToRelays(
@@ -87,9 +90,9 @@ class CommunityMirror {
   readonly #targets: readonly RelayUrl[];
   readonly #options: MirrorOptions;
   readonly #counts: Map<RelayUrl, MirrorCount>;
-  /** Have not given everything, and are not asked again. */
+  /** Relays that couldn't be read completely. They aren't asked again. */
   readonly #unread = new Set<RelayUrl>();
-  /** Take nothing any more. */
+  /** Relays that accept no more events. */
   readonly #closed = new Set<RelayUrl>();
   readonly #incomplete = new Set<RelayUrl>();
   readonly #spared = new Map<RelayUrl, number>();
@@ -116,7 +119,7 @@ class CommunityMirror {
     };
   }
 
-  /** The rest would be copied for nothing. */
+  /** Whether copying the rest would be pointless. */
   get isHopeless(): boolean {
     const { complete, readToEnd } = this.result;
     return complete.length === 0 || readToEnd.length === 0;
@@ -154,13 +157,13 @@ class CommunityMirror {
       for (const event of page) events.set(event.id, event);
       onProgress?.({ phase: 'fetch', relay, done: this.#found + events.size, total: 0 });
     });
-    // No community is without entries: a relay of its own that has none has lost them, or hides them.
+    // Every community has control entries: a current relay without any has lost them, or hides them.
     const isBare = this.#parts === 0 && sinceSecs === undefined && held.size === 0;
     if (isBare && this.#sources.includes(relay)) this.#unread.add(relay);
     return held;
   }
 
-  /** What the relay has of it. */
+  /** Resolves to the ids of the events that the relay has of this part. */
   async #read(relay: RelayUrl, part: MirrorPart, onPage?: (page: readonly NostrEvent[]) => void): Promise<Set<string>> {
     const { signal, sinceSecs } = this.#options;
     const held = new Set<string>();
@@ -174,7 +177,7 @@ class CommunityMirror {
     return held;
   }
 
-  /** Sends a relay what it lacks, and looks whether it keeps that. */
+  /** Sends a relay the events that it lacks, and checks that it keeps them. */
   async #complete(
     relay: RelayUrl,
     part: MirrorPart,
@@ -206,13 +209,13 @@ class CommunityMirror {
 }
 
 interface MirrorSending {
-  /** What their authors took back on this relay. It need not return. */
+  /** Events that their authors have deleted on this relay. They needn't be restored. */
   readonly obsolete: ReadonlySet<string>;
-  /** The relay takes nothing any more. */
+  /** Whether the relay accepts no more events. */
   readonly isClosed: boolean;
 }
 
-/** Sends the oldest first, and what was refused a second time. Relays that take few at a time are waited for. */
+/** Sends the oldest events first, and refused ones a second time. Waits for relays that accept few at a time. */
 async function publishMirrorWraps(
   pool: Pool,
   relay: RelayUrl,
@@ -246,12 +249,12 @@ async function publishMirrorWraps(
   return { obsolete, isClosed: isClosed || (done === 0 && unanswered > 0) };
 }
 
-/** Whoever waits for a relay gets this only after minutes in which it took nothing. */
+/** Because sending waits for slow relays, this error only gets here after a relay has accepted nothing for minutes. */
 const isRateLimitError = (error: unknown): boolean => /^rate-limited:/i.test(reasonOf(error));
 const isUnanswered = (error: unknown): boolean =>
   error instanceof Error && (error.name === 'TimeoutError' || error.message.endsWith("can't be reached"));
 
-/** How much people lose when a relay lacks these events. Junk and what has expired is no loss. */
+/** Counts the events that users would miss on a relay that lacks them. Junk and expired events don't matter. */
 async function countOwed(part: MirrorPart, events: readonly NostrEvent[]): Promise<number> {
   const lasting = events.filter(({ tags }) => !isExpired(tags, nowSeconds()));
   return lasting.length > 0 ? (await part.open(lasting)).length : 0;

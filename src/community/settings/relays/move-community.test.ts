@@ -52,7 +52,7 @@ const idsOn = (relay: TestRelay) => relay.events.filter(({ kind }) => kind === S
 
 test('everything moves, though one relay is dead, another gives little at a time and the new one takes little', async () => {
   const [dead, old] = device.relays;
-  // Fifteen in each second, and a relay that gives twenty.
+  // Fifteen messages per second, on a relay that returns at most twenty.
   const seconds = Array.from({ length: 90 }, (_, index) => NOW - 100 - Math.floor(index / 15));
   for (const channel of channels) old.add(...(await messages(channel, seconds)));
   const statistics = { current: { group: pulseWriteKey(device.community, 'day') } } as CommunityChannel;
@@ -63,7 +63,7 @@ test('everything moves, though one relay is dead, another gives little at a time
   const before = idsOn(old);
   expect(before.length).toBeGreaterThan(180);
 
-  // It shows the community's entries to staff alone.
+  // `next` shows the community's entries only to staff.
   const open = await openRelay();
   expect(await moveTo(next, open)).toBe('');
   expect(idsOn(next)).toEqual(expect.arrayContaining(before));
@@ -130,7 +130,7 @@ test('two new relays that each lack something else are no new home', async () =>
   });
   const targets = [await openRelay(refusing(first!)), await openRelay(refusing(second!))] as const;
   const relays = normalizeRelayList(targets.map(({ url }) => url));
-  // The channel has been read by the time it is sent.
+  // By the time the first message is sent, its channel has been read.
   const onProgress = () => {
     if (idsOn(targets[1]).includes(first!.id) && !idsOn(old).includes(second!.id)) old.add(second!);
   };

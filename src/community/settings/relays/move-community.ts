@@ -44,26 +44,26 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Clocks differ, some events leave late, and what is sealed for the staff is dated back. */
+/** Clocks differ, some events are sent late, and gift wraps for staff are backdated. */
 const OVERLAP_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
 
 let leaving = new AbortController();
 
-/** Only entries that the community can do without are missing on the new relays. */
+/** The new relays only lack entries that the community can do without. */
 export class FewRefusedError extends Error {
   override readonly name = 'FewRefusedError';
 }
 
 interface Move {
   readonly relays: readonly RelayUrl[];
-  /** Leaves behind what a `FewRefusedError` was about. */
+  /** Leaves out the entries that a `FewRefusedError` was about. */
   readonly isWithoutFew?: boolean;
   readonly onProgress?: (progress: MirrorProgress) => void;
 }
 
 /**
- * Gives a community other relays, once one of them holds everything. Resolves to what the others lack, in words; fails with
- * a text for the person, and then the community is where it was.
+ * Moves a community to other relays as soon as one of them has everything. Resolves to a text about what the others
+ * lack. Rejects with a text for the user; the community then keeps its relays.
  */
 export async function moveCommunity(
   access: OpenCommunityAccess,
@@ -77,7 +77,7 @@ export async function moveCommunity(
   const dead = new Set<RelayUrl>();
   const copy = async (community: Community, options: Omit<MirrorOptions, 'signal'>) => {
     const state = await newestControlState(community);
-    // Whoever is dead is waited for once.
+    // Waits for an unreachable relay only once.
     const present = { ...community, relays: community.relays.filter((url) => !dead.has(url)) };
     const copied = await mirrorCommunityToRelays(access.pool, present, state, relays, { ...options, signal });
     for (const url of present.relays) if (!copied.readToEnd.includes(url)) dead.add(url);
@@ -92,14 +92,14 @@ export async function moveCommunity(
   onProgress?.({ phase: 'edition', relay: '', done: 0, total: 0 });
   const publishedSecs = nowSeconds();
   await updateCommunityMetadata({ ...access, community }, { relays });
-  // The new list itself, and what came in the last moments. What comes later its authors' devices bring along.
+  // Copies the new list itself and the latest events. Later ones are copied by their authors' devices.
   if (!isOtherOrder) await copy(community, { sinceSecs: publishedSecs - OVERLAP_SECS }).catch(() => {});
   return refusals;
 }
 
 /**
- * A long history takes hours. People write meanwhile, and others may change keys or relays: then it begins anew. Resolves to
- * the community as it is after that.
+ * Copying a long history takes hours, in which members write more. If others change keys or relays in the meantime, it
+ * starts again. Resolves to the community as it is afterwards.
  */
 async function copyEverything(
   access: OpenCommunityAccess,
@@ -132,7 +132,7 @@ function requireWhole(copied: MirrorResult, complete: readonly RelayUrl[], isWit
   if (count > 0 && !isWithoutFew) throw new FewRefusedError(translate(TEXTS.fewRefused, { count }));
 }
 
-/** With the keys and relays that the account has by now. */
+/** The community with the account's current keys and relays. */
 function communityNow(access: OpenCommunityAccess): Community {
   const { community } = access;
   const entry = getListData(access)?.list.entries.find(({ community_id }) => community_id === community.idHex);

@@ -24,19 +24,19 @@ import type { Community, ControlState, Epoch, PlainRumor } from '#src/community/
 import { guestbookCoalesceOptions } from './guestbook-context.ts';
 import { guestbookRights } from './load-guestbook-extras.ts';
 
-/** What a guestbook says of its members. */
+/** What the guestbook says about the members of a community. */
 export interface GuestbookState {
-  /** The latest entry of each. */
+  /** Each member's latest entry. */
   readonly coalesced: GuestbookStates;
   readonly history: GuestbookHistory;
   readonly refound: RefoundSnapshot | undefined;
-  /** Nothing until the list of the present root is whole. */
+  /** `undefined` until the member list of the current root is complete. */
   readonly given: ReadonlyMap<Pubkey, Epoch> | undefined;
-  /** Which entries count. */
+  /** Determines which entries count. */
   readonly coalesceOpts: GuestbookContext;
   readonly timeouts: ReadonlyMap<Pubkey, MemberTimeout>;
   readonly nicknames: ReadonlyMap<Pubkey, string>;
-  /** In milliseconds: by then a time-out has ended, or an entry counts that is dated ahead. */
+  /** In milliseconds: when the next time-out ends, or when an entry starts to count that is dated in the future. */
   readonly validUntil: number;
 }
 
@@ -52,12 +52,12 @@ interface Derived {
   readonly state: GuestbookState;
 }
 
-/** The last state of each list of rumors: all screens that show a community share it. */
+/** The latest state for each list of rumors. All screens of a community share it. */
 const derived = new WeakMap<readonly PlainRumor[], Derived>();
-/** The last state of each community, from which the next one follows when little has been added. */
+/** The latest state of each community. If few entries were added, the next state is derived from it. */
 const latest = new BoundedMap<CommunityId, WeakRef<Derived>>(64);
 
-/** The same object until something in it would be different. */
+/** Returns the same object until something in it changes. */
 export function deriveGuestbookState(
   community: Community,
   rumors: readonly PlainRumor[],
@@ -92,7 +92,7 @@ type Facts = Pick<GuestbookState, 'coalesced' | 'given' | 'history' | 'refound'>
 const NOBODY: ReadonlySet<Pubkey> = new Set();
 
 function foldFacts(community: Community, rumors: readonly PlainRumor[], context: GuestbookContext): Facts {
-  // Who was given the root stays true when its founder is banned.
+  // People who were given the root still have it after its founder is banned.
   const isListed = refoundSnapshot(rumors, { ...context, banned: NOBODY }) !== undefined;
   return {
     coalesced: latestGuestbookStates(rumors, context),
@@ -103,8 +103,8 @@ function foldFacts(community: Community, rumors: readonly PlainRumor[], context:
 }
 
 /**
- * Who belongs to a large community changes by one member at a time, and not at all by a new role or an ended time-out. Nothing
- * when more than that may be different.
+ * Updates the members of a large community incrementally: usually one of them changes at a time, and a new role or an
+ * expired time-out changes none. Returns `undefined` if more may have changed.
  */
 function factsAfter(
   { rumors: before, state }: Derived,
@@ -113,10 +113,10 @@ function factsAfter(
   context: GuestbookContext,
 ): Facts | undefined {
   const { coalesceOpts, coalesced, given, history, refound } = state;
-  // What was dated ahead may count by now.
+  // Entries that were dated in the future may have started to count.
   if (newestOf(before) > coalesceOpts.nowMs + MAX_AHEAD_MS) return undefined;
   if (!areSameMembers(coalesceOpts.banned, context.banned)) return undefined;
-  // What is new comes first.
+  // New rumors come first.
   const newCount = rumors.length - before.length;
   if (newCount < 0 || !before.every((rumor, at) => rumor === rumors[at + newCount])) return undefined;
   const added = rumors.slice(0, newCount);
@@ -164,7 +164,7 @@ function withMembers<Value>(
   return changed;
 }
 
-/** Without the roles nobody knows whose word counts. */
+/** Without the roles, it is unknown whose moderation counts. */
 function foldModeration(
   community: Community,
   rumors: readonly PlainRumor[],
@@ -174,7 +174,7 @@ function foldModeration(
   if (!controlState) return { timeouts: new Map(), nicknames: new Map() };
   const { banned, ownerHex } = controlState;
   const context = { ...guestbookRights(controlState, community.id), nowMs, banned, ownerHex };
-  // Nearly all entries are joins.
+  // Leaves out joins, which are nearly all entries.
   const others = moderationRumors(rumors);
   const timeouts = foldTimeouts(others, context);
   const livePk = currentGuestbookStreamKey(community).pk;

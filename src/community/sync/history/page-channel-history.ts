@@ -10,41 +10,44 @@ import type { HistoryChannel, HistoryPool } from './types.ts';
 /** Times are those of wraps, in unix seconds. */
 export interface HistoryOptions {
   readonly maxPages?: number;
-  /** How many wraps each relay is asked for at a time. */
+  /** The number of wraps requested from each relay at a time. */
   readonly pageWraps?: number;
-  /** Both included. */
+  /** Both inclusive. */
   readonly until?: number;
   readonly since?: number;
-  /** Leaves out streams that get no more messages. */
+  /** Leaves out streams that receive no more messages. */
   readonly freezeRetired?: boolean;
-  /** Nobody looks at the channel: the logins of others go first. */
+  /** Whether no screen shows the channel. Authentications for others then go first. */
   readonly inBackground?: boolean;
-  /** Whether to go on to the page with this number. The first one, 0, always comes. */
+  /** Whether to load the page with this number. Page 0 is always loaded. */
   readonly more?: (page: number) => boolean;
-  /** Gets the wraps as they come; without it the result has them. A wrap can come once from each relay. */
+  /**
+   * Receives the wraps as they arrive; without it, they are in the result. The same wrap can arrive from several
+   * relays.
+   */
   readonly onPage?: (wraps: readonly NostrEvent[]) => unknown;
-  /** Between pages: all from the start down to `coveredDownTo` has been handed on. */
+  /** Called between pages: everything from the start down to `coveredDownTo` has been passed on. */
   readonly onProgress?: (coveredDownTo: number) => unknown;
-  /** That there is nothing is an answer too. Without this it counts as a failure. */
+  /** Whether an empty result is valid. Otherwise, it counts as a failure. */
   readonly emptyOk?: boolean;
 }
 
 export interface HistoryPages {
   readonly oldest?: number;
   readonly newest?: number;
-  /** From the start down to here, nothing is missing of what the relays hold that have answered. */
+  /** From the start down to this second, nothing is missing that the answering relays have. */
   readonly coveredDownTo?: number;
-  /** Empty when the pages were handed on. */
+  /** Empty if the pages were passed to `onPage`. */
   readonly events: readonly NostrEvent[];
   readonly count: number;
   readonly pages: number;
-  /** No relay that has answered has anything older. */
+  /** Whether no answering relay has anything older. */
   readonly reachedBottom: boolean;
-  /** The same, and there was something at all. */
+  /** Like `reachedBottom`, but only if there was anything at all. */
   readonly exhausted: boolean;
-  /** No relay has answered to the end, or there was nothing. */
+  /** Whether no relay was read successfully, or there was nothing. */
   readonly failed: boolean;
-  /** Relays that have not answered to the end. The others have been read without them. */
+  /** The relays that failed. The others were read without them. */
   readonly lostRelays: readonly RelayUrl[];
 }
 
@@ -107,7 +110,10 @@ export async function pageChannelHistory(
   };
 }
 
-/** Relays show a stream to those who have logged in with its key. Those of retired streams do so only while they are read. */
+/**
+ * Relays show a stream to clients that have authenticated with its key. With keys of retired streams, the pool only
+ * does so while they are being read.
+ */
 function borrowStreamKeys(streams: readonly ChannelStream[], relays: readonly RelayUrl[], areShown: boolean): Release {
   const keys = streams.map(({ group }) => group);
   const hide = areShown ? showStreams(keys.map(({ pk }) => pk)) : undefined;

@@ -1,6 +1,6 @@
-// Relays have no notion of a page: they send the newest events that fit a request, fewer than asked for when they have a
-// limit of their own, and say nothing of what they left out. So each relay goes on from the oldest second it has sent,
-// and that second is asked for by itself.
+// Relays don't support paging: they send the newest events that match a request, fewer than requested if they have a
+// limit of their own, and don't say what they left out. So each relay continues from the oldest second that it has
+// sent, and that second is requested separately.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { abortable } from '#src/core/relay/abortable.ts';
@@ -13,7 +13,7 @@ import { waitForStreamAuth } from './wait-for-stream-auth.ts';
 const PAGE_WRAPS = 50;
 const RELAY_TIMEOUT_MS = 8_000;
 const STRAGGLER_MS = 500;
-/** More than relays send; each stops at its own limit. */
+/** More than any relay sends. Each stops at its own limit. */
 const SECOND_WRAPS = 10_000;
 
 interface ReadingOptions {
@@ -28,17 +28,20 @@ interface ReadingOptions {
 
 interface Reader {
   readonly relay: RelayUrl;
-  /** The newest second that is still to be read. */
+  /** The newest second that hasn't been read yet. */
   cursor?: number;
   state: 'reading' | 'done' | 'lost';
-  /** It was cut off for the sake of the others, and has its turn when they are done. */
+  /** Whether it was interrupted so that the others could continue. It is read when they are done. */
   isSlow: boolean;
 }
 
-/** The largest answer that each relay has given. One half as long was not cut off; in between, forged events may lack. */
+/**
+ * The largest answer that each relay has given. An answer of less than half that length wasn't cut off. A longer one
+ * may have been, even if it is below the maximum, because forged events were removed from it.
+ */
 const largestAnswers = new Map<RelayUrl, number>();
 
-/** Several relays, each reading the same channel backwards. */
+/** Reads the same channel backwards from several relays. */
 export class RelayReaders {
   readonly #options: ReadingOptions;
   readonly #readers: readonly Reader[];
@@ -52,12 +55,15 @@ export class RelayReaders {
     return this.#readers.some(({ state }) => state === 'reading');
   }
 
-  /** Relays that have not answered to the end. */
+  /** Relays that failed before they were read to the end. */
   get lost(): RelayUrl[] {
     return this.#readers.filter(({ state }) => state === 'lost').map(({ relay }) => relay);
   }
 
-  /** How far down all have come that keep the pace. `oldest` is the last of what was sent: the bottom, if they are done. */
+  /**
+   * The second down to which all relays have been read, except for slow ones. `oldest`: the date of the oldest wrap
+   * received, which is the bottom if all are done.
+   */
   coveredDownTo(oldest: number | undefined): number | undefined {
     const leading = this.#readers.filter(({ state, isSlow }) => state === 'done' || (state === 'reading' && !isSlow));
     const reading = leading.filter(({ state }) => state === 'reading');
@@ -66,7 +72,10 @@ export class RelayReaders {
     return cursors.length === reading.length ? Math.max(...cursors) + 1 : undefined;
   }
 
-  /** The next wraps of each relay. Those of the seconds in which the answers end follow, so that opening can begin. */
+  /**
+   * Reads the next wraps of each relay. `rest` completes the seconds in which the answers ended. It arrives later, so
+   * that decryption can start.
+   */
   async readPage(): Promise<{ readonly wraps: NostrEvent[]; readonly rest: Promise<NostrEvent[]> }> {
     const over = new AbortController();
     const signal = AbortSignal.any([this.#options.signal, over.signal]);
@@ -75,7 +84,7 @@ export class RelayReaders {
       this.#inTurn().map(async (reader) => {
         try {
           const wraps = await this.#readNewest(reader, signal);
-          // Once one relay has sent something, the others get a moment to do the same.
+          // Once one relay has sent something, the others get a short time to do the same.
           if (wraps.length > 0) timer ??= setTimeout(() => over.abort(), STRAGGLER_MS);
           return { reader, wraps };
         } catch {
@@ -111,7 +120,7 @@ export class RelayReaders {
     return this.#options.pageWraps ?? PAGE_WRAPS;
   }
 
-  /** Moves the reader on. What its answer lacks of the second in which it ended is returned. */
+  /** Advances the reader. Resolves to the wraps that its answer lacked of the second in which it ended. */
   async #finishSecond(reader: Reader, wraps: readonly NostrEvent[]): Promise<NostrEvent[]> {
     const { relay } = reader;
     const largest = largestAnswers.get(relay) ?? 0;
@@ -141,7 +150,7 @@ export class RelayReaders {
     const given = Object.entries(bounds).filter(([, value]) => value !== undefined);
     const filter: NostrFilter = { kinds: [STREAM_WRAP_KIND], authors, ...Object.fromEntries(given) };
     const wraps = await pool.relay(relay).queryStrict([filter], { signal, timeoutMs: RELAY_TIMEOUT_MS });
-    // A relay that hands wraps only to those who may read them shows an empty stream until the login is through.
+    // A relay that requires an authentication for a stream returns nothing until that is complete.
     if (wraps.length === 0 && !streamAuthSettled(relay, authors)) {
       throw new Error(`${relay} awaits a login`);
     }

@@ -16,25 +16,28 @@ export interface RoundSetup {
   readonly context: ChannelSyncContext;
   readonly options: ChannelRoundOptions;
   readonly signal: AbortSignal;
-  /** Only what the live subscription may have left out is looked for. */
+  /** Whether to look only for events that the live subscription may have missed. */
   readonly isRoutine: boolean;
-  /** The signature of the channel's streams. */
+  /** Identifies the set of the channel's streams. */
   readonly streams: string;
-  /** The device has nothing of the channel, whatever was seen before. */
+  /** Whether the device has no messages of the channel, no matter which wraps it has seen before. */
   readonly reopen: boolean;
   readonly intake: WrapIntake;
   readonly throttle: Throttle;
-  /** Something is missing between what was read, and a part of it has come. */
+  /** Called when events are missing between those that were read, and some of them have arrived. */
   readonly noteGap: () => Promise<void>;
 }
 
 const MAX_OLDER_PAGES = 20;
-/** All that is missing is wanted, and on relays that count requests each costs seconds. */
+/**
+ * Larger than other pages: everything that is missing is needed, and on relays that limit the rate, each request takes
+ * seconds.
+ */
 const GAP_WRAPS = 500;
 
 /**
- * Brings a channel up to date from one relay: its newest page, then what lies between that and what was read before, then
- * some of the history below. Every page that is stored moves the relay's cursor, so nothing is lost when the walk ends.
+ * Updates a channel from one relay: reads its newest page, then what lies between that and what was read before, then
+ * some of the older history. Each stored page advances the relay's cursor, so no progress is lost when the walk ends.
  */
 export class RelayWalk {
   readonly relay: RelayUrl;
@@ -44,7 +47,7 @@ export class RelayWalk {
   /** The newest second that was read. */
   #top = 0;
   cursor: ScopeCursor;
-  /** The relay has stopped answering. */
+  /** Whether the relay has stopped answering. */
   isLost = false;
 
   static async begin(relay: RelayUrl, round: RoundSetup): Promise<RelayWalk> {
@@ -67,7 +70,7 @@ export class RelayWalk {
     return JSON.stringify(this.cursor) !== JSON.stringify(this.#start);
   }
 
-  /** Something is missing above the history that was read. */
+  /** Whether events are missing above the history that was read. */
   get hasGap(): boolean {
     return this.cursor.newest === 0 || this.cursor.bridge !== undefined;
   }
@@ -79,7 +82,7 @@ export class RelayWalk {
     const page = await this.#read(
       {
         since: newest > 0 ? Math.max(0, newest - OVERLAP_SECS) : undefined,
-        // One page, unless it is filled with wraps from the future.
+        // One page, unless it only contains wraps from the future.
         maxPages: options.bridgePages,
         more: () => this.#top === 0,
         emptyOk: true,
@@ -105,7 +108,8 @@ export class RelayWalk {
     const { oldest, exhausted } = this.cursor;
     if (this.isLost || exhausted || oldest === 0 || options.olderPages === 0) return;
     const { community, channel } = context;
-    // The store has more than the cursor tells of, as after a change of keys: then gaps may lie anywhere below.
+    // The store has older messages than the cursor knows of, as after a key change. So there may be gaps anywhere
+    // below.
     const below = await queryChannelPage(community.idHex, channel.idHex, { limit: 1, before: oldest }).catch(() => []);
     const mayHaveGaps = below.length > 0;
     let newMessages = 0;
@@ -129,7 +133,7 @@ export class RelayWalk {
     await this.#save({ oldest: pages.coveredDownTo, ...(isBottom && BOTTOM) });
   }
 
-  /** Reads on below the newest page. An older gap may lie in between, with a covered part above it. */
+  /** Reads what is missing below the newest page. This can include an older gap, with a complete part above it. */
   async #closeGap(coveredDownTo: number): Promise<void> {
     const { newest, bridge } = this.cursor;
     const floor = bridge?.top ?? newest;
@@ -142,7 +146,10 @@ export class RelayWalk {
     await this.#save({ newest: this.#top, bridge: null });
   }
 
-  /** Whether nothing is missing any more between `from` and `floor`. Until then the cursor says how far it came. */
+  /**
+   * Resolves to whether nothing is missing any more between `from` and `floor`. If something is, the cursor records how
+   * far the read has come.
+   */
   async #readDown(from: number, floor: number): Promise<boolean> {
     const { throttle, options } = this.#round;
     const onProgress = (until: number) => this.#saveGap(until);
@@ -174,7 +181,7 @@ export class RelayWalk {
   }
 
   async #take(wraps: readonly NostrEvent[], options: IntakeOptions): Promise<number> {
-    // A wrap from further ahead doesn't move the cursor.
+    // Wraps that are dated further ahead don't move the cursor.
     const latest = nowSeconds() + OVERLAP_SECS;
     for (const { created_at } of wraps) if (created_at <= latest) this.#top = Math.max(this.#top, created_at);
     return this.#round.intake.take(wraps, { ...options, reopen: this.#start.reopen });
@@ -182,11 +189,11 @@ export class RelayWalk {
 
   async #save(patch: ScopeCursorPatch): Promise<void> {
     const { signal, intake, streams } = this.#round;
-    // What was not stored has to be read again.
+    // Wraps that weren't stored have to be read again.
     if (signal.aborted || intake.storeFailed) return;
     this.cursor = await updateScopeCursor(this.#scope, { ...patch, streams });
   }
 }
 
-/** From now on wraps that were seen are stored as well. */
+/** By now, all wraps that were seen are also stored, so none has to be opened again. */
 const BOTTOM: ScopeCursorPatch = { exhausted: true, reopen: false };

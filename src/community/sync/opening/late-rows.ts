@@ -1,5 +1,5 @@
-// When a key ended says whoever has replaced it, and that may be a lie. What members have written under it since then is read
-// all the same, by whoever reads the history.
+// The time at which a key ended is stated by the member who replaced it, and can be a lie. So messages that members
+// have written under it since then are still kept when the history is read.
 import { type GivenRoots, givenRoots, isPresentListWhole } from '#src/community/protocol/guestbook/given-roots.ts';
 import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type {
@@ -17,7 +17,7 @@ import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { recallLateRow } from './opened-wraps.ts';
 
-/** Of wraps that have just been opened. */
+/** Returns the late messages by members, among wraps that have just been opened. */
 export async function lateRowsOfMembers(
   community: Community,
   { idHex }: Pick<CommunityChannel, 'idHex'>,
@@ -26,7 +26,7 @@ export async function lateRowsOfMembers(
   const late = wraps.flatMap(({ id }) => recallLateRow(id, idHex) ?? []);
   if (late.length === 0) return [];
   const { given, standingOf } = await storedOldKeyRules(community);
-  // Screens judge again, when the lists of members are there.
+  // Screens judge the messages again when the member lists have arrived.
   if (!given) return late;
   const standing = standingOf(idHex);
   return late.filter(
@@ -34,7 +34,10 @@ export async function lateRowsOfMembers(
   );
 }
 
-/** By the lists of members that this device has. Without `given` the present one is not whole, and only dates decide. */
+/**
+ * Based on the member lists that this device has. `given` is `undefined` until the current list is complete; then only
+ * dates decide.
+ */
 export async function storedOldKeyRules(community: Community) {
   const stored = await loadPlaneRumors(community.idHex, 'guestbook');
   const state = await loadFoldedControlState(community.idHex);
@@ -48,7 +51,10 @@ const known = new WeakMap<
   { readonly state: ControlState | undefined; readonly given: GivenRoots | undefined }
 >();
 
-/** Nothing before the list of the present root is whole. Under the first one, which has none, nobody is a stranger. */
+/**
+ * Returns `undefined` until the member list of the current root is complete. The first root has none, so nobody counts
+ * as unknown under it.
+ */
 function givenBy(
   community: Community,
   rumors: readonly PlainRumor[],

@@ -1,4 +1,5 @@
-// A new root for the whole community. Whoever gets it moves along; whoever does not reads nothing that comes after it.
+// Replaces the root of the whole community. Members who receive the new root follow; all others can't read what is
+// written afterwards.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -47,8 +48,9 @@ const TEXTS = messageDescriptorMap({
 });
 
 /**
- * `earlier` is what this device has announced before, from the same root: its keys may be with members already. False when
- * another device of the account has handed the root to somebody who has to go. It is in force then, and has to be replaced.
+ * `earlier`: an earlier attempt by this device from the same root, whose keys members may already have. Resolves to
+ * false if another device of the account has given the new root to someone who is to be excluded. That root is then in
+ * force and has to be replaced.
  */
 export async function foundNextRoot(
   access: RefoundAccess,
@@ -66,7 +68,7 @@ export async function foundNextRoot(
 
   const isSettled = onlyKeep || earlier?.onlyKeep === true;
   const members = isSettled ? [] : await readMembers(access, community, state);
-  // Somebody else may have banned a member in the same moment, with a list that lost.
+  // Another moderator may have banned a member at the same moment, in a version of the ban list that lost.
   const removed = new Set([...exclude, ...state.banned, ...lostBans(editions, state, community.id)]);
   const invited = [...keep, ...members].filter((member) => !removed.has(member));
   const { begun, keys } = await newRootKeys(access, community, state, earlier !== undefined);
@@ -92,7 +94,8 @@ export async function foundNextRoot(
   const newCommit = commitmentOf(epoch, keys.newRoot);
   const root = { epoch, key: keys.newRoot, controlPk: keys.controlPk, controlRoot: keys.controlRoot };
   const refounder = user.pubkey;
-  // Everything is in its new place before anybody hears of it: whoever moves finds the community as it was.
+  // Everything is copied to its new address before the root is announced, so that members who follow find the community
+  // as it was.
   const carried = editionsToCarry(state, editions, community.id);
   const place = withNewRoot(community, { ...root, refounder }, 0);
   const sendWrap = await keepWrapsOf(community.idHex, newCommit);
@@ -109,7 +112,8 @@ export async function foundNextRoot(
   }
 
   const rotatedAtMs = nowMs();
-  // Whoever got this root with an earlier try still has to go, however often the device is closed until then.
+  // People who received this root in an earlier attempt still have to be excluded, however often the device is closed
+  // until then.
   const gone = [...(earlier?.exclude ?? []), ...exclude, ...holdersAmong(removed, community, state)];
   const journal: RefoundJournal = {
     newEpoch: String(epoch),
@@ -152,7 +156,7 @@ export async function foundNextRoot(
   return leaked.length === 0;
 }
 
-/** Who was banned under the present root still has it, and may have invite links to it. */
+/** Members who were banned under the current root still have it, and may have invite links to it. */
 export function holdersAmong(
   removed: ReadonlySet<Pubkey>,
   { heldRoots, rootEpoch }: Community,
@@ -174,8 +178,9 @@ function requireRight({ ownerHex, roster }: ControlState, self: Pubkey, exclude:
 }
 
 /**
- * The same keys for every try, with what is out of them. Where the account has begun on another device, they are those; where
- * somebody has founded the epoch already, this device has to follow first.
+ * Returns the same keys for every attempt, with the rotation that has been announced so far. If the account has started
+ * on another device, the keys are that device's. If someone else has already founded the epoch, this device has to
+ * follow first.
  */
 async function newRootKeys(
   { pool, secrets, user }: RefoundAccess,
@@ -199,14 +204,14 @@ async function newRootKeys(
     return { keys: { newRoot, controlPk, controlRoot }, begun };
   }
   const prevCommit = commitmentOf(rootEpoch, root);
-  // Some may have followed a moderator who was banned only afterwards. They come back to the key that sorts first.
+  // Some members may have followed a moderator who was banned only afterwards. They switch to the key that sorts first.
   const newKey = isContested ? firstSortingKey : undefined;
   const newRoot = await mintRekeyKey(secrets, idHex, ROOT_SCOPE_HEX, epoch, prevCommit, newKey);
   const controlRoot = await mintControlRoot(secrets, idHex, epoch, prevCommit);
   return { keys: { newRoot, controlRoot, controlPk: deriveControlSignerKey(controlRoot, id, epoch).pk }, begun };
 }
 
-/** `isContested`: somebody has announced a root who may not, or may no more. */
+/** `isContested`: whether a root was announced by someone who isn't allowed to, or no longer is. */
 async function readNextRotations(
   pool: RefoundAccess['pool'],
   community: Community,

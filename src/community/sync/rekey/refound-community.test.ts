@@ -31,13 +31,13 @@ test('whoever is left out reads nothing that comes after, and all others read on
   const signedIn = new Set<string | undefined>();
   mod.beforeSigning = () => void signedIn.add([...steps].at(-1));
   await mod.refound({ exclude: [members.eve.pubkey], onProgress: ({ step }) => steps.add(step) });
-  // Once it is noted for a restart, no signer can make it look as if nothing had begun.
+  // By then, the change is recorded for a restart, so a signer that refuses can't make it look as if nothing had begun.
   expect([...signedIn]).toContain('rolling');
   expect([...steps]).toEqual(['reading', 'encrypting', 'carrying', 'rolling', 'guestbook', 'channels', 'saving']);
   await mod.say(general, 'after');
   await mod.say(backRoom, 'among us');
 
-  // Only who got no key may take one from elsewhere.
+  // Only members who didn't receive the new key may take one from another source.
   expect([await alice.wasLeftBehind(), await eve.wasLeftBehind()]).toEqual([false, true]);
   expect([await alice.follow(), await bob.follow(), await eve.follow()]).toEqual(['current', 'current', 'cut']);
   expect([await alice.wasLeftBehind(), await eve.wasLeftBehind()]).toEqual([false, true]);
@@ -87,7 +87,7 @@ test('who joins while a ban changes the keys is left behind, also when the devic
   const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
   for (const device of [mod, alice, eve]) await device.join();
   await mod.ban(members.eve.pubkey);
-  // The same person, under another name.
+  // Bob is the banned person under another name.
   const bob = await deviceOf('bob');
   await bob.join();
   const request = { keep: [members.alice.pubkey], onlyKeep: true, exclude: [members.eve.pubkey] };
@@ -112,14 +112,14 @@ test('two who cut somebody off at once end with one root, which neither of the t
     await deviceOf('eve'),
   ];
   for (const device of [mod, otherMod, alice, bob, eve]) await device.join();
-  // Neither has heard of the other, so each of the two roots is in the hands of one who has to go.
+  // Neither device knows of the other, so each of the two roots is given to someone who is to be excluded.
   actAtOnce(mod, otherMod);
   await Promise.all([
     mod.refound({ exclude: [members.eve.pubkey] }),
     otherMod.refound({ exclude: [members.bob.pubkey] }),
   ]);
   expect(otherMod.community.root).not.toEqual(mod.community.root);
-  // Whoever lost looks after it without being asked.
+  // The device whose root lost corrects this without being asked.
   for (let visit = 0; visit < 2; visit++) {
     for (const device of [mod, otherMod]) {
       await device.follow();
@@ -160,7 +160,7 @@ test('who got the root of an unfinished founding does not keep it when it is the
 
   await mod.reload();
   await mod.ban(members.eve.pubkey);
-  // First that founding is completed, and the device is closed once more in the middle of it.
+  // This first completes the earlier founding, and the device is closed once more in the middle of it.
   const onProgress = ({ step }: RefoundProgress) => {
     if (step === 'guestbook') mod.actLimit = mod.actCount;
   };
@@ -272,7 +272,7 @@ test('what somebody changes who has not heard of the new root yet counts there a
   await otherMod.follow();
   expect([await otherMod.carryLate(), await otherMod.carryLate()]).toEqual([1, 0]);
 
-  // Somebody who comes in now has never read anything at the old place.
+  // A new member has never read anything at the old address.
   alice.enter(mod.community);
   for (const device of [mod, alice]) {
     expect((await device.state()).channels.get(general)?.metadata.name).toBe('quay');
@@ -284,7 +284,7 @@ test('nobody takes keys from a moderator who was banned, also who was away since
   const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
   for (const device of [owner, mod, alice]) await device.join();
   const known = await alice.state();
-  // The dates of both are the moderator's own word, so they say nothing about what came first.
+  // The moderator has chosen both dates, so they don't show what came first.
   await mod.rekeyChannel({ channelIdHex: backRoom, keepRecipients: [members.alice.pubkey], removedTargets: [] });
   await mod.refound({});
   await owner.ban(members.mod.pubkey);
@@ -301,7 +301,7 @@ test('who has followed a moderator to a new root comes back when the owner bans 
   for (const device of [owner, mod, alice]) await device.join();
   await mod.refound({});
   await alice.follow();
-  // The owner has not heard of that root yet.
+  // The owner doesn't know of that root yet.
   await owner.ban(members.mod.pubkey);
   await owner.refound({ exclude: [members.mod.pubkey] });
   await alice.follow();

@@ -48,10 +48,13 @@ export interface RefoundRequest {
   readonly keep: readonly Pubkey[];
   /** Members who must not get them. */
   readonly exclude: readonly Pubkey[];
-  /** They are all. For a ban: whoever the guestbook has named since then may be one of the banned, under another name. */
+  /**
+   * Whether only the members in `keep` get the new keys. Used for bans: people who have joined since then may be banned
+   * ones under another name.
+   */
   readonly onlyKeep?: boolean;
   readonly onProgress?: (progress: RefoundProgress) => void;
-  /** Only complete an earlier, unfinished change. */
+  /** Whether to only complete an earlier, unfinished change. */
   readonly resumeOnly?: boolean;
   /** Called after acquiring the lock, because another tab may have done it in the meantime. */
   readonly isOwed?: () => Promise<boolean>;

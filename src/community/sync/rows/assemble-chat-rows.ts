@@ -35,9 +35,9 @@ import { FUTURE_SKEW_MS, MAX_WAIT_MS } from './scheduled-ahead.ts';
 import type { ChatDeletion, ChatRow, ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
 
 /**
- * Everything that was sent in a channel as what its members see: edits, deletions, reactions and votes applied to the
- * messages that they name. The order of the rows doesn't matter, and a message changes by its author's hand alone,
- * unless the rules let somebody else delete it. Rows that make no sense count for nothing.
+ * Folds everything that was sent in a channel into what its members see: edits, deletions, reactions and votes are
+ * applied to the messages that they name. The order of the rows doesn't matter. Only its author can change a message,
+ * unless the rules let others delete it. Invalid rows are ignored.
  */
 export function assembleChatRows(
   rows: readonly ChatRow[],
@@ -70,7 +70,7 @@ export function assembleChatRows(
   const removed = new Set(edited.filter(isDeleted));
   const standing = edited.filter((row) => !removed.has(row));
   const { shown, nextRevealMs } = holdBack(standing, nowSecs, options.hold);
-  // A calendar folds nothing away, so who may not write here has no events in it.
+  // A calendar can't collapse events, so those by members who may not write here are left out.
   const isOff = (event: ChatRow) => isDeleted(event) || isMessageSuppressed(options, event, options.self);
 
   return {
@@ -89,14 +89,14 @@ export function assembleChatRows(
   };
 }
 
-/** Ids decide between rows of one moment, so that every device folds alike. */
+/** Rows with the same time are sorted by id, so that every device folds alike. */
 const compareByTime = (a: ChatRow, b: ChatRow): number => a.ms - b.ms || compareTexts(a.rumorId, b.rumorId);
 
 interface Deletion extends ChatDeletion {
   readonly deleter: ChatRow['author'];
 }
 
-/** All of them by target: one that the rules refuse takes nothing away from another that they allow. */
+/** Keeps all deletions of each target: one that the rules reject must not replace another that they accept. */
 function collectDeletions(rows: readonly ChatRow[]): Map<string, Deletion[]> {
   const byTarget = new Map<string, Deletion[]>();
   for (const { author: deleter, ms, tags } of rows) {
@@ -132,7 +132,7 @@ function applyEdits(
 }
 
 const editedRow = lastPairMemo((message: ChatRow, { content, ms, tags }: ChatRow): ChatRow => {
-  // Older builds left the emoji to the message.
+  // Older builds didn't repeat the emoji in edits. Those of the message then stay.
   const bringsEmoji = tags.some(([name]) => name === 'emoji');
   const isReplaced = ([name]: readonly string[]) => name === DEFINITION_TAG || (bringsEmoji && name === 'emoji');
   return {

@@ -5,22 +5,22 @@ import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from './types.ts';
 
 const WRITTEN_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND];
-/** What else counts of people whom nobody knows, or their own messages would come back as they were. */
+/** These kinds also count for unknown authors. Otherwise, their own messages would reappear without the corrections. */
 const CORRECTION_KINDS = [CHANNEL_EDIT_KIND, DELETION_KIND];
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** By these an answer names the message. */
+/** The tags with which a reply names a message. */
 export const ANSWER_TAGS: readonly string[] = ['e', 'E', 'q'];
 
 export interface JudgedRows {
   readonly counted: readonly ChatRow[];
-  /** Messages among them that may be older than they say, or younger. */
+  /** Messages among them whose date may be wrong. */
   readonly doubtful: ReadonlySet<string>;
 }
 
 /**
- * What was written under old keys. People whom nobody knows may have left before any list was made, so their messages stay.
- * Each is doubtful unless somebody known has answered it at that time, here or in `answers`.
+ * Judges what was written under old keys. Unknown authors may have left before the first member list was made, so their
+ * messages stay. Each is doubtful unless a known member has replied to it at that time, here or in `answers`.
  */
 export function judgeOldRows(
   rows: readonly ChatRow[],
@@ -32,11 +32,11 @@ export function judgeOldRows(
     const standing = standingOf?.(row) ?? 'counts';
     if (standing !== 'counts') inQuestion.set(row, standing);
   }
-  // Nearly always.
+  // The usual case.
   if (inQuestion.size === 0) return { counted: rows, doubtful: NOTHING };
   const withStanding = (wanted: Standing) => rows.filter((row) => inQuestion.get(row) === wanted);
   const undisputed = rows.filter((row) => !inQuestion.has(row));
-  // What is overdue its author's device sends again, with its own time.
+  // The author's device sends overdue messages again, with their original time. Such a copy replaces the old one.
   const sentAgain = new Set(withStanding('overdue').length > 0 ? undisputed.map(wordOf) : []);
   const counts = (row: ChatRow) => {
     const standing = inQuestion.get(row);
@@ -56,7 +56,7 @@ function doubtfulMessages(
   voices: readonly ChatRow[],
 ): ReadonlySet<string> {
   if (doubtful.length === 0) return NOTHING;
-  // Only under the same key: later, somebody may answer what has only just been written.
+  // Only replies under the same key count. Later ones may be to a message that was only written then.
   const answered = new Set(
     voices
       .filter(({ kind }) => WRITTEN_KINDS.includes(kind))
@@ -64,7 +64,7 @@ function doubtfulMessages(
         tags.flatMap(([name = '', id]) => (ANSWER_TAGS.includes(name) ? [`${epoch} ${id}`] : [])),
       ),
   );
-  // An answer stands for what was there, not for what the author makes of it since.
+  // A reply vouches for the message as it was then, not for what its author has changed since.
   const authors = new Map<string, string>(rows.map(({ author, rumorId }) => [rumorId, author]));
   const changed = doubtful.flatMap((row) => {
     const target = row.kind === CHANNEL_EDIT_KIND ? firstETagId(row) : undefined;

@@ -7,12 +7,12 @@ import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
 import type { Zap } from '#src/wallet/zaps/types.ts';
 
 export interface ChatRow extends PlainRumor {
-  /** When the shown text was written, if not at first. */
+  /** When the displayed text was written, if the message was edited. */
   readonly editedMs?: number;
 }
 
 export interface ChatReactionGroup {
-  /** Their reactions' ids by person. */
+  /** The ids of the reactions, by author. */
   readonly reactors: ReadonlyMap<Pubkey, string>;
   /** The first image given for a custom emoji. */
   readonly url?: string;
@@ -20,50 +20,50 @@ export interface ChatReactionGroup {
 }
 
 export interface ChatDeletion {
-  /** The grant that the deletion rests on, when it is not the author's own. */
+  /** The grant on which the deletion of another member's message is based. */
   readonly citation?: EditionAuthority;
   readonly ms: number;
 }
 
-/** Who may do what in the community. An absent rule allows nothing but one's own. */
+/** The permissions in the community. If one is absent, members can only affect their own messages. */
 export interface ChatRowRules {
   readonly banned: ReadonlySet<Pubkey>;
   readonly canDelete?: (deleter: Pubkey, author: Pubkey, deletion: ChatDeletion, channelId?: ChannelId) => boolean;
-  /** Absent: everyone may. */
+  /** If absent, everyone may. */
   readonly canSetTimer?: (member: Pubkey) => boolean;
   readonly isStaff?: (member: Pubkey) => boolean;
 }
 
-/** The channel's own rules, and what the screening for spam knows of its people. */
+/** The rules of the channel itself, and what spam detection has to know about its members. */
 export interface ChatRowOptions extends ChannelRules {
   readonly self?: Pubkey;
-  /** Messages of the same time, by which these are judged and which are not shown. */
+  /** Messages from the same time that aren't shown, but are needed to judge the others. */
   readonly nearby?: readonly ChatRow[];
-  /** Messages that answer these and are not shown: what somebody known has answered is not folded away. */
+  /** Replies to these messages that aren't shown. If a known member has replied to a message, it isn't collapsed. */
   readonly answers?: readonly ChatRow[] | undefined;
-  /** When the members joined, in milliseconds; absent while that is not known. */
+  /** When members joined, in milliseconds. Absent while that is unknown. */
   readonly joinTimes?: ReadonlyMap<Pubkey, number>;
-  /** Instead of the rules' `isStaff`. */
+  /** Replaces the rules' `isStaff`. */
   readonly staff?: (member: Pubkey) => boolean;
   readonly policy?: SpamPolicy;
-  /** Nothing is folded away, so nobody looks for what would be. */
+  /** Collapses nothing, so spam needn't be detected. */
   readonly showsSpam?: boolean;
-  /** Since when the channel is paused, in unix seconds. */
+  /** When the channel was paused, in unix seconds. */
   readonly pauseSince?: number;
 }
 
 export interface ChatRowSet {
-  /** Messages, thread replies and polls, oldest first; an answer never stands above the message that it quotes. */
+  /** Messages, thread replies and polls, oldest first. A reply never comes before the message that it quotes. */
   readonly messages: readonly ChatRow[];
-  /** The send time of the next message that is dated ahead. */
+  /** The send time of the next message that is dated in the future. */
   readonly nextRevealMs?: number;
-  /** Messages that are folded away: spam, the paused and the ruled ones. */
+  /** Messages that are collapsed: spam, and those in `paused` and `ruled`. */
   readonly quarantined: ReadonlySet<string>;
   readonly paused: ReadonlySet<string>;
   readonly ruled: ReadonlySet<string>;
-  /** Those of the ruled ones that were written under old keys by people whom nobody knows. */
+  /** Those in `ruled` that were written under old keys by unknown authors. */
   readonly doubtful: ReadonlySet<string>;
-  /** People whose messages are never taken for spam. */
+  /** People whose messages never count as spam. */
   readonly trusted: ReadonlySet<string>;
   /** By message and emoji. */
   readonly reactions: ReadonlyMap<string, ReadonlyMap<string, ChatReactionGroup>>;

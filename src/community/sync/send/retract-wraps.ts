@@ -1,4 +1,4 @@
-// Has relays delete the wraps of a message, so that nobody who comes later finds it (NIP-09).
+// Asks relays to delete the wraps of a message, so that people who join later don't find it (NIP-09).
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { getPublicKey } from 'nostr-tools/pure';
 import { nowSeconds } from '#src/core/clock.ts';
@@ -21,13 +21,13 @@ export interface RelayOperations {
 }
 
 export interface Retraction {
-  /** Each wrap was taken back by its owner on some relay. */
+  /** Whether each wrap was deleted with its owner's key on some relay. */
   readonly byOwner: boolean;
-  /** The stream's own key has taken them back as well. */
+  /** Whether they were also deleted with the stream's own key. */
   readonly byPlane: boolean;
-  /** Nothing is left to do. */
+  /** Whether nothing is left to do. */
   readonly settled: boolean;
-  /** Every relay has answered, and holds no wrap that it was not asked to delete. */
+  /** Whether every relay has answered and has no wraps left that it wasn't asked to delete. */
   readonly everywhere: boolean;
 }
 
@@ -42,7 +42,7 @@ export const relayOperations = (pool: Pick<RelayPool, 'relay'>): RelayOperations
   publish: async (relay, event, signal) => pool.relay(relay).event(event, { signal }),
 });
 
-/** Never fails: a relay that can't be reached keeps what it has. */
+/** Never rejects: a relay that can't be reached keeps its wraps. */
 export async function retractWraps(
   operations: RelayOperations,
   relays: readonly RelayUrl[],
@@ -55,7 +55,7 @@ export async function retractWraps(
   const nothing = { byOwner: false, byPlane: false, everywhere: false };
   if (ownerKeys.size === 0) return { ...nothing, settled: true };
 
-  // What is looked for can be older than the last change of keys.
+  // The wraps can be older than the last key change.
   const giveBackKeys = lendStreamAuthKeys(groups, relays);
   const ownerOf = ({ tags }: NostrEvent) => ownerKeys.get(tagValue(tags, 'p') ?? '');
   const filter = { kinds: [STREAM_WRAP_KIND], authors: groups.map(({ pk }) => pk), '#p': [...ownerKeys.keys()] };
@@ -69,7 +69,7 @@ export async function retractWraps(
   const forgetKeys = async () => {
     if (!localSecret) await Promise.all(rumorIds.map(forgetWrapOwnKey));
   };
-  /** Resolves to the relays that have taken it. */
+  /** Resolves to the relays that have accepted the deletion. */
   const retract = async (ids: readonly string[], secretKey: Uint8Array | undefined) => {
     if (!secretKey) return new Set<RelayUrl>();
     const event = await buildWrapRetraction(ids, secretKey, nowSecs);
@@ -78,7 +78,7 @@ export async function retractWraps(
     return new Set(relays.filter((_, index) => outcomes[index]?.status === 'fulfilled'));
   };
   if (wraps.length === 0) {
-    // Somebody else may have had them deleted. This keeps the account's other devices from sending them again.
+    // Someone else may have had the wraps deleted. This keeps the account's other devices from sending them again.
     const noWrap = bytesToHex(randomKey32());
     if (isReached && localSecret) await Promise.all(Array.from(ownerKeys.values(), (key) => retract([noWrap], key)));
     if (isReached) await forgetKeys();
@@ -112,8 +112,8 @@ export async function retractWraps(
 }
 
 /**
- * Until when members' devices have to be told that a message is deleted, in unix seconds; null for ever. A relay that
- * has missed the retraction would show it again to those who come later.
+ * Until when members' devices have to be informed that a message is deleted, in unix seconds; `null` for ever. A relay
+ * that missed the retraction would still show the message to people who join later.
  */
 export function nextRetractionDeadline(
   { byOwner, byPlane, everywhere }: Retraction,
@@ -124,7 +124,7 @@ export function nextRetractionDeadline(
   return Math.min(nowSecs + DELETION_SECS, messageExpiration ?? Number.POSITIVE_INFINITY);
 }
 
-/** Signed by the wraps' owner, or by the key of their stream. */
+/** `secretKey`: the key of the wraps' owner, or that of their stream. */
 export const buildWrapRetraction = (
   wrapIds: readonly string[],
   secretKey: Uint8Array,
@@ -144,7 +144,7 @@ export const buildWrapRetraction = (
     secretKey,
   );
 
-/** By their public keys. */
+/** The keys that own the message's wraps, by their public keys. */
 async function findOwnerKeys(
   groups: readonly StreamKey[],
   rumorIds: readonly EventId[],

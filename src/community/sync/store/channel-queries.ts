@@ -1,4 +1,4 @@
-// Reads of what this device has stored of a channel. Nothing here asks a relay.
+// Reads what this device has stored of a channel. Never asks a relay.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -20,18 +20,24 @@ import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired }
 import { countsAbout, queryCounted } from './query-counted.ts';
 
 const SIDE_EVENTS_PER_MESSAGE = 4;
-/** They decide what a message says, or whether it shows at all. */
+/** These kinds determine what a message says, or whether it is shown at all. */
 const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const MAX_MENTIONS = 200;
 const MAX_APP_RUMORS = 2000;
 const MAX_CALENDAR_RUMORS = 500;
 const MAX_APP_STATES = 1000;
 
-/** What somebody dates hours ahead is never the newest: a hundred such messages would be all that a channel shows. */
+/**
+ * Messages that are dated further ahead never count as the newest: a hundred of them would otherwise be all that a
+ * channel shows.
+ */
 const MAX_AHEAD_SECS = MAX_WAIT_MS / 1000;
 const newestSecs = (): number => nowSeconds() + MAX_AHEAD_SECS;
 
-/** The newest messages, with the newest of what goes with messages. `before` is in seconds and excluded. */
+/**
+ * Returns the newest messages, and the newest side events, such as reactions and edits. `before`: in seconds,
+ * exclusive.
+ */
 export async function queryChannelPage(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -45,7 +51,8 @@ export async function queryChannelPage(
     read({ kinds: CHANNEL_MESSAGE_KINDS, limit }),
     read({ kinds: CHANNEL_SIDE_KINDS, limit: maxSideEvents }),
   ]);
-  // Whatever goes with a message is younger. When they don't reach back to the first one, some may be missing.
+  // Side events are newer than their message. If those that were read don't reach back to the oldest message, some may
+  // be missing.
   const isCrowded = (sideEvents.at(-1)?.created_at ?? 0) > (messages.at(-1)?.created_at ?? Infinity);
   const readMissing = () =>
     isCrowded
@@ -56,8 +63,8 @@ export async function queryChannelPage(
 }
 
 /**
- * The messages up to the second `until`, without those in `skip`, which the caller has from that second. `full` tells
- * that the store may hold more.
+ * Returns the messages up to and including the second `until`. `skip`: messages from that second that the caller
+ * already has. `full`: whether the store may have more.
  */
 export async function queryChannelBefore(
   communityIdHex: CommunityId,
@@ -87,7 +94,9 @@ export async function queryChannelBefore(
   return { events, full: found.length >= limit + skip.size };
 }
 
-/** All messages of a time span, in seconds, or none when there are more than `limit`: then ask for a shorter one. */
+/**
+ * Returns all messages of a time span, in seconds, or none if there are more than `limit`. Then request a shorter span.
+ */
 export async function queryChannelRange(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -99,7 +108,7 @@ export async function queryChannelRange(
   }: QueryOptions & { readonly since: number; readonly until: number; readonly limit: number },
 ): Promise<{ readonly events: ChannelRumor[]; readonly complete: boolean }> {
   const filter = { kinds: CHANNEL_MESSAGE_KINDS, since, until };
-  // No span is shorter than a second.
+  // A single second can't be divided further.
   const isDivisible = since < until;
   const messages = await queryChannelEvents(
     communityIdHex,
@@ -122,7 +131,7 @@ export async function queryChannelMessagesByIds(
   return queryChannelRumors(communityIdHex, channelIdHex, [{ ids: wanted, kinds: CHANNEL_MESSAGE_KINDS }], options);
 }
 
-/** Messages with what edits or deletes them. */
+/** Returns messages with their edits and deletions. */
 export async function loadChannelMessagesById(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -141,7 +150,7 @@ export async function loadChannelMessagesById(
   return [...messages, ...toChannelRows(events, channelIdHex)];
 }
 
-/** Messages with all that goes with them, and with their threads. */
+/** Returns messages with all their side events and threads. */
 export async function loadWholeMessages(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -183,7 +192,9 @@ export async function hasChannelPostSince(
   return events.some((event) => channelOf(event) !== undefined && toPlainRumor(event).ms > sinceMs);
 }
 
-/** Whether the author has written with a writer's key at `sinceMs` or later, also what has expired since. */
+/**
+ * Whether the author has written with a writer's key at `sinceMs` or later. Includes messages that have expired since.
+ */
 export async function hasWriterPostSince(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -196,7 +207,7 @@ export async function hasWriterPostSince(
   return events.some((event) => tagValue(event.tags, 'wepoch') !== undefined && toPlainRumor(event).ms >= sinceMs);
 }
 
-/** What takes place in the channel and who comes, however long ago it was announced. */
+/** Returns the channel's calendar events and the replies to them, however old they are. */
 export async function queryChannelCalendar(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -211,7 +222,7 @@ export async function queryChannelCalendar(
   );
 }
 
-/** What mini-apps have said in the channel. */
+/** Returns what mini-apps have sent in the channel. */
 export const queryChannelAppRumors = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -219,7 +230,10 @@ export const queryChannelAppRumors = (
 ): Promise<ChannelRumor[]> =>
   queryChannelRumors(communityIdHex, channelIdHex, [{ kinds: [APP_STATE_KIND], limit: MAX_APP_RUMORS }], options);
 
-/** What one session of a mini-app has said, newest first. What doesn't count crowds out nothing, however much it is. */
+/**
+ * Returns what one session of a mini-app has sent, newest first. Rumors that don't count never displace others, however
+ * many there are.
+ */
 export async function queryChannelAppState(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -237,9 +251,9 @@ export async function queryChannelAppState(
 
 interface RecentOptions extends QueryOptions {
   readonly perChannel: number;
-  /** Absent: everything does. What doesn't count crowds out nothing, however much it is. */
+  /** If absent, all messages count. Those that don't count never displace others, however many there are. */
   readonly counts?: ((row: ChannelRumor) => boolean) | undefined;
-  /** Older messages to have with them. */
+  /** Older messages to include. */
   readonly also?: readonly Rumor[];
 }
 
@@ -249,7 +263,7 @@ export interface RecentRumors {
   readonly readSinceMs?: number;
 }
 
-/** The newest messages of a channel, with the newest of what goes with messages. */
+/** Returns the newest messages of a channel, and the newest side events. */
 export async function loadRecentOf(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -276,12 +290,15 @@ export async function loadRecentOf(
       ? []
       : await queryAbout(communityIdHex, channelIdHex, written, CORRECTION_KINDS, { signal });
   const rumors = toChannelRows(distinct([...written, ...sideEvents, ...corrections]), channelIdHex);
-  // What has expired counts here, or older messages would seem to be missing.
+  // Includes expired messages. Otherwise, older ones would seem to be missing.
   const oldestSecs = messages.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Infinity);
   return { rumors, ...(messages.length >= limit && { readSinceMs: oldestSecs * 1000 }) };
 }
 
-/** The same of many channels, with the last messages that name the member, however much was written since. */
+/**
+ * Like `loadRecentOf`, for many channels. Adds the last messages that mention the member, however much was written
+ * since.
+ */
 export async function loadRecentByChannel(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
@@ -297,7 +314,7 @@ export async function loadRecentByChannel(
   return new Map(await Promise.all(channelIds.map(readOne)));
 }
 
-/** Messages with what goes with them. */
+/** Returns messages with their side events. */
 const withSideEvents = async (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -306,7 +323,7 @@ const withSideEvents = async (
 ): Promise<ChannelRumor[]> =>
   toChannelRows([...messages, ...(await sideEventsOf(communityIdHex, channelIdHex, messages, options))], channelIdHex);
 
-/** What goes with messages, and what takes some of that back. */
+/** Returns the side events of messages, and the deletions of those. */
 async function sideEventsOf(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -326,7 +343,10 @@ async function sideEventsOf(
   return distinct([...sideEvents, ...deletions]);
 }
 
-/** What names these messages and counts, however much else does. A deleted message must not come back for that. */
+/**
+ * Returns events that count and refer to these messages, however many others do. Otherwise, a flood could make a
+ * deleted message reappear.
+ */
 const queryAbout = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,

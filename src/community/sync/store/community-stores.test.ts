@@ -171,7 +171,7 @@ describe('reading a channel', () => {
     const junk = await Promise.all(
       [5, 3302, 5, 1018].map((kind) => general.row('junk', { kind, from: spammer, at: NOW, tags })),
     );
-    // Many of them in the very second of what they are to hide.
+    // Many of them are dated in the same second as the events that they are to hide.
     const flood = Array.from({ length: 1_600 }, (_, index) => ({
       ...junk[index % 4]!,
       rumorId: index.toString(16).padStart(64, '0') as EventId,
@@ -361,7 +361,7 @@ describe('planes', () => {
     expect(contentsOf(both)).toEqual(['second', 'first']);
     expect(both[1]).toBe(first);
     await communityStore(communityIdHex).event(toUnsignedEvent(await edition('elsewhere')));
-    // The other tab has not told of it yet.
+    // The other tab hasn't announced it yet.
     expect(await loadPlaneRumors(communityIdHex, 'control')).toHaveLength(2);
     expect(await loadPlaneRumors(communityIdHex, 'control', { isNewest: true })).toHaveLength(3);
     bumpStoreRevision(communityIdHex);

@@ -19,26 +19,27 @@ import { rowsByChannel } from './rows-by-channel.ts';
 import { storeRumors } from './store-rumors.ts';
 
 export interface IngestOptions {
-  /** False for a caller that announces the change itself. */
+  /** Set to false if the caller announces the change itself. */
   readonly ring?: boolean;
-  /** The rows are this device's own and still on their way to the relays. */
+  /** Whether the rows were created on this device and are still being sent to the relays. */
   readonly local?: boolean;
 }
 
 /**
- * Takes in what was opened of a community's channels: open channels show it at once, then it is stored and announced.
- * Resolves to whether it was stored; it never fails. Rows that were not stored have to be read again.
+ * Stores what was opened of a community's channels. Open channels show it immediately, then it is stored and announced.
+ * Resolves to whether it was stored, and never rejects. Rows that weren't stored have to be read again.
  */
 export async function ingestChannelMessages(
   communityIdHex: CommunityId,
   rows: readonly OpenedRumorRow[],
   { ring = true, local = false }: IngestOptions = {},
 ): Promise<boolean> {
-  // A message that came back from a relay needs no more sending.
+  // A message that came back from a relay needn't be sent any more.
   if (!local) settleOutboxEntries(rows.map(({ rumorId }) => rumorId));
   for (const { author, kind, tags } of rows) {
     const deleted = kind === DELETION_KIND ? getOutboxEntry(tagValue(tags, 'e') as EventId) : undefined;
-    // From another device of its author. This one would miss it on the relays, and send it again.
+    // Deleted by another device of its author. This device wouldn't find the message on the relays, and would send it
+    // again.
     if (deleted?.viewer === author) removeOutboxEntry(deleted.rumorId);
   }
   const keys = local ? undefined : keysKnown(communityIdHex, rows);
@@ -51,12 +52,12 @@ export async function ingestChannelMessages(
   const release = handOutRows(kept);
   const stored = await storeRumors(communityIdHex, kept);
   release();
-  // The store shows also what it could not write yet.
+  // Also announced if it couldn't be written, because the store returns such rows too.
   if (ring) announceWireScopes(Array.from(rowsByChannel(kept).keys(), channelScope));
   return stored;
 }
 
-/** Of a blocked person's messages only the place stays. */
+/** Reduces messages by blocked people to placeholders. */
 function withoutBlocked(row: OpenedRumorRow): OpenedRumorRow[] {
   if (!isUserBlocked(row.author)) return [row];
   if (!CHANNEL_MESSAGE_KINDS.includes(row.kind)) return [];

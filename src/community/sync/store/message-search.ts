@@ -1,4 +1,4 @@
-// Finding messages in several channels of a community.
+// Searches messages in several channels of a community.
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
@@ -16,7 +16,7 @@ import { queryCounted } from './query-counted.ts';
 import { rowsByChannel } from './rows-by-channel.ts';
 import type { MessageText } from './text-pages.ts';
 
-/** So many results are shown at most. */
+/** The maximum number of results shown. */
 export const SEARCH_READ_LIMIT = 5000;
 
 const MENTIONING_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND];
@@ -27,7 +27,7 @@ export type MediaFilter = 'all' | 'images' | 'videos' | 'links' | 'none';
 export interface MessageSearch extends QueryOptions {
   readonly query: string;
   readonly authors?: readonly Pubkey[];
-  /** In seconds, both included. */
+  /** In seconds, both inclusive. */
   readonly since?: number;
   readonly until?: number;
   readonly media?: MediaFilter;
@@ -35,8 +35,8 @@ export interface MessageSearch extends QueryOptions {
 }
 
 /**
- * The newest messages that hold every word of the query. An empty query finds all. Nothing is found while nobody watches
- * the texts of the community.
+ * Returns the newest messages that contain every word of the query. An empty query matches all. Finds nothing unless
+ * the texts of the community are being watched.
  */
 export async function searchChannelMessages(
   communityIdHex: CommunityId,
@@ -60,7 +60,7 @@ export async function searchChannelMessages(
   return ids ? queryChannels(communityIdHex, channelIds, [{ ids }], { signal }) : [];
 }
 
-/** Filters of a newer build pass everything. */
+/** Unknown filters, from newer builds, accept everything. */
 function matchesMediaFilter(text: string, attachments: MessageText['attachments'] = [], media: string): boolean {
   if (!['images', 'videos', 'links', 'none'].includes(media)) return true;
   if (attachments.length === 0 && !text.includes('://')) return media === 'none';
@@ -72,15 +72,18 @@ function matchesMediaFilter(text: string, attachments: MessageText['attachments'
 
 export interface MentionSearch extends QueryOptions {
   readonly limit: number;
-  /** Whoever writes "everyone" mentions all; otherwise only `everyoneAuthors` do. */
+  /** Whether everyone may mention all members with "everyone". Otherwise, only `everyoneAuthors` may. */
   readonly everyoneAnyone?: boolean;
   readonly everyoneAuthors?: readonly Pubkey[];
   readonly roleIds?: readonly string[];
-  /** Absent: everything does. What doesn't count crowds out nothing, however much it is. */
+  /** If absent, all messages count. Those that don't count never displace others, however many there are. */
   readonly counts?: ((row: ChannelRumor) => boolean) | undefined;
 }
 
-/** Messages that may mention `me`, by name, with everyone or by a role. Whether they do is for their text to say. */
+/**
+ * Returns messages that may mention `me`: by name, with "everyone" or through a role. The caller has to check their
+ * text.
+ */
 export async function queryChannelMentions(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
@@ -111,11 +114,11 @@ export async function queryChannelMentions(
   return toChannelRows(found.flat());
 }
 
-/** Messages that were found, with what decides how they stand. */
+/** Messages that were found, and what is needed to judge them. */
 export interface FoundRows {
-  /** What edits or deletes them is among these. */
+  /** Includes edits and deletions of the messages. */
   readonly rows: readonly ChannelRumor[];
-  /** Who has answered strangers speaks for them. Empty when no message was written under an old key. */
+  /** Replies that can vouch for messages by unknown authors. Empty if no message was written under an old key. */
   readonly answers: readonly ChannelRumor[];
 }
 
@@ -145,7 +148,7 @@ async function queryAnswers(
   return toChannelRows(await communityStore(communityIdHex).query(filters, options));
 }
 
-/** Messages of several channels with what edits or deletes them. */
+/** Returns messages of several channels with their edits and deletions. */
 export async function loadWithCorrections(
   communityIdHex: CommunityId,
   messages: readonly ChannelRumor[],

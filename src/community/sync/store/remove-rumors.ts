@@ -1,4 +1,4 @@
-// What leaves the stores of communities: by request, with a blocked author, or because its time is over.
+// Removes rumors from the stores of communities: on request, when their author is blocked, or when they have expired.
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
 import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -27,7 +27,7 @@ const EXPIRING_KINDS = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS, APP_DAT
 
 const sweptMs = new Map<CommunityId, number>();
 
-/** Fails when the device could not remove them. */
+/** Rejects if the device couldn't remove them. */
 export async function removeStoredRumors(communityIdHex: CommunityId, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
   const store = communityStore(communityIdHex);
@@ -41,7 +41,10 @@ export async function removeStoredRumors(communityIdHex: CommunityId, ids: reado
   }
 }
 
-/** Takes all words of an author out of a community's store. Of messages their places stay. Returns what was removed. */
+/**
+ * Removes everything that an author has written from a community's store, and leaves placeholders for messages.
+ * Resolves to what was removed.
+ */
 export async function stripAuthorFromStore(communityIdHex: CommunityId, author: Pubkey): Promise<Rumor[]> {
   const store = communityStore(communityIdHex);
   try {
@@ -61,7 +64,7 @@ export async function stripAuthorFromStore(communityIdHex: CommunityId, author: 
 const saysSomething = ({ content, tags }: Rumor): boolean =>
   content !== '' || tags.some(([name = '']) => !REDACTION_KEEP_TAGS.has(name));
 
-/** Removes what has expired, at most every six hours. Returns how many rumors that were. */
+/** Removes expired rumors, at most every six hours. Resolves to their number. */
 export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }: QueryOptions = {}): Promise<number> {
   const lastMs = sweptMs.get(communityIdHex);
   if (lastMs !== undefined && steadyMs() - lastMs < SWEEP_INTERVAL_MS) return 0;
@@ -87,10 +90,10 @@ export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }
   return count;
 }
 
-/** Sweeps in a quiet moment. The release also ends a sweep that runs. */
+/** Schedules a sweep for an idle moment. Releasing it also aborts a running sweep. */
 export function scheduleExpirySweep(communityIdHex: CommunityId): Release {
   const abort = new AbortController();
-  const sweep = () => void sweepExpiredRumors(communityIdHex, { signal: abort.signal }).catch(() => {}); // The next one finds the rest.
+  const sweep = () => void sweepExpiredRumors(communityIdHex, { signal: abort.signal }).catch(() => {}); // The next one removes the rest.
   const timer = setTimeout(() => {
     if (typeof requestIdleCallback !== 'function') return sweep();
     const request = requestIdleCallback(sweep, { timeout: SWEEP_IDLE_TIMEOUT_MS });
@@ -102,7 +105,7 @@ export function scheduleExpirySweep(communityIdHex: CommunityId): Release {
   };
 }
 
-/** Newest first, each page with the whole of its last second. */
+/** Newest first. Each page contains its last second completely. */
 async function* pagesOf(store: RumorStore, signal?: AbortSignal): AsyncGenerator<Rumor[]> {
   const filter = { kinds: EXPIRING_KINDS };
   let until: number | undefined;

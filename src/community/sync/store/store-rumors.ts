@@ -13,7 +13,10 @@ import type { Plane } from './plane-rumors.ts';
 import { cacheSeal } from './seal-cache.ts';
 import { bumpStoreRevision } from './store-revision.ts';
 
-/** Keeps what belongs to the plane. False when something could not be stored: its wraps have to be read again. */
+/**
+ * Stores the rows that belong to the plane. Resolves to false if something couldn't be stored; its wraps then have to
+ * be read again.
+ */
 export async function ingestPlaneRumors(
   communityIdHex: CommunityId,
   rows: readonly OpenedRumorRow[],
@@ -28,10 +31,10 @@ export async function ingestPlaneRumors(
   return storeRumors(communityIdHex, belonging, plane, refounded);
 }
 
-/** As the store gives it back. */
+/** In the form in which the store returns it. */
 const asStored = (row: OpenedRumorRow): PlainRumor => toPlainRumor(toUnsignedEvent(row));
 
-/** Resolves to whether everything was stored; it never fails. */
+/** Resolves to whether everything was stored; never rejects. */
 export async function storeRumors(
   communityIdHex: CommunityId,
   rows: readonly OpenedRumorRow[],
@@ -40,7 +43,7 @@ export async function storeRumors(
 ): Promise<boolean> {
   if (rows.length === 0 || !communityIdHex) return true;
   const changesPastReads = plane !== undefined || rows.some(({ kind }) => kind === DELETION_KIND);
-  // Before, for those who read while this is written; after, for those who read before it was.
+  // Bumped before the write for those who read during it, and afterwards for those who read earlier.
   if (changesPastReads) bumpStoreRevision(communityIdHex);
   const store = communityStore(communityIdHex);
   const writes = rows.map((row) => store.event(toUnsignedEvent(row)));

@@ -68,7 +68,7 @@ async function announceKeys(kind = REKEY_KIND): Promise<void> {
   relay.add(await wrapGuestbookRumor(rumor, nextKeyStreams(community)[0]!, signer));
 }
 
-/** No more than a busy machine takes to do what must not be done. */
+/** Enough time for a busy machine to do what it must not do. */
 const aMoment = () => sleep(300);
 
 test('messages come at once when no new keys were announced', async () => {

@@ -1,5 +1,5 @@
-// Finds out whether the keys of a community were replaced while this device was away. Until then nothing is taken in that was
-// written there.
+// Finds out whether the keys of a community were replaced while this device was away. Until then, no messages from
+// there are accepted.
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -27,28 +27,31 @@ import { clearKeyWaits, setKeyWait } from '../keys/keys-known.ts';
 import { storedOldKeyRules } from '../opening/late-rows.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
-/** Somebody's messages may be waiting. */
+/** Limits the check, because messages may be waiting for it. */
 const LONGEST_MS = 15_000;
-/** For the other relays, once one has answered. */
+/** How long to wait for the other relays once one has answered. */
 const GRACE_MS = 250;
 const LISTS_CHECK_MS = 300;
-/** Anybody who has the old keys can write there as well. Behind so much an announcement may be hidden. */
+/** Anyone who has the old keys can write there as well. Behind this many wraps, an announcement may be hidden. */
 const MAX_WRAPS = 20;
 
-/** So long without a word from any relay, and others may have replaced the keys meanwhile. */
+/** After this long without a message from any relay, the keys may have been replaced. */
 const AWAY_MS = 30_000;
 
 type Pool = Pick<RelayPool, 'relay' | 'relays'>;
 
-/** Whether a community has got other keys since this device was there. */
+/** Checks whether a community's keys have been replaced since this device was last connected. */
 class KeyCheck {
   readonly community: Community;
   readonly #keys: readonly StreamKey[];
   readonly #end = new AbortController();
   readonly isOver: Promise<void> = sleep(LONGEST_MS, this.#end.signal).then(() => this.end());
-  /** What was announced and since when it is known, until somebody has looked at it. */
+  /** By scope, when an announcement arrived that hasn't been followed up yet. */
   readonly #news = new Map<string, number>();
-  /** The live subscription asks for what is new. A device that has never been there has to ask for everything. */
+  /**
+   * Whether the device has read these streams before. Then the live subscription requests what is new. Otherwise,
+   * everything has to be requested.
+   */
   readonly #hasBeenThere: Promise<boolean>;
   #lists: Promise<void> | undefined;
 
@@ -85,7 +88,7 @@ class KeyCheck {
     if (!this.hasNews) this.end();
   }
 
-  /** A relay has sent what is new since the last visit. */
+  /** Called when a relay has sent what is new since the last visit. */
   async noteAnswer(request: readonly NostrFilter[]): Promise<void> {
     const [next] = this.#keys;
     const isAsked = request.some(({ authors }) => next && authors?.includes(next.pk));
@@ -94,14 +97,14 @@ class KeyCheck {
     if (!this.hasNews) this.end();
   }
 
-  /** `rows` are the announcements among so many wraps. */
+  /** `rows`: the announcements among the wraps. */
   noteNews(wrapCount: number, rows: readonly PlainRumor[]): void {
     const { idHex } = this.community;
     const scopes = wrapCount >= MAX_WRAPS ? [communityRekeyScope(idHex)] : rekeyScopes(idHex, rows);
     if (!this.isRunning || scopes.length === 0) return;
     syncLog('keys', `${idHex}@${this.community.rootEpoch}: new ones were announced`);
     for (const scope of scopes) this.#news.set(scope, steadyMs());
-    // Whoever follows the keys need not have heard of it.
+    // The code that follows new keys may not know of the announcement yet.
     announceWireScopes(scopes);
   }
 
@@ -111,7 +114,7 @@ class KeyCheck {
     if (this.#news.size === 0) this.end();
   }
 
-  /** Who is known, as far as that decides about these messages. */
+  /** Waits for the member lists if these messages can't be judged without them. */
   async waitForLists(rows: readonly OpenedRumorRow[] | undefined): Promise<void> {
     const isAsked = rows ? hasOldRows(this.community, [rows]) : this.community.rootEpoch > 0n;
     if (isAsked) await (this.#lists ??= listsKnown(this.community));
@@ -126,7 +129,7 @@ class KeyCheck {
     for (;;) {
       await waitForStreamAuth(relay, () => this.#keys);
       const wraps = await collectUntilEose(pool.relay(relay), filters, { signal: this.#end.signal, cache: false });
-      // A relay may ask for logins only now, and has kept back what belongs to them.
+      // The relay may only have asked for authentication now, and have held back the streams that require it.
       if (wraps.length > 0 || streamAuthSettled(relay, this.#filter.authors)) return wraps;
     }
   }
@@ -134,7 +137,7 @@ class KeyCheck {
 
 const checks = new Map<CommunityId, KeyCheck>();
 
-/** Also whenever the device has been offline. */
+/** Checks now, and whenever the device has been offline. */
 export function watchForNewKeys(pool: Pool, communities: readonly Community[]): Release {
   registerExitReset('new keys', () => {
     for (const last of checks.values()) last.end();
@@ -171,7 +174,7 @@ function check(pool: Pool, community: Community): void {
   last?.end();
   setKeyWait(idHex, async (rows) => {
     let now: KeyCheck | undefined;
-    // New keys can have been replaced as well.
+    // The new keys can have been replaced as well.
     while (now !== checks.get(idHex)) {
       now = checks.get(idHex);
       await now?.isOver;
@@ -181,24 +184,26 @@ function check(pool: Pool, community: Community): void {
   next.begin(pool).catch(() => next.end());
 }
 
-/** Resolves when the check is over; nothing when none is going on. */
+/** Resolves when the check is complete. `undefined` if none is in progress. */
 export function keyCheckOf(communityIdHex: CommunityId | undefined): Promise<void> | undefined {
   const last = communityIdHex && checks.get(communityIdHex);
   return last?.isRunning ? last.isOver : undefined;
 }
 
-/** The live subscription has brought this from where new keys are announced. */
+/** Called when the live subscription has delivered wraps from an address at which new keys are announced. */
 export const noteKeyNews = (communityIdHex: CommunityId, wrapCount: number, rows: readonly PlainRumor[]): void =>
   checks.get(communityIdHex)?.noteNews(wrapCount, rows);
 
-/** Messages wait for somebody to look at what was announced. */
+/** Whether messages are waiting for an announcement to be followed up. */
 export const awaitsKeyLook = (communityIdHex: CommunityId): boolean => checks.get(communityIdHex)?.hasNews === true;
 
-/** Since `begunMs` somebody has looked for the keys that `scope` names, and there were no new ones for this account. */
+/**
+ * Records that the keys of `scope` have been checked since `begunMs`, and that there were no new ones for this account.
+ */
 export const noteKeyLook = (communityIdHex: CommunityId, scope: string, begunMs: number): void =>
   checks.get(communityIdHex)?.noteLook(scope, begunMs);
 
-/** What announcements of new keys are about. */
+/** The scopes that are affected by announcements of new keys. */
 export function rekeyScopes(communityIdHex: CommunityId, rows: readonly PlainRumor[]): string[] {
   if (rows.length === 0) return [];
   const isRoot = ({ tags }: PlainRumor) => tagValue(tags, 'scope') === ROOT_SCOPE_HEX;
@@ -208,7 +213,7 @@ export function rekeyScopes(communityIdHex: CommunityId, rows: readonly PlainRum
   ];
 }
 
-/** The lists tell strangers from members. They come some time after new keys. */
+/** Waits for the member lists, which show who is a member. They arrive some time after new keys. */
 async function listsKnown(community: Community): Promise<void> {
   const isOver = AbortSignal.timeout(LONGEST_MS);
   while (!isOver.aborted && !(await storedOldKeyRules(community)).given) await sleep(LISTS_CHECK_MS, isOver);

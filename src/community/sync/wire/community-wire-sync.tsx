@@ -10,11 +10,11 @@ import { useWireChannels } from './use-wire-channels.ts';
 import { gatherWirePlanes } from './gather-wire-planes.ts';
 
 interface CommunityWireSyncProps {
-  /** Without them every community that isn't paused is followed. */
+  /** If absent, all communities are followed that aren't paused. */
   readonly marks?: RoomMarks;
 }
 
-/** Puts the account's communities on the live subscription for as long as it is mounted. */
+/** Adds the account's communities to the live subscription while it is mounted. */
 export function CommunityWireSync({ marks }: CommunityWireSyncProps): null {
   const self = useCurrentUser().user?.pubkey;
   const communities = useCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
@@ -23,7 +23,7 @@ export function CommunityWireSync({ marks }: CommunityWireSyncProps): null {
   useEffect(() => (self ? startCommunityWire(self) : undefined), [self]);
   useEffect(() => watchForNewKeys(nostr, communities), [nostr, communities]);
   useEffect(() => {
-    // Without the channels the relays would be asked twice.
+    // Waits for the channels. Otherwise, the relays would be asked twice.
     if (channels) followStreams({ channels, planes: gatherWirePlanes(communities) });
   }, [channels, communities]);
   return null;

@@ -6,7 +6,10 @@ import { deriveBaseRekeyPseudonymKey, deriveRekeyPseudonymKey } from '#src/commu
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import type { WirePlaneInput } from './types.ts';
 
-/** Control entries, guestbooks and new keys of all communities: they are followed however quiet a community is. */
+/**
+ * The streams for control entries, guestbooks and new keys of all communities. They are followed however quiet a
+ * community is.
+ */
 export function gatherWirePlanes(communities: readonly Community[]): WirePlaneInput[] {
   return communities.flatMap((community) => {
     const { idHex, relays, rootEpoch } = community;
@@ -25,7 +28,10 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
   });
 }
 
-/** Where the next root is announced, and the next key of each private channel: who founds a root does that under the old one. */
+/**
+ * The streams in which the next root and the next key of each private channel are announced. The founder of a root
+ * announces the channels' keys under the previous one.
+ */
 export const nextKeyStreams = ({ heldRoots, id, privateChannels, root, rootEpoch }: Community): StreamKey[] => [
   deriveBaseRekeyPseudonymKey(root, id, rootEpoch + 1n),
   ...privateChannels.flatMap((channel) =>
@@ -35,7 +41,10 @@ export const nextKeyStreams = ({ heldRoots, id, privateChannels, root, rootEpoch
   ),
 ];
 
-/** The owner may lead out of a root that others have founded. They can have that announcement deleted within seconds. */
+/**
+ * The owner can replace a root that others have founded, by an announcement under the previous root. It has to be
+ * followed live, because those others can have it deleted within seconds.
+ */
 const leadingStreams = ({ heldRoots, id, owner, refounder = owner, rootEpoch }: Community): StreamKey[] =>
   heldRoots
     .filter(({ epoch }) => epoch === rootEpoch - 1n && refounder !== owner)

@@ -21,7 +21,9 @@ export interface ReadCutRecord {
 
 type Stored = Partial<Record<keyof ReadCutRecord | 'notedMs', unknown>>;
 
-/** Nobody is put on the list by a device that comes back much later: others may have talked it over. */
+/**
+ * After this time, the device no longer adds anyone to the ban list: others may have discussed the ban in the meantime.
+ */
 const LISTING_MS = 86_400_000;
 
 const records = new KvPrefixMap<Stored>({ prefix: READ_CUTS_PREFIX });

@@ -1,4 +1,4 @@
-// What the live subscription brings of the account's communities.
+// Handles what the live subscription delivers for the account's communities.
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -29,13 +29,13 @@ const NOTHING: FollowedStreams = { channels: [], planes: [] };
 let index = indexStreams(NOTHING);
 const changes = new Listeners();
 
-/** The channels of all communities that are followed now. The same array while they stay as they are. */
+/** The followed channels of all communities. Stays the same array while they are unchanged. */
 let followed = NOTHING.channels;
 const channelChanges = new Listeners();
 export const followedChannels = (): FollowedStreams['channels'] => followed;
 export const onFollowedChannelsChange = (listener: () => void): Release => channelChanges.subscribe(listener);
 
-/** Replaces what is followed. It comes to life with `startCommunityWire`. */
+/** Replaces the followed streams. Takes effect once `startCommunityWire` has run. */
 export function followStreams(streams: FollowedStreams): void {
   const before = addressesOf(index);
   index = indexStreams(streams);
@@ -56,11 +56,11 @@ export function startCommunityWire(self: Pubkey): Release {
     const checkOf = ({ pubkey }: NostrEvent) => keyCheckOf(communityWrittenIn(before, pubkey));
     const early = new Set(wraps.filter((wrap) => checkOf(wrap) !== undefined));
     if (early.size === 0) return takeWraps(wraps, index, self, source, startSecs);
-    // What tells about the keys comes the same way.
+    // Doesn't block, because the news about keys arrives through this function too.
     const takeLater = async () => {
       for (const wrap of early) await checkOf(wrap);
       if (!isOpen) return source.onLost?.();
-      // With the keys that there were when it came: others may have taken their place long ago.
+      // Uses the keys from when the wraps arrived, since others may have replaced them long ago.
       const late = { ...source, live: false };
       const { candidates = [], incomplete, scopes = [] } = await takeWraps([...early], before, self, late, startSecs);
       if (incomplete) source.onLost?.();
@@ -74,7 +74,7 @@ export function startCommunityWire(self: Pubkey): Release {
   };
   const openParkedSoon = () => {
     clearTimeout(timer);
-    // What can't be opened or stored now stays parked for the next time.
+    // Wraps that can't be opened or stored now stay parked until the next attempt.
     timer = setTimeout(() => void openParked(addressesOf(index), take).catch(() => {}), PARKED_WAIT_MS);
   };
   const releases = [
@@ -104,7 +104,10 @@ export function startCommunityWire(self: Pubkey): Release {
   };
 }
 
-/** The community whose members have written this; control entries, guestbooks and new keys are not judged by keys. */
+/**
+ * The community whose members have written this. `undefined` for control entries, guestbooks and new keys, which don't
+ * have to wait for the key check.
+ */
 function communityWrittenIn({ channelByPk, planeByPk }: StreamIndex, pubkey: string): CommunityId | undefined {
   const plane = planeByPk.get(pubkey);
   return plane?.plane === 'appData' ? plane.communityIdHex : channelByPk.get(pubkey)?.communityIdHex;
@@ -129,7 +132,7 @@ async function takeWraps(
   };
 }
 
-/** Opens wraps that were here before their keys. They are old news, so nobody is notified. */
+/** Opens wraps that arrived before their keys. They are old, so they cause no notifications. */
 async function openParked(
   addresses: readonly Pubkey[],
   take: (wraps: readonly NostrEvent[], source: WireSource) => Promise<WireOutcome>,
@@ -148,7 +151,7 @@ async function openParked(
 const addressesOf = ({ channelByPk, planeByPk }: StreamIndex): Pubkey[] =>
   [...channelByPk.keys(), ...planeByPk.keys()].toSorted() as Pubkey[];
 
-/** The wraps of each stream's owner, in the order in which owners appear. */
+/** Groups wraps by the owner of their stream, in the order in which owners first appear. */
 function groupWraps<Owner>(
   wraps: readonly NostrEvent[],
   ownerByPk: ReadonlyMap<string, Owner>,

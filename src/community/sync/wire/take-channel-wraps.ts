@@ -14,8 +14,8 @@ import { holdNewWraps, noteFirstHeard } from './new-wraps.ts';
 import type { WireChannelInput } from './types.ts';
 
 /**
- * Opens what came of several channels, those on the screen first. What was written since `startSecs` can notify. `presentOf`:
- * keys and bans can change while messages wait for that.
+ * Opens the new wraps of several channels, those on the screen first. What was written since `startSecs` can cause
+ * notifications. `presentOf`: returns the current input, because keys and bans can change while messages wait.
  */
 export async function takeChannelWraps(
   wraps: ReadonlyMap<WireChannelInput, readonly NostrEvent[]>,
@@ -24,7 +24,7 @@ export async function takeChannelWraps(
   { live, onLost }: WireSource,
   startSecs: number,
 ): Promise<WireOutcome> {
-  // Without it a gap is seen later.
+  // If this fails, a gap is only noticed later.
   if (!live) void noteStoredWraps([...wraps.values()].flat()).catch(() => {});
   const isOpen = ([{ channel }]: readonly [WireChannelInput, unknown]) => hasChannelListeners(channel.idHex);
   const candidates: Promise<NotifyCandidate[]>[] = [];
@@ -50,8 +50,8 @@ export async function takeChannelWraps(
     };
     candidates.push(findCandidates());
   }
-  // A new message is on the screen already, and the next one need not wait for the store. After an absence only what is
-  // stored counts as caught up with.
+  // A live message is on the screen already, and the next one needn't wait for the store. After a time offline, only
+  // what is stored counts as received.
   const incomplete = !live && (await Promise.all(storing)).includes(false);
   return { candidates: (await Promise.all(candidates)).flat(), incomplete };
 }

@@ -15,7 +15,7 @@ function scopesOf({ communityIdHex: id, plane }: WirePlaneInput, rows: readonly 
   return plane === 'rekey' ? rekeyScopes(id, rows) : [PLANE_SCOPES[plane](id)];
 }
 
-/** Opens and stores what came of a community beside its channels. */
+/** Opens and stores what arrived for a community outside of its channels. */
 export async function takePlaneWraps(input: WirePlaneInput, wraps: readonly NostrEvent[]): Promise<WireOutcome> {
   const { communityIdHex, groups, plane, refounded } = input;
   const held = await holdNewWraps(wraps);

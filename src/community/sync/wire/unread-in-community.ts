@@ -12,7 +12,7 @@ import type { RoomMarks } from './types.ts';
 const PER_CHANNEL = 50;
 const NO_OLD_KEYS = { standingOf: () => undefined };
 
-/** Whether the device has a message that the account has not read. In muted channels only mentions count. */
+/** Whether the device has a message that the account hasn't read. In muted channels, only mentions count. */
 export async function hasUnreadInCommunity(
   community: Community,
   channels: readonly CommunityChannel[],
@@ -22,7 +22,7 @@ export async function hasUnreadInCommunity(
   const { idHex: communityIdHex } = community;
   const ids = channels.map(({ idHex }) => idHex);
   const recent = await loadRecentByChannel(communityIdHex, ids, { member: self, perChannel: PER_CHANNEL });
-  // Whoever was locked out must not keep members from following the community.
+  // People who were locked out must not be able to stop members' devices from following the community.
   const { standingOf } = hasOldRows(community, recent.values()) ? await storedOldKeyRules(community) : NO_OLD_KEYS;
   return channels.some((channel) => {
     const isForum = marks.isForum(channel);

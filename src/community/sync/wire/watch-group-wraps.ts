@@ -19,7 +19,7 @@ type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
 const GATHER_MS = 50;
 /** The same for changes of an open request: a slow device watches a community's calls one after another. */
 const CHANGE_GATHER_MS = 1_000;
-/** A request that has ended, because its relay was out of reach, is made again: after longer and longer times. */
+/** A request that ended because its relay was unreachable is repeated, after longer and longer pauses. */
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 /** How long a replaced request may stay open beside its successor. */
@@ -54,7 +54,7 @@ class RelayWatch {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isGathering = false;
   #hasAsked = false;
-  /** The current request is still waiting for its turn. */
+  /** Whether the current request is still waiting for its turn. */
   #isPutOff = false;
   #pauseMs = FIRST_PAUSE_MS;
 

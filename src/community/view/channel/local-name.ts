@@ -6,14 +6,14 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 
-/** A text in the reader's language, or as it was written first. */
+/** A text in the reader's language, or else the original. */
 export const localText = (texts: TextsByLanguage | undefined, locale: string, text: string): string =>
   texts?.[baseLanguage(locale)]?.trim() || text;
 
-/** What the reader calls the channel. The main one has the program's name for it. */
+/** The channel's name in the reader's language. The name of the main channel is defined by the app. */
 export const channelNameIn = (channel: CommunityChannel, locale: string): string =>
   channel.idHex === MAIN_CHANNEL_ID ? translate(CHAT) : localText(localNamesOf(channel), locale, channel.name);
 
-/** What the channel is for. */
+/** The channel's description in the reader's language. */
 export const channelTopicIn = (channel: CommunityChannel, locale: string): string =>
   localText(localDescriptionsOf(channel), locale, channel.topic ?? '');

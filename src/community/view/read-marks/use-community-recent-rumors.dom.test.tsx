@@ -15,9 +15,9 @@ vi.mock('#src/community/sync/store/channel-queries.ts');
 const [pier, quay] = ['a', 'b'].map((digit) => digit.repeat(64) as ChannelId) as [ChannelId, ChannelId];
 const ahoy = { rumorId: 'd'.repeat(64), content: 'ahoy', tags: [] } as unknown as ChannelRumor;
 const stored = new Map<ChannelId, ChannelRumor[]>();
-/** Reading more than one channel takes until then. */
+/** Ends the read of several channels, which waits for this. */
 let endReading = () => {};
-/** In the quay, at each drawing. */
+/** The messages in the quay at each render. */
 let shown: (string[] | undefined)[] = [];
 
 function Newest({ channels }: { readonly channels: readonly ChannelId[] }) {
@@ -36,7 +36,7 @@ const show = (...channels: readonly ChannelId[]) =>
   );
 
 beforeEach(() => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // updates happen on their own
   vi.mocked(loadRecentByChannel).mockReset();
   vi.mocked(loadRecentByChannel).mockImplementation(async (_, ids) => {
     const found = new Map(ids.map((id) => [id, stored.get(id) ?? []]));

@@ -1,4 +1,4 @@
-// The newest that the device has of every channel of a community, for lists that look at all of them at once.
+// The newest rumors that the device has of every channel in a community, for lists that combine all channels.
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
@@ -10,7 +10,7 @@ import { loadRecentByChannel } from '#src/community/sync/store/channel-queries.t
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useRereadChannels } from '../use-reread-channels.ts';
 
-/** The newest that the device has of each channel. */
+/** Identifies the newest rumors of these channels. */
 const communityRumorsKey = (communityId: string | null, channelIds: string, sort: string) =>
   ['tavrine-community-rumors', communityId, channelIds, sort] as const;
 
@@ -20,13 +20,13 @@ export const PER_CHANNEL = 200;
 const NONE: RumorsByChannel = new Map();
 const NO_CHANNELS: readonly ChannelId[] = [];
 
-/** A channel keeps its list for as long as nothing in it changes. `counts`: for a list of nothing else. */
+/** A channel keeps its array until something in it changes. `counts`: selects the rumors to include. */
 export function useCommunityRecentRumors(
   communityIdHex: CommunityId | undefined,
   channelIds: readonly ChannelId[],
   counts?: (rumor: ChannelRumor) => boolean,
 ): { readonly byChannel: RumorsByChannel; readonly isLoading: boolean } {
-  // Whoever puts them into another order changes nothing in them.
+  // Sorted, because the order of the channels doesn't matter.
   const joinedIds = channelIds.toSorted().join();
   const sort = counts ? 'counted' : 'all';
   const queryKey = useMemo(
@@ -40,7 +40,7 @@ export function useCommunityRecentRumors(
     queryFn: ({ signal }): Promise<RumorsByChannel> =>
       loadRecentByChannel(communityIdHex!, channelIds, { ...optionsWith(counts), signal }),
     enabled: isEnabled,
-    // Another channel was made or deleted, and nothing is new in the others.
+    // If a channel was created or deleted, the data of the others is still valid.
     placeholderData: (before, last) => (last?.queryKey[1] === communityIdHex ? before : undefined),
     staleTime: Number.POSITIVE_INFINITY,
     structuralSharing: false,
@@ -53,7 +53,7 @@ export function useCommunityRecentRumors(
   return { byChannel: data, isLoading: isEnabled && isPending };
 }
 
-/** What mentions the account marks a channel, also far below its newest messages. */
+/** Includes mentions of the account, which mark a channel even if they are far below its newest messages. */
 const optionsWith = (counts?: (rumor: ChannelRumor) => boolean) => ({
   counts,
   member: getActivePubkey() ?? undefined,

@@ -39,13 +39,13 @@ export interface ChannelTransport {
   /** The part of the channel that is shown. */
   readonly span: ChannelSpan | undefined;
   readonly reactionsFor: NonNullable<TimelineTransport['reactionsFor']>;
-  /** Also those in threads. */
+  /** Includes messages in threads. */
   readonly allMessages: readonly TimelineMessage[];
   /** For `channelCalendarOf`, where the calendar is shown. */
   readonly calendarSource: ChannelCalendarSource;
   readonly timerEntries: readonly DrawnEntry[];
   readonly openedById: ReadonlyMap<string, ChannelRow>;
-  /** People whose messages are never taken for spam. */
+  /** People whose messages never count as spam. */
   readonly trustedAuthors: ReadonlySet<string>;
 }
 
@@ -53,7 +53,7 @@ const loadChannelWrites = lazyModule('page', () => import('#src/community/sync/s
 
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
-/** An encrypted channel as the shared timeline, its threads and its calendar read it. */
+/** Provides an encrypted channel to the shared timeline, its threads and its calendar. */
 export function useTavrineTransport(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
@@ -119,7 +119,7 @@ export function useTavrineTransport(
     retry: ({ id }) => void retry(id as EventId),
     discard: (id) => discard(id as EventId),
     deleteMessage(message) {
-      // An event that was changed would be there again as it was before.
+      // If only the latest version of an event were deleted, the previous one would reappear.
       const editions = new Set([message, ...editionsOf(message, events)].map(({ id }) => id as EventId));
       for (const id of editions) deleteMessage(id);
     },
@@ -154,7 +154,7 @@ export function useTavrineTransport(
   };
 }
 
-/** A hook of its own, so that all of it stays the same until a message changes, whatever else the screen draws again for. */
+/** A hook of its own, so that its results stay the same until a message changes, however often the screen renders. */
 function useShownMessages(
   { folded, raw, span }: Pick<ChannelView, 'folded' | 'raw' | 'span'>,
   mutedPubkeys: ReadonlySet<string>,
@@ -173,7 +173,7 @@ function useShownMessages(
   return { allMessages, byId, events, messages, openedById, replies };
 }
 
-/** People can have everything unfolded but what the community itself holds back. */
+/** Users can expand everything except for what the community itself holds back. */
 function foldedAway(
   { doubtful, paused, quarantined, ruled }: Pick<ChatRowSet, 'doubtful' | 'paused' | 'quarantined' | 'ruled'>,
   foldsSimilar: boolean,

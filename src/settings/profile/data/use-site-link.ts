@@ -9,7 +9,7 @@ const siteLinkKey = (pubkey = '') => ['nsite', pubkey] as const;
 
 /** A website whose files are on media servers. The event lists them. */
 const SITE_KIND = 15_128;
-/** Shows such sites; empty where this deployment has none. */
+/** The domain of the gateway that serves such websites; empty if this deployment has none. */
 const GATEWAY = getBuildService('NSITE_GATEWAY', SITE_GATEWAY);
 const STALE_MS = 600_000;
 const KEPT_MS = 1_800_000;

@@ -48,16 +48,15 @@ interface BandProps {
 export interface DialogBandProps extends BandProps {
   readonly place: BandPlace;
   readonly messageId: string;
-  /** The message. */
   readonly children: ReactNode;
 }
 
-/** A message with the part of a dialog's band that lies behind it. */
+/** A message in front of its segment of the dialog's band. */
 export function DialogBand({ children, messageId, place, ...props }: DialogBandProps) {
   const { band, lanes } = place;
   const { isCollapsed, isPlain } = props;
   const route = parseRoutePath(useLocation().pathname);
-  // Whoever follows a link to a message wants to see it.
+  // A message that was opened through a link is always shown.
   const isShown = !isCollapsed || (route?.kind === 'tavrine' && route.messageId === messageId);
   if (!band) {
     return (
@@ -73,7 +72,7 @@ export function DialogBand({ children, messageId, place, ...props }: DialogBandP
   return (
     <div
       className={cn(
-        // The room above a message belongs to the band, which would have gaps without it.
+        // Makes the gap above a message part of the band, which would otherwise be interrupted.
         'relative mx-1 flow-root border-s-3 border-transparent',
         hasHeader && 'mt-2',
         CORNERS[isCollapsed ? 'single' : band.position],
@@ -172,7 +171,7 @@ function BandHeader({ band, isCollapsed, isPlain, onAction }: BandHeaderProps) {
 
 const LANE_PX = 4;
 
-/** Beside the message, where there is room: which dialogs run on here. */
+/** Lines beside the message for the dialogs that continue past it. Hidden on narrow screens. */
 function Lanes({ lanes }: { readonly lanes: readonly BandLane[] }) {
   if (lanes.length === 0) return null;
   return (

@@ -27,11 +27,11 @@ const ACTIONS = messageDescriptorMap({
 
 export interface TicketHeaderProps {
   readonly view: TicketView;
-  /** For those whose word counts. */
+  /** Only given to users who may change the status. */
   readonly onSetStatus: ((kind: GitStatusKind) => Promise<void>) | undefined;
 }
 
-/** What a ticket is about, and how it stands. */
+/** A ticket's subject and status. */
 export function TicketHeader({ onSetStatus, view }: TicketHeaderProps) {
   const { formatMessage } = useAppIntl();
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.updateFailed));
@@ -90,7 +90,7 @@ interface StatusAction {
   readonly label: MessageDescriptor;
 }
 
-/** What can be made of a ticket that stands like this. */
+/** The status changes that are available from the current status. */
 function ticketStatusActions(status: TicketStatusName, type: TicketView['ticket']['type']): StatusAction[] {
   if (isSettled(status)) return [{ kind: STATUS_KINDS.open, label: ACTIONS.reopen }];
   const isIssue = type === 'issue';

@@ -1,4 +1,4 @@
-// What the members of a channel see pinned: the list that counts, corrected by what the channel itself says since.
+// The pins that members of a channel see: the current list, updated by later edits and deletions in the channel.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
@@ -18,11 +18,11 @@ import type { VerifiedPin } from './types.ts';
 export interface ChannelPins {
   /** Newest message first. */
   readonly pins: readonly VerifiedPin[];
-  /** There are pins, sealed with a key that this member does not hold. */
+  /** Whether there are pins that are encrypted with a key which this member doesn't have. */
   readonly isDark: boolean;
-  /** Nobody knows for certain what stands in the list, so that a new one could lose some of it. */
+  /** Whether the content of the list is uncertain, so that writing a new one could lose pins. */
   readonly isBlocked: boolean;
-  /** Of the key that a private channel's list is sealed with. */
+  /** The epoch of the key that encrypts a private channel's list. */
   readonly epoch?: Epoch;
 }
 
@@ -49,17 +49,17 @@ export function readChannelPins(
 export const mayPin = ({ ownerHex, roster }: Pick<ControlState, 'ownerHex' | 'roster'>, member: Pubkey): boolean =>
   hasCommunityPermission(roster, member, ownerHex, PERMISSIONS.PIN_MESSAGES);
 
-/** What has become of pinned messages since they were pinned. */
+/** Edits and deletions of pinned messages since they were pinned. */
 export interface PinChanges {
-  /** The newest edit of each message that its pin doesn't prove yet. */
+  /** The newest edit of each message, unless the pin already contains it. */
   readonly edits: ReadonlyMap<EventId, SealedRow>;
-  /** Also those that have disappeared by themselves. */
+  /** Includes messages that have expired. */
   readonly deleted: ReadonlySet<EventId>;
 }
 
 /**
- * Only an author changes the words of a pin, by an edit that `counts`; others may delete the message, if the channel's rules
- * allow it.
+ * Only the author can change the text of a pin, by an edit that `counts` accepts. Others may delete the message if the
+ * channel's rules allow it.
  */
 export function findPinChanges(
   pins: readonly VerifiedPin[],
@@ -85,7 +85,7 @@ export function findPinChanges(
 }
 
 export interface ShownPin extends VerifiedPin {
-  /** Who joins later doesn't see the author's last words yet. */
+  /** Whether the pin lacks the author's latest edit, which new members therefore don't see yet. */
   readonly hasStaleEdit: boolean;
 }
 

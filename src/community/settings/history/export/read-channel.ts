@@ -12,9 +12,9 @@ import type { ChannelRumor } from '#src/community/sync/store/community-store.ts'
 import { readStoredRows } from '../read-stored-rows.ts';
 import { type ExportedRows, toExportMessages } from './to-export-messages.ts';
 
-/** More at once would hold up the page. */
+/** Larger batches would block the page. */
 const MESSAGES_AT_ONCE = 100;
-/** How much earlier than its message a reaction can be dated: clocks differ. */
+/** How much earlier than its message a reaction can be dated, because clocks differ. */
 const DAY_SECS = 86_400;
 
 interface ChannelToRead {
@@ -27,8 +27,9 @@ interface ChannelToRead {
 }
 
 /**
- * All messages of a channel that this device has, oldest first, as its members see them. It goes back in time: what belongs to
- * a message is known when the message comes, so that few have to wait in memory. Browsers stop to tidy up a full one.
+ * Returns all messages of a channel that this device has, oldest first, as its members see them. Reads backwards in
+ * time: edits, reactions and the like are then known before their message, so few rows have to be kept in memory.
+ * Browsers pause for garbage collection when memory fills up.
  */
 export async function readChannel(
   { channelIdHex, channelRules, communityIdHex, rules, sinceMs, viewer }: ChannelToRead,
@@ -36,7 +37,10 @@ export async function readChannel(
 ): Promise<ExportedRows> {
   const parts: ExportedRows[] = [];
   const waiting: ChannelRumor[] = [];
-  /** Who has answered strangers speaks for them. Under old keys only. */
+  /**
+   * Replies to authors who aren't known as members, since a reply by a known member vouches for them. Only for old
+   * keys.
+   */
   const answersTo = new Map<string, ChannelRumor[]>();
   const byTarget = new Map<string, ChannelRumor[]>();
   const takeAbout = ({ rumorId }: ChannelRumor) => {
@@ -51,7 +55,7 @@ export async function readChannel(
       await giveWay();
       signal.throwIfAborted();
       const sideEvents = rows.flatMap(takeAbout);
-      // A reaction can have been taken back.
+      // Reactions can have been removed.
       const all = [...rows, ...sideEvents, ...sideEvents.flatMap(takeAbout)];
       const answers = rows.flatMap(({ rumorId }) => answersTo.get(rumorId) ?? []);
       const folded = assembleChatRows(all, nowSeconds(), rules, { ...channelRules, self: viewer, answers });

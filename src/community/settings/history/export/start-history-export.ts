@@ -1,4 +1,5 @@
-// Makes one file of what this device has of a community: messages, the people who wrote them, and their pictures and files.
+// Exports what this device has of a community into one file: messages, the profiles of their authors, pictures and
+// files.
 import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -27,13 +28,13 @@ import type {
 } from './types.ts';
 import { writeDocument } from './write-document.ts';
 
-/** Files come from many servers, and some of them are slow. */
+/** Files come from many servers, some of which are slow. */
 const FILES_AT_ONCE = 6;
 
 export interface HistoryExportRequest extends HistoryExportChoice {
   readonly community: Community;
   readonly state: ControlState;
-  /** Since then nobody moderates any more. */
+  /** When the community was dissolved. Moderation after that doesn't count. */
   readonly dissolvedAtMs?: number | undefined;
   readonly viewer: Pubkey | undefined;
   readonly nostr: Pick<RelayPool, 'query'>;
@@ -44,7 +45,7 @@ export interface HistoryExportProgress {
   readonly phase: 'channels' | 'profiles' | 'assets' | 'writing';
   readonly done: number;
   readonly total: number;
-  /** The name of the channel that is read. */
+  /** The name of the channel that is being read. */
   readonly channelName?: string;
 }
 
@@ -53,7 +54,7 @@ export type HistoryExportState =
   | { readonly status: 'ready'; readonly file: HistoryExportFile }
   | { readonly status: 'failed'; readonly error: unknown };
 
-/** Tells nothing more once it was released. */
+/** Doesn't report anything after it was released. */
 export function startHistoryExport(
   request: HistoryExportRequest,
   onChange: (state: HistoryExportState) => void,
@@ -119,7 +120,7 @@ async function readChannels(request: HistoryExportRequest, signal: AbortSignal, 
   return { channels, pending };
 }
 
-/** As the guestbook on this device has it: who had left when they wrote counts for some channels. */
+/** Based on the guestbook on this device, because some channels judge messages by whether their author had left. */
 async function readChannelRules({ community, dissolvedAtMs, state }: HistoryExportRequest) {
   const rumors = await fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
   await formerGuestbooksReady(community.idHex);
@@ -143,7 +144,10 @@ interface EmbeddedMedia {
   readonly profiles: readonly ExportProfile[];
 }
 
-/** What doesn't fit any more stays outside, or is marked where it would be of no use there. */
+/**
+ * Files beyond the size budget stay on their servers. Encrypted ones are marked as failed, because nobody could open
+ * them there.
+ */
 async function embedMedia(
   { media, state }: HistoryExportRequest,
   people: readonly ExportProfile[],
@@ -154,7 +158,7 @@ async function embedMedia(
   const budget = new EmbedBudget();
   const total = people.filter(({ picture }) => picture).length + pending.length;
   let done = 0;
-  /** Forwarded pictures and well-known ones stand in many messages. */
+  /** Forwarded and popular pictures appear in many messages. */
   const files = new Map<string, Promise<EmbeddedAsset>>();
   const embed = async (source: Parameters<typeof fetchEmbeddedAsset>[0]) => {
     const name = JSON.stringify(source);

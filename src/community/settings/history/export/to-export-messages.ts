@@ -9,7 +9,7 @@ export interface ExportedRows {
   readonly pending: readonly PendingAttachment[];
 }
 
-/** The messages as the file has them, without those that are to disappear: a file would keep them for ever. */
+/** Converts messages for the file. Leaves out those that expire, because a file would keep them forever. */
 export function toExportMessages({
   messages,
   quarantined,
@@ -33,7 +33,7 @@ function toMessage(
   const replyTo = commentRootEventId(row);
   const attachments = Array.from(parseImetaTags(tags).values(), ({ encryption, mime, name, url }) => {
     const attachment = { url, ...(mime && { mime }), ...(name && { name }) };
-    // Without its key, which is not in the file, an encrypted one would be of no use to anybody.
+    // Encrypted files always have to be embedded: the export doesn't contain their keys.
     if (encryption || !mime || mime.startsWith('image/')) pending.push({ attachment, encryption });
     return attachment;
   });

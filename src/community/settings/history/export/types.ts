@@ -2,26 +2,26 @@ import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 
-/** What of a community goes into the file. */
+/** What the file is to contain. */
 export interface HistoryExportChoice {
   readonly channels: readonly CommunityChannel[];
-  /** Only what was written since then. */
+  /** Only includes messages written since then. */
   readonly sinceMs?: number | undefined;
-  /** Pictures and files stand in the file itself, so that it needs no network. */
+  /** Whether pictures and files are embedded, so that the file needs no network. */
   readonly embedsMedia: boolean;
 }
 
 declare const embedded: unique symbol;
-/** A "data:" address that this program has made; those of others never get into the file. */
+/** A "data:" URI that this app created. Those from other people never get into the file. */
 export type DataUri = string & { readonly [embedded]: true };
 
-/** The names of its fields are also those of the JSON that people read in the file. */
+/** The property names also appear in the JSON that people read in the file. */
 export interface HistoryExportModel {
   readonly communityName: string;
   readonly communityIdHex: CommunityId;
   readonly generatedAtMs: number;
   readonly icon?: DataUri | undefined;
-  /** Of everybody who has written a message in it. */
+  /** The profiles of all authors of messages in the file. */
   readonly profiles: Readonly<Record<Pubkey, ExportProfile>>;
   readonly channels: readonly ExportChannel[];
 }
@@ -29,7 +29,7 @@ export interface HistoryExportModel {
 export interface ExportProfile {
   readonly pubkey: Pubkey;
   readonly name: string;
-  /** A web address, until the picture itself takes its place. */
+  /** A web address, until the embedded picture replaces it. */
   readonly picture?: string | DataUri | undefined;
 }
 
@@ -47,9 +47,9 @@ export interface ExportMessage {
   readonly kind: number;
   readonly content: string;
   readonly edited?: true;
-  /** The app folds it away: spam, or by somebody who may not write or whom nobody knows. */
+  /** Whether the app collapses the message: because it is spam, or its author is unknown or wasn't allowed to write. */
   readonly folded?: true;
-  /** The message at the head of its thread. */
+  /** The id of the first message in its thread. */
   readonly replyTo?: string;
   readonly reactions: readonly ExportReaction[];
   readonly attachments: readonly ExportAttachment[];
@@ -63,16 +63,16 @@ export interface ExportReaction {
 export interface ExportAttachment {
   readonly url: string;
   readonly mime?: string | undefined;
-  /** What its sender called it. */
+  /** The file name given by the sender. */
   readonly name?: string | undefined;
   readonly dataUri?: DataUri;
-  /** It is encrypted, and could not be opened for the file. */
+  /** Whether the file is encrypted and couldn't be decrypted for the export. */
   readonly failed?: true;
 }
 
 /** An attachment whose file is still to be embedded. */
 export interface PendingAttachment {
-  /** Written to once the file is there. */
+  /** Updated when the file has been fetched. */
   readonly attachment: { -readonly [Field in keyof ExportAttachment]: ExportAttachment[Field] };
   readonly encryption: AttachmentEncryption | undefined;
 }

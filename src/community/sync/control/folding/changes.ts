@@ -1,14 +1,14 @@
-// What is different between two values, so that a large one need not go to a worker or back each time. Whatever stayed the
-// same keeps its identity.
+// Differences between two values, so that a large value needn't be sent to a worker and back each time. Unchanged parts
+// keep their identity.
 
 export type Change =
   | { readonly whole: unknown }
-  /** By their names, those members of an object that are different. */
+  /** The changed properties of an object, by name. */
   | { readonly members: Readonly<Record<string, Change>> }
-  /** In a list, a set or a map, from `at` on `removed` items have made room for others. */
+  /** In a list, a set or a map: `removed` items from index `at` on are replaced by `added`. */
   | { readonly at: number; readonly removed: number; readonly added: readonly unknown[] };
 
-/** Nothing when the values are equal. */
+/** Returns `undefined` if the values are equal. */
 export function changeBetween(before: unknown, after: unknown): Change | undefined {
   const [old, next] = [itemsOf(before), itemsOf(after)];
   if (old && next && typeOf(before) === typeOf(after)) return changeOfItems(old, next);

@@ -1,5 +1,5 @@
-// Folds the entries of communities away from the page. It keeps what it was given, so that a later question brings only
-// what is new.
+// Folds the entries of communities outside of the page's thread. The worker keeps its input, so that later questions
+// only contain what is new.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
@@ -33,7 +33,7 @@ function answerTo(question: FolderQuestion): FolderAnswer {
   const settings = applyChange(before?.settings, question.settings) as FoldSettings;
   const { state, ...rest } = foldEntries({ ...settings, rumors });
   const change = changeBetween(before?.state, state);
-  // What an earlier fold has left for this one often changes nothing, and the page would take in all of it anew.
+  // Often only the hints in the settings differ, and the state stays the same. Then the page needn't process it again.
   const stateText = before && !change ? before.stateText : encodeFolded(state);
   communities.set(id, { rumors, settings, state, stateText });
   return change ? { ...rest, state: change, stateText } : 'same';

@@ -28,9 +28,9 @@ test('the worker folds what it has got so far, and the page folds when it fails'
   const renamed = await foldInWorker(id, inputOf([second, first]));
   expect([renamed.editionCount, renamed.state.metadata?.name]).toEqual([2, 'Quay']);
   expect(posted).toHaveBeenLastCalledWith(expect.objectContaining({ rumors: [second], follows: 1 }));
-  // Nothing is drawn again when nothing has changed.
+  // An unchanged result stays the same object, so nothing renders again.
   expect(await foldInWorker(id, inputOf([first, second]))).toBe(renamed);
-  // An entry that has gone counts no more.
+  // An entry that was removed no longer counts.
   expect((await foldInWorker(id, inputOf([first]))).state.metadata?.name).toBe('Harbour');
 
   await runExitResets();

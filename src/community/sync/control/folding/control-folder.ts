@@ -1,5 +1,5 @@
-// A community can have many thousands of entries, and the page goes on while a worker folds them. Where none answers the
-// page does it itself.
+// A community can have many thousands of entries, so a worker folds them and the page stays responsive. If no worker
+// answers, the page folds them itself.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { noteFoldedText } from '#src/core/store/fold-cache.ts';
@@ -22,7 +22,7 @@ const LIMIT_MS = 30_000;
 
 const importFold = withStaleChunkReload(() => import('./fold-entries.ts'));
 
-/** Takes one fold of a community at a time. */
+/** Callers have to wait for a fold before they start the next one of the same community. */
 export type ControlFolder = (id: CommunityId, input: ControlFoldInput) => Promise<ControlFold>;
 
 interface Answered {
@@ -32,10 +32,10 @@ interface Answered {
 }
 
 export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer | undefined>): ControlFolder {
-  /** What the worker has of each community, and what it has made of it. */
+  /** For each community, what the worker was given and what it returned. */
   let answered = new Map<CommunityId, Answered>();
   const forget = () => {
-    // A fold that is still under way notes its result where nobody looks any more.
+    // A new map, so that a fold still in progress stores its result in the abandoned one.
     answered = new Map();
     void ask('forget');
   };
@@ -44,7 +44,7 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
     registerExitReset('control folds', forget);
     const visit = answered;
     const { rumors, ...given } = input;
-    // The floors go on growing where they come from.
+    // Copied, because the caller keeps adding to its own map.
     const settings = { ...given, floors: new Map(given.floors) };
     let before = visit.get(id);
     const added = before && addedRumors(before.rumors, rumors);
@@ -77,7 +77,7 @@ function taken(before: Answered | undefined, { stateText, ...fold }: WrittenFold
   return { ...fold, state };
 }
 
-/** The rumors after those that were there before; nothing when there were none, or one of them has gone. */
+/** Returns the rumors that were added. `undefined` if there were none before, or if one was removed. */
 function addedRumors(before: readonly PlainRumor[], rumors: readonly PlainRumor[]): readonly PlainRumor[] | undefined {
   if (before.length === 0) return undefined;
   const known = new Set(before.map(({ rumorId }) => rumorId));
@@ -94,7 +94,7 @@ const askInPassing = createTimedWorker<FolderQuestion, FolderAnswer | undefined>
   endsIdle: true,
 });
 
-/** For a community that somebody only looks at: nothing of it stays in memory. */
+/** For a community that is only previewed: nothing of it stays in memory. */
 export async function foldInPassing(id: CommunityId, input: ControlFoldInput): Promise<ControlFold | undefined> {
   const answer = await askInPassing(wholeQuestion(id, input));
   void askInPassing('forget');

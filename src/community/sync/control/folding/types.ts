@@ -2,15 +2,15 @@ import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ChannelKey, ControlState, EditionFloor, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
 import type { Change } from './changes.ts';
 
-/** All that the state of a community depends on. */
+/** Everything that the state of a community depends on. */
 export interface ControlFoldInput {
   readonly communityId: Uint8Array;
   readonly owner: Pubkey;
   readonly rumors: readonly PlainRumor[];
   readonly floors: ReadonlyMap<Hex64, EditionFloor>;
-  /** The rumors that came along when the community got a new root. */
+  /** The rumors that were carried over when the community got a new root. */
   readonly admittedIds?: ReadonlySet<EventId>;
-  /** What an earlier fold has left for this one. */
+  /** Hints from an earlier fold. */
   readonly hints?: string;
   /** The private channels that this member can read. */
   readonly heldChannels: readonly ChannelKey[];
@@ -25,23 +25,27 @@ export interface ControlFold {
   readonly hints?: string;
 }
 
-/** All but the rumors. */
 export type FoldSettings = Omit<ControlFoldInput, 'rumors'>;
 
 export interface FoldQuestion {
   readonly id: CommunityId;
-  /** Those that came since the last question. */
+  /** The rumors added since the last question. */
   readonly rumors: readonly PlainRumor[];
-  /** How many rumors the worker has got before. */
+  /** The number of rumors that the worker already has. */
   readonly follows: number;
-  /** Since the last question. */
+  /** What has changed since the last question. */
   readonly settings: Change | undefined;
 }
 
 export type FolderQuestion = FoldQuestion | 'forget';
 
-/** `state`: since the last answer for this community. `stateText`: the state as the device keeps it. */
+/**
+ * `state`: the change since the last answer for this community. `stateText`: the state as it is stored on the device.
+ */
 export type WrittenFold = Omit<ControlFold, 'state'> & { readonly state: Change; readonly stateText: string };
 
-/** `same`: as the last answer for this community. `unknown`: the worker doesn't have the earlier rumors. */
+/**
+ * `same`: nothing has changed since the last answer for this community. `unknown`: the worker doesn't have the earlier
+ * rumors.
+ */
 export type FolderAnswer = WrittenFold | 'same' | 'unknown' | 'forgotten';

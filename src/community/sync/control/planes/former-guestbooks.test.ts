@@ -26,10 +26,13 @@ const [ann, early, left, stranger] = [newMember(), newMember(), newMember(), new
 
 let device: OwnerDevice;
 let community: Community;
-/** Of all roots, the newest first. */
+/** The guestbook addresses of all roots, newest first. */
 let addresses: readonly string[];
 
-/** Three days ago Early and Ann came, and Left a day later. Early went before the first change of keys, Left before the last. */
+/**
+ * Early and Ann join four days ago. Early is gone by the first key change, after which Left belongs to the members.
+ * Left is gone by the last one.
+ */
 beforeEach(async () => {
   device = await openOwnerDevice(owner.pubkey);
   community = device.community;
@@ -54,13 +57,13 @@ beforeEach(async () => {
   return device.close;
 });
 
-/** How many of the roots' guestbooks a relay was asked for. */
+/** The number of roots whose guestbooks were requested from a relay. */
 const askedFor = (relay: TestRelay): number =>
   addresses.filter((address) =>
     relay.received.some(([type, ...rest]) => type === 'REQ' && JSON.stringify(rest).includes(address)),
   ).length;
 
-/** For somebody who wrote under the first root, or another. */
+/** How something is judged that the person wrote under the first root, or under another one. */
 async function standingOf({ pubkey: author }: { readonly pubkey: Pubkey }, epoch = 0n, daysAgo = 4) {
   const { given, standingOf: ruleOf } = await storedOldKeyRules(community);
   const row = { author, createdAt: Math.floor(NOW_MS / 1_000) - daysAgo * 86_400, epoch };
@@ -77,10 +80,10 @@ test('former guestbooks are read from the newest one back, for those whom no new
   await vi.waitFor(async () => expect(await standingOf(left)).toEqual(['counts', false]));
   expect(device.relays.map(askedFor)).toEqual([2, 1]);
 
-  // Nobody is a stranger before all have been read.
+  // Until all lists have been read, nobody counts as unknown.
   expect(await standingOf(stranger)).toEqual(['counts', true]);
   await vi.waitFor(async () => expect(await standingOf(stranger)).toEqual(['doubtful', false]), 5_000);
-  // The first one names nobody.
+  // The guestbook of the first root isn't requested, because it has no member list.
   expect(device.relays.map(askedFor)).toEqual([3, 1]);
   stop();
 
@@ -96,7 +99,7 @@ test('a list that one relay denies waits for the other, but not for ever', async
   device.relays[1].script({ closeRequests: 'error: busy' });
   const stop = watchAskedMembers(device.pool, community);
   expect(await standingOf(left)).toEqual(['counts', true]);
-  // Mini-apps go on by dates.
+  // From then on, mini-apps decide by dates.
   await vi.waitFor(() => expect(isSearchStuck(community.idHex)).toBe(true), 10_000);
   stop();
   expect(await standingOf(left)).toEqual(['counts', true]);
@@ -117,7 +120,7 @@ test('a device that was away while the keys changed ends with the same view as o
   await readGuestbookPlane(device.pool, before);
   await readGuestbookPlane(device.pool, community);
   const stop = watchAskedMembers(device.pool, community);
-  // Left had the second root too, when writing on under the first of them.
+  // Left already had the next root when writing this under root 1.
   expect(await standingOf(left, 1n, 1.5)).toEqual(['late', true]);
   await vi.waitFor(async () => expect(await standingOf(left, 1n, 1.5)).toEqual(['overdue', false]));
   stop();

@@ -1,5 +1,5 @@
-// Each change of keys writes all members into a guestbook of its own, so the present one names nearly everybody. Those of
-// former roots are read only when somebody is asked for whom no newer one names.
+// Each key change writes all members into a new guestbook, so the current one names nearly everybody. Guestbooks of
+// former roots are only read to look up people whom no newer one names.
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -16,9 +16,9 @@ const MAX_TRIES = 3;
 const read = new Map<CommunityId, ReadonlySet<string>>();
 const loads = new Map<CommunityId, Promise<void>>();
 const asked = new Map<CommunityId, Set<Pubkey>>();
-/** How often each list was read that is not whole on the relays that answer. */
+/** How often each list was read that is incomplete on the relays that answer. */
 const tries = new Map<string, number>();
-/** Where the last search for somebody has failed. */
+/** Communities in which the last search for a member has failed. */
 const stuck = new Set<CommunityId>();
 const reads = new Listeners();
 const questions = new Listeners<[CommunityId]>();
@@ -31,7 +31,7 @@ function nameOfHeldRoot({ epoch, key }: Pick<HeldRoot, 'epoch' | 'key'>): string
   return name;
 }
 
-/** The roots whose guestbooks are still to be read, the newest first. */
+/** The former roots whose guestbooks haven't been read yet, newest first. */
 export function unreadFormerRoots(community: Community): readonly HeldRoot[] {
   const known = read.get(community.idHex);
   return community.heldRoots
@@ -39,11 +39,14 @@ export function unreadFormerRoots(community: Community): readonly HeldRoot[] {
     .toSorted((a, b) => Number(b.epoch - a.epoch));
 }
 
-/** The newest root whose list of members is still to be read. The first root has none. */
+/** The newest root whose member list hasn't been read yet. The first root has none. */
 export const newestUnreadList = (community: Community): Epoch | undefined =>
   unreadFormerRoots(community).find(({ epoch }) => epoch > 0n)?.epoch;
 
-/** What the lists tell that have been read. Until all have, nobody is a stranger, and whoever is asked for is looked up. */
+/**
+ * What is known from the lists that have been read. Until all have been, nobody counts as unknown, and asking for a
+ * person starts a search.
+ */
 export const givenSoFar = (
   community: Community,
   given: GivenRoots | undefined,
@@ -55,14 +58,14 @@ export const givenSoFar = (
         get: (member) => given.get(member),
         has: (member) => given.has(member),
         isOpen(member) {
-          // An older list may have been read while its root was the present one.
+          // An older list may have been read while its root was the current one.
           if (isListedAfter(given, member, newestUnread)) return false;
           askFor(community.idHex, member);
           return true;
         },
       };
 
-/** Whether no list of this root or an older one can tell more of somebody. */
+/** Whether neither the list of this root nor an older one can add anything about the person. */
 export const isListedAfter = (given: GivenRoots, member: Pubkey, epoch: Epoch): boolean =>
   (given.get(member) ?? -1n) > epoch;
 
@@ -74,20 +77,20 @@ function askFor(idHex: CommunityId, member: Pubkey): void {
   questions.notify(idHex);
 }
 
-/** Whom nobody has looked up yet. Whoever does takes them out. */
+/** The people who still have to be looked up. The search removes them. */
 export function askedMembers(idHex: CommunityId): Set<Pubkey> {
   const members = asked.get(idHex) ?? new Set();
   asked.set(idHex, members);
   return members;
 }
 
-/** Called whenever somebody new is asked for. */
+/** Called when another person has to be looked up. */
 export const subscribeAskedMembers = (listener: (idHex: CommunityId) => void): Release => questions.subscribe(listener);
 
-/** Called when a guestbook has been read, or is known to have been. */
+/** Called when a guestbook has been read, or turns out to have been read before. */
 export const subscribeFormerGuestbooks = (listener: () => void): Release => reads.subscribe(listener);
 
-/** Resolves when it is known what this device has read before. */
+/** Resolves when it is known which guestbooks this device has read before. */
 export function formerGuestbooksReady(idHex: CommunityId): Promise<void> {
   const loading =
     loads.get(idHex) ??
@@ -96,7 +99,10 @@ export function formerGuestbooksReady(idHex: CommunityId): Promise<void> {
   return loading;
 }
 
-/** A relay that is gone for good may have had the rest of a list, so after some tries it counts as read. */
+/**
+ * Counts the attempts to read a list. The rest of it may have been on a relay that is gone for good, so after some
+ * attempts the list counts as read.
+ */
 export function mayListBeLost(root: HeldRoot): boolean {
   registerExitReset('former guestbooks', resetFormerGuestbooks);
   const name = nameOfHeldRoot(root);
@@ -105,7 +111,7 @@ export function mayListBeLost(root: HeldRoot): boolean {
   return count >= MAX_TRIES;
 }
 
-/** Whoever can't wait for ever for somebody who is asked for goes by dates then. */
+/** Whether the last search failed. Callers that can't wait for a result then decide by dates. */
 export const isSearchStuck = (idHex: CommunityId): boolean => stuck.has(idHex);
 
 export function noteSearch(idHex: CommunityId, isDone: boolean): void {
@@ -123,7 +129,7 @@ export async function noteReadGuestbook(idHex: CommunityId, root: RootKey): Prom
   if (isGuestbookRead(idHex, root)) return;
   const name = nameOfHeldRoot(root);
   await formerGuestbooksReady(idHex);
-  // Another tab may have read others.
+  // Another tab may have read other guestbooks.
   add(idHex, [name, ...((await readFolded<readonly string[]>(formerGuestbooksKey(idHex))) ?? [])]);
   await writeFolded(formerGuestbooksKey(idHex), [...(read.get(idHex) ?? [])]);
 }

@@ -6,29 +6,29 @@ import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/gue
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, HeldRoot, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
 
-/** One read: the control entries, the guestbook or the shared data of a community, on one relay. */
+/** Describes one read: the control entries, the guestbook or the shared data of a community, on one relay. */
 export interface PlaneScope extends PlaneCallbacks {
-  /** Names the read; two with the same name share one. */
+  /** Identifies the read. Reads with the same scope are combined. */
   readonly scope: string;
   readonly communityIdHex: CommunityId;
   readonly plane: 'control' | 'guestbook' | 'appData';
-  /** The community was founded anew at least once. */
+  /** Whether the community has changed its root at least once. */
   readonly refounded: boolean;
   readonly groups: readonly StreamKey[];
   /** Reads control entries back to the first one, however many there are. */
   readonly exhaustive?: boolean;
-  /** What of these rows is stored; without it, all. */
+  /** Selects the rows to store. Without it, all are stored. */
   readonly keep?: (rows: readonly OpenedRumorRow[]) => readonly OpenedRumorRow[];
 }
 
 export interface PlaneCallbacks {
-  /** Nobody waits, and what was read so long ago will do. */
+  /** Set if no screen is waiting: how old an earlier read may be to make this one unnecessary. */
   readonly maxAgeMs?: number | undefined;
-  /** Gets what this device did not have, if there is any. */
+  /** Receives the rows that are new to this device, if there are any. */
   readonly onFresh?: (rumors: readonly OpenedRumorRow[]) => void;
-  /** The relay has answered; for a guestbook, to the end. */
+  /** Called when the relay has answered, or for a guestbook, when it was read to the end. */
   readonly onReached?: () => void;
-  /** There is more than was read. */
+  /** Called if there is more than was read. */
   readonly onTruncated?: () => void;
 }
 
@@ -40,7 +40,7 @@ export const controlPlaneScope = (community: Community, relay: RelayUrl, onFresh
 export const guestbookPlaneScope = (community: Community, relay: RelayUrl, onFresh?: OnFresh): PlaneScope =>
   planeScope('guestbook', community, relay, [currentGuestbookStreamKey(community)], onFresh);
 
-/** The guestbook of a root that has been replaced. */
+/** Reads the guestbook of a former root. */
 export const formerGuestbookScope = (community: Community, { epoch, key }: HeldRoot, relay: RelayUrl): PlaneScope => ({
   ...guestbookPlaneScope({ ...community, root: key, rootEpoch: epoch }, relay),
   maxAgeMs: 0,

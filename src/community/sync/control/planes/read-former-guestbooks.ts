@@ -23,8 +23,9 @@ type Pool = Pick<RelayPool, 'relay'>;
 const MAX_WALKS = 20;
 
 /**
- * Reads the guestbooks of former roots from the newest one back, until `isEnough` says so of what is known and the next root.
- * False when no relay answers, or some don't that may have more of a list; then the next call goes on.
+ * Reads the guestbooks of former roots, newest first, until `isEnough` returns true for what is known and the next
+ * root. Resolves to false if no relay answers, or if relays don't answer that may have more of a list. The next call
+ * then continues.
  */
 export const readFormerGuestbooks = (
   pool: Pool,
@@ -45,7 +46,7 @@ export const readFormerGuestbooks = (
 const loadGuestbook = async (community: Community): Promise<readonly PlainRumor[]> =>
   fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
 
-/** One relay is enough, unless it lacks a part of the list. */
+/** Reads from one relay, and from others only if that one lacks a part of the list. */
 async function readFormerGuestbook(
   pool: Pool,
   community: Community,
@@ -62,7 +63,7 @@ async function readFormerGuestbook(
     registerStreamAuthKeys(scope.groups, [relay]);
     await waitForStreamAuth(relay, () => scope.groups);
     let isReached = false;
-    // What is longer than one walk goes on where it ended.
+    // A walk can stop before the end of the guestbook. The next one continues there.
     for (let walk = 0, isCut = true; walk < MAX_WALKS && isCut; walk++) {
       const outcome = (await readPlaneBatch(relays, relay, [scope])).get(scope.scope);
       isCut = outcome?.isTruncated === true;
@@ -82,8 +83,9 @@ async function readFormerGuestbook(
 }
 
 /**
- * Each list repeats nearly all of the one before. Of former ones only those names are stored that no later list of the same
- * founder has: the lists of a founder who is banned count for nothing. The founder's own name tells when the keys changed.
+ * Each member list repeats nearly all of the previous one. So for former roots, only those names are stored that no
+ * later list by the same founder contains. Lists by other founders don't matter here, because those by banned founders
+ * are ignored. The founder's own name is always stored, since it shows when the keys changed.
  */
 function newNamesOnly(community: Community, root: HeldRoot, known: readonly PlainRumor[]): PlaneScope['keep'] {
   const { refounder: founder = community.owner } = root;

@@ -1,4 +1,5 @@
-// One request for what several communities want of one relay, and then their older pages, one community after another.
+// Sends one request for what several communities need from a relay, and then reads their older pages, one community
+// after another.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
@@ -40,12 +41,15 @@ const OVERLAP_SECS = 3_600;
 const ATTEMPTS = 2;
 const RETRY_MS = 250;
 
-/** Opened and stored since the page was loaded. Another relay sends all of a guestbook again, which can be long. */
+/**
+ * Wraps that were opened and stored since the page was loaded. Other relays send the whole guestbook again, which can
+ * be long.
+ */
 const openedHere = new BoundedSet<string>(50_000);
 
 export const forgetOpenedPlaneWraps = (): void => openedHere.clear();
 
-/** What is being read to the end, once the relay has begun to answer. The rest can take long. */
+/** The scopes that are being read to the end, once the relay has started to answer. The rest can take long. */
 const comingWhole = new Set<string>();
 
 export const isComingWhole = (scope: string): boolean => comingWhole.has(scope);
@@ -56,16 +60,16 @@ export interface PlaneOutcome {
   readonly isTruncated: boolean;
 }
 
-/** What to ask for one scope, and what has come of it. */
+/** The request for one scope, and its results so far. */
 interface ScopeRead {
   readonly scope: PlaneScope;
   readonly filter: NostrFilter;
-  /** The device holds nothing of this plane, so wraps count that it has opened before. */
+  /** Whether the device has no data of this plane. Then wraps also count that it has opened before. */
   readonly isEmpty: boolean;
   readonly pass?: GuestbookPass;
   readonly cursor?: GuestbookCursor;
   readonly fresh: Map<EventId, OpenedRumorRow>;
-  /** How many of them the screens have heard of. */
+  /** How many of these rows screens have been notified of. */
   announced: number;
   isReached: boolean;
   isTruncated: boolean;
@@ -73,7 +77,10 @@ interface ScopeRead {
   junkCount: number;
 }
 
-/** Never fails: what a relay did not say is said by another, or next time. `onHaste`: it lets nobody go first. */
+/**
+ * Never rejects: what a relay doesn't deliver comes from another one, or next time. `onHaste`: called if the batch
+ * doesn't let other requests go first.
+ */
 export async function readPlaneBatch(
   pool: Pick<RelayPool, 'relay'>,
   url: string,
@@ -81,7 +88,7 @@ export async function readPlaneBatch(
   onHaste?: () => void,
 ): Promise<ReadonlyMap<string, PlaneOutcome>> {
   await Promise.all([planeFloorsReady(), junkWrapsReady()]);
-  // A guestbook can be long, and nothing is drawn without the control entries.
+  // Control entries first, because nothing can be rendered without them, and a guestbook can be long.
   const inOrder = scopes.toSorted((a, b) => Number(b.plane === 'control') - Number(a.plane === 'control'));
   const reads = await Promise.all(inOrder.map(planRead));
   const isPatient = reads.every(({ isEmpty, scope }) => scope.maxAgeMs !== undefined && !isEmpty);
@@ -110,7 +117,7 @@ export async function readPlaneBatch(
   );
 }
 
-/** Screens then read the store, while other scopes of the batch are still on their way. */
+/** Lets screens read the store while other scopes of the batch are still loading. */
 function announceNews(read: ScopeRead): void {
   const { communityIdHex, plane } = read.scope;
   if (read.fresh.size === read.announced) return;
@@ -141,7 +148,7 @@ async function planRead(scope: PlaneScope): Promise<ScopeRead> {
   return { ...read, filter: { ...filter, ...bounds }, pass, cursor: stored, junkCount: 0 };
 }
 
-/** Also true for a community with a new root of whose new control address nothing is known. */
+/** Also true for a community with a new root if nothing from its new control address is known. */
 async function holdsNothing({ communityIdHex, groups, plane, refounded }: PlaneScope): Promise<boolean> {
   try {
     const [current] = plane === 'control' && refounded ? groups : [];
@@ -152,7 +159,7 @@ async function holdsNothing({ communityIdHex, groups, plane, refounded }: PlaneS
   }
 }
 
-/** False when the answer may have been empty for want of a login. */
+/** Resolves to false if the answer may only have been empty because an authentication was missing. */
 async function tryBatch(
   relay: RelayClient,
   url: string,
@@ -162,7 +169,7 @@ async function tryBatch(
   const startedSecs = nowSeconds();
   for (const read of reads) {
     read.junkCount = 0;
-    read.storeFailed = false; // what was not kept comes again
+    read.storeFailed = false; // anything that wasn't stored arrives again
     if (read.scope.plane === 'control') setControlStatus(read.scope.scope, undefined);
   }
   const wraps = await askForWraps(
@@ -181,12 +188,13 @@ async function tryBatch(
     const { filter, fresh, isEmpty, pass, scope } = read;
     const authors = new Set(filter.authors);
     const firstPage = wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors.has(pubkey));
-    // Other relays send the same wraps side by side. One page after the other, each is opened once.
+    // Other relays send the same wraps concurrently. Pages are processed one by one, so that each wrap is opened only
+    // once.
     const turn = `${scope.plane} of ${scope.communityIdHex}`;
     const onPage = async (page: readonly NostrEvent[]) => {
       const count = await runSerialByKey(turn, () => takePage(read, page));
       if (scope.plane === 'guestbook') noteGuestbookPage([...authors].join(), count);
-      // Whoever has nothing to show yet need not wait until the relay has said that there is no more.
+      // Screens that have nothing to show yet needn't wait until the relay has confirmed that there is no more.
       if (isEmpty && page[0] === firstPage[0] && !mayBeCutOff(page.length)) announceNews(read);
       return count > 0;
     };
@@ -213,7 +221,7 @@ function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }:
   return `since=${since ?? '∅'}${until ? ` until=${until}` : ''}${stoppedAt ? `, stopped at ${stoppedAt}` : ''}`;
 }
 
-/** Resolves to how many entries were new to the device. */
+/** Resolves to the number of entries that were new to the device. */
 async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<number> {
   const { fresh, isEmpty, scope } = read;
   const { communityIdHex, groups, plane, refounded } = scope;
@@ -239,9 +247,9 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
   const { filter, isReached, isTruncated, junkCount, scope, storeFailed } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
-  // What could not be stored has to come again.
+  // Rows that couldn't be stored have to be requested again.
   if (!isReached || storeFailed) return;
-  // What somebody has dated ahead must not hide what comes until then.
+  // An entry dated in the future must not hide those that arrive before that date.
   const dates = firstPage.map(({ created_at }) => Math.min(created_at, startedSecs));
   const newest = dates.reduce((latest, date) => Math.max(latest, date), 0);
   noteControlRead(scope.scope, { isWhole: filter.since === undefined, isTruncated, newest, startedSecs });

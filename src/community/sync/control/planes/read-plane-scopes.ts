@@ -1,5 +1,5 @@
-// Several callers want the same of a relay in the same moment. What they want within it goes out as one request, and
-// who comes while an answer is on its way shares it.
+// Several callers often request the same from a relay at the same time. What they request within a moment is sent as
+// one request, and later callers share an answer that is still on its way.
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -27,14 +27,16 @@ interface Batch {
   readonly outcomes: Outcomes;
 }
 
-/** By relay: those that still take more. */
+/** By relay, the batches that still accept scopes. */
 const openBatches = new Map<string, Batch[]>();
-/** When the last whole reading of each began. */
+/** When the last complete read of each scope began. */
 const wholeMs = new Map<string, number>();
-/** On their way, by what is read. */
+/** Reads in progress, by `readNameOf`. */
 const running = new Map<string, Outcomes>();
 
-/** Reads scopes of one relay. Each gets what this device did not have, and hears it through its callbacks too. */
+/**
+ * Reads scopes from one relay. Returns, for each, the rows that are new to this device. Its callbacks receive them too.
+ */
 export async function readPlaneScopes(
   pool: Pick<RelayPool, 'relay'>,
   relay: string,
@@ -70,15 +72,15 @@ function resetPlaneReads(): void {
   forgetGuestbookWalks();
 }
 
-/** Whoever reads this to the end next asks again: a relay that is back may have missed the question. */
+/** Makes the next complete read send a new request: a relay that is back online may have missed the last one. */
 export const giveUpWholeRead = (scope: string): void => void running.delete(readNameOf({ scope, exhaustive: true }));
 
-/** Whoever waits does not join those who can. */
+/** Urgent reads don't join those that can wait. */
 const readNameOf = ({ exhaustive, maxAgeMs, scope }: Pick<PlaneScope, 'exhaustive' | 'maxAgeMs' | 'scope'>): string =>
   exhaustive ? `${scope}|exhaustive` : maxAgeMs === undefined ? scope : `${scope}|later`;
 
 function joinBatch(pool: Pick<RelayPool, 'relay'>, relay: string, scope: PlaneScope): Outcomes {
-  // Relays may show a stream only to those who have logged in with its key.
+  // Relays may show a stream only to clients that have authenticated with its key.
   registerStreamAuthKeys(scope.groups, [relay]);
   const open = openBatches.get(relay) ?? [];
   const last = open.at(-1);

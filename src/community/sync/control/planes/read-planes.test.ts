@@ -44,7 +44,7 @@ beforeEach(async () => {
   return device.close;
 });
 
-/** Control entries as the owner's device sends them, the newest first. */
+/** Control entries as the owner's device sends them, newest first. */
 const writeEditions = (
   count: number,
   at: (index: number) => number = (index) => NOW - index * 60,
@@ -67,7 +67,7 @@ const writeEditions = (
       );
     }),
   );
-/** Wraps that nobody can open, which anyone may have left among the others. */
+/** Wraps that can't be decrypted, as anyone may have left them among the others. */
 const writeJunk = (count: number, at: (index: number) => number): NostrEvent[] =>
   Array.from({ length: count }, (_, index) => {
     const { pk } = controlWriteKey(community);
@@ -103,7 +103,7 @@ test.each([500, 1_000])(
   'what a relay of %i events may not have sent whole is asked for again from the beginning',
   async (maxEvents) => {
     relays[0].script({ maxEvents });
-    // In one second the lower id comes first.
+    // Relays sort events of the same second by id, lowest first.
     const wraps = [...writeJunk(maxEvents + 10, () => NOW), ...(await writeEditions(30, () => NOW))];
     relays[0].add(...wraps);
     await readControlPlane(pool, community);
@@ -138,7 +138,7 @@ test('how far a root was read tells nothing of another one of the same epoch', a
   community = lost;
   relays[0].add(...wraps, ...(await writeEditions(1)), await join(NOW));
   await Promise.all([readControlPlane(pool, lost), readGuestbookPlane(pool, lost)]);
-  // What comes live is there first.
+  // Entries from the live subscription arrive first.
   await ingestPlaneRumors(first.idHex, [openStreamRumor(wraps[0]!, controlWriteKey(real))], 'control', {
     refounded: true,
   });
@@ -180,7 +180,7 @@ test('a whole read ends when most relays say nothing, but not while one is still
   expect(await readWholeControlPlane(pool, community, { silentMs })).toMatchObject({ reached: 2 });
 });
 
-/** As the member's device sends it, dated at that second. */
+/** A join as the member's device sends it, dated at that second. */
 async function join(secs: number): Promise<NostrEvent> {
   const member = newMember();
   const streamKey = currentGuestbookStreamKey(community);

@@ -1,4 +1,4 @@
-// Asks all relays of a community for its control entries, its guestbook or what its members keep together.
+// Asks all relays of a community for its control entries, its guestbook or the data that its members share.
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { isPresentListWhole } from '#src/community/protocol/guestbook/given-roots.ts';
@@ -18,7 +18,7 @@ import { readPlaneScopes } from './read-plane-scopes.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-/** What this device did not have. Each callback is called once a relay. */
+/** Resolves to the rows that are new to this device. Each callback is called once per relay. */
 export const readControlPlane = (
   pool: Pool,
   community: Community,
@@ -30,7 +30,7 @@ export const readControlPlane = (
     ...(exhaustive && { exhaustive }),
   }));
 
-/** `onWalked`: every relay that has answered was read to the end. */
+/** `onWalked`: called if every relay that answered was read to the end. */
 export async function readGuestbookPlane(
   pool: Pool,
   community: Community,
@@ -55,7 +55,10 @@ export async function readGuestbookPlane(
   return fresh;
 }
 
-/** When its root is replaced, it need not be read again. Its founder writes the list some time after handing out the keys. */
+/**
+ * Records that the current guestbook needn't be read again when its root is replaced. Only once its member list is
+ * complete, because the founder writes that some time after handing out the keys.
+ */
 async function notePresentGuestbook(community: Community): Promise<void> {
   const root = { epoch: community.rootEpoch, key: community.root };
   if (isGuestbookRead(community.idHex, root)) return;
@@ -63,7 +66,7 @@ async function notePresentGuestbook(community: Community): Promise<void> {
   if (isPresentListWhole(community, rumors)) await noteReadGuestbook(community.idHex, root);
 }
 
-/** Resolves to how many relays have not been read to the end. What is new stands in the device's store. */
+/** Resolves to the number of relays that weren't read to the end. New entries are in the device's store. */
 export async function readAppDataPlane(
   pool: Pool,
   community: Community,

@@ -6,12 +6,14 @@ import { ingestPlaneRumors } from '../../store/store-rumors.ts';
 import { sortWraps } from './open-wraps.ts';
 import { askForWraps, PAGE_WRAPS } from './walk-plane-pages.ts';
 
-/** Slow relays take the entries of a large community for as long as this before they get its list of members. */
+/**
+ * On slow relays, the entries of a large community take up to this long to publish, and its member list follows them.
+ */
 const FOUNDING_SECS = 7_200;
 
 /**
- * Guestbooks are read from the newest entry back, and any member can put thousands before the founder's list. So whoever won't
- * wait for all of them asks for the time when the root was founded.
+ * Guestbooks are read from the newest entry back, and any member can add thousands after the founder's list. To get the
+ * list without reading all of them, this requests the time when the root was founded.
  */
 export async function readPresentList(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<void> {
   const { heldRoots, idHex, relays, rootEpoch } = community;

@@ -1,24 +1,24 @@
-// With thousands of members a guestbook is the largest thing that relays send. One of them sends it whole; the others are
-// asked only for what it lacks.
+// With thousands of members, a guestbook is the largest thing that relays send. One of them sends all of it, and the
+// others are only asked for what that one lacks.
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { PlaneWalkResult } from './walk-plane-pages.ts';
 
-/** A relay that answers later than this has its own walk. */
+/** A relay that answers later than this is read completely. */
 const RECENT_SECS = 600;
-/** Many relays count requests, so the next page can take half a minute. */
+/** Many relays limit the rate of requests, so the next page can take half a minute. */
 const PATIENCE_MS = 45_000;
 
 interface WholeWalk {
-  /** In the relays' seconds. */
+  /** In seconds of relay time. */
   readonly began: number;
-  /** How far back the entries go that came, in seconds; nothing when some may be missing. */
+  /** The second down to which all entries have arrived. `undefined` if some may be missing. */
   readonly oldest: Promise<number | undefined>;
 }
 
-/** What has come of a guestbook, whichever relay sent it. */
+/** What has arrived of a guestbook so far, from any relay. */
 export interface GuestbookPages {
   readonly entryCount: number;
-  /** When the last page came, by the steady clock. */
+  /** When the last page arrived, in steady time. */
   readonly heardMs: number;
 }
 
@@ -27,7 +27,7 @@ const pages = new Map<string, GuestbookPages>();
 
 export const guestbookPages = (guestbook: string): GuestbookPages | undefined => pages.get(guestbook);
 
-/** `newCount`: how many entries this device did not have. */
+/** `newCount`: how many entries were new to this device. */
 export function noteGuestbookPage(guestbook: string, newCount: number): void {
   const entryCount = (pages.get(guestbook)?.entryCount ?? 0) + newCount;
   pages.set(guestbook, { entryCount, heardMs: steadyMs() });
@@ -38,7 +38,9 @@ export function forgetGuestbookWalks(): void {
   pages.clear();
 }
 
-/** `walk` gets the second down to which another relay has sent everything. `isSpared` when there was such a relay. */
+/**
+ * `walk` gets the second down to which another relay has sent everything. `isSpared`: whether there was such a relay.
+ */
 export async function shareGuestbookWalk(
   guestbook: string,
   began: number,
@@ -49,13 +51,13 @@ export async function shareGuestbookWalk(
     if (!other || began - other.began > RECENT_SECS) break;
     const oldest = await outcomeOf(guestbook, other);
     if (oldest !== undefined) return { ...(await walk(oldest)), isSpared: true };
-    // Whoever comes first takes its place.
+    // The first caller to get here takes its place.
     if (wholeWalks.get(guestbook) === other) wholeWalks.delete(guestbook);
   }
   const own = walk();
   const oldest = own.then(
     ({ isTruncated, oldest: last, stoppedAt, total }) => {
-      // Where its budget was spent, the next one goes on.
+      // If it stopped because its budget was used up, the next walk continues there.
       if (total === 0 || (isTruncated && stoppedAt === undefined)) return undefined;
       return stoppedAt ?? last - 1;
     },
@@ -65,7 +67,7 @@ export async function shareGuestbookWalk(
   return { ...(await own), isSpared: false };
 }
 
-/** Nothing when no more pages come. */
+/** Resolves to `undefined` if no more pages arrive. */
 async function outcomeOf(guestbook: string, { oldest }: WholeWalk): Promise<number | undefined> {
   const isOver = new AbortController();
   const silence = async () => {

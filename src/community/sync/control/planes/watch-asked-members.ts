@@ -16,21 +16,21 @@ import {
   subscribeAskedMembers,
 } from './former-guestbooks.ts';
 
-/** Nobody waits for those who have left. */
+/** Loaded late, because no screen waits for former members. */
 const loadReading = lazyModule('page', () => import('./read-former-guestbooks.ts'));
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-/** A screen asks for many at a time, and several screens for the same. */
+/** Collects requests: a screen asks for many people at a time, and several screens for the same ones. */
 const GATHER_MS = 100;
 const RETRY_MS = 60_000;
 
 const searches = new Map<CommunityId, Promise<void>>();
 
-/** Looks up whoever is asked for and not named yet. */
+/** Looks up the people who are asked for and whom no list names that was read so far. */
 export function watchAskedMembers(pool: Pool, community: Community): Release {
   const look = () => {
-    if (askedMembers(community.idHex).size > 0) lookUp(pool, community).catch(() => {}); // The next look tries again.
+    if (askedMembers(community.idHex).size > 0) lookUp(pool, community).catch(() => {}); // The next check tries again.
   };
   void formerGuestbooksReady(community.idHex).then(look);
   const stop = subscribeAskedMembers((idHex) => idHex === community.idHex && look());
@@ -56,7 +56,7 @@ async function search(pool: Pool, community: Community): Promise<void> {
   while (asked.size > 0) {
     let people: readonly Pubkey[] = [];
     const isDone = await readFormerGuestbooks(pool, community, (given, { epoch }) => {
-      // Others may have been asked for while a list was read.
+      // More people may have been asked for while a list was read.
       people = [...asked];
       return epoch === 0n || people.every((member) => isListedAfter(given, member, epoch));
     });

@@ -25,7 +25,7 @@ interface Talk {
   readonly tags?: string[][];
 }
 
-/** So many messages, by these people in turn. */
+/** Returns `count` messages, written by these people in turn. */
 const talk = ({ count, by = ['eve'], text = () => 'buy gold', everyMs = 1_000, fromMs = 0, tags }: Talk): ChatRow[] =>
   Array.from({ length: count }, (_, index) => {
     const ms = NOW_MS + fromMs + index * everyMs;

@@ -1,5 +1,5 @@
-// Anybody can make an account, and every member can write, so each device folds spam away by itself. It judges by the
-// rows alone.
+// Anyone can create an account, and every member can write, so each device detects and collapses spam by itself. It
+// judges by the messages alone.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
@@ -14,34 +14,40 @@ import { spamTrustedAuthors } from './trusted-authors.ts';
 
 const FLOOD_WINDOW_MS = 300_000;
 const ECHO_WINDOW_MS = 3_600_000;
-/** With so many flagged rows an author is at it all the time between the first and the last of them. */
+/**
+ * From this many flagged rows on, an author is assumed to have spammed all the time between the first and the last of
+ * them.
+ */
 const MIN_ROWS_TO_FILL = 4;
-/** After that nobody is new. */
+/** How long a member counts as new. */
 const SETTLING_MS = 86_400_000;
-/** Where too much was written in a span for one look, the next shorter ones are judged. */
+/** Messages are judged by time spans. If a span contains too many for one check, the next shorter length is used. */
 const SPANS_MS = [21_600_000, 1_800_000, 120_000, 10_000, 1_000] as const;
-/** Devices read twice as many before and after what they show. So all of them know which spans hold more. */
+/**
+ * Devices read twice as many messages before and after those that they show, so all of them know which spans contain
+ * more.
+ */
 const MAX_TOGETHER = 500;
 
 export interface FloodOptions extends Partial<CopyLimits> {
   readonly policy?: SpamPolicy;
   readonly self?: Pubkey;
   readonly staff?: (member: Pubkey) => boolean;
-  /** When people came, in milliseconds. */
+  /** When members joined, in milliseconds. */
   readonly firstSeen?: ReadonlyMap<Pubkey, number>;
-  /** When the first of them came. */
+  /** When the first of them joined. */
   readonly establishedSinceMs?: number;
-  /** Whoever came before is not new. Infinity while nobody knows who is: then only copies count. */
+  /** Members who joined earlier aren't new. Infinity while join dates are unknown: then only copies count. */
   readonly knownSinceMs?: number;
 }
 
 export interface FloodVerdict {
-  /** The ids of the rows to fold away. */
+  /** The ids of the rows to collapse. */
   readonly flagged: Set<string>;
   readonly trusted: Set<Pubkey>;
 }
 
-/** `rows` are in the order of their times. */
+/** `rows` must be sorted by time. */
 export function detectChatFlood(
   rows: readonly ScreenedRow[],
   { policy = DEFAULT_SPAM_POLICY, self, staff = () => false, knownSinceMs = 0, ...options }: FloodOptions = {},
@@ -94,7 +100,7 @@ export interface SpamQuestion {
   readonly self?: Pubkey;
   readonly staff?: (member: Pubkey) => boolean;
   readonly policy?: SpamPolicy;
-  /** When the members joined, in milliseconds; absent while that is not known. */
+  /** When members joined, in milliseconds. Absent while that is unknown. */
   readonly joinTimes?: ReadonlyMap<Pubkey, number>;
 }
 
@@ -103,7 +109,7 @@ export interface Span {
   readonly endMs: number;
 }
 
-/** The spans of time by which a message may be judged, the longest first. */
+/** The time spans by which a message may be judged, longest first. */
 export const spamSpansAt = (ms: number): Span[] => SPANS_MS.map((lengthMs) => spanAt(ms, lengthMs));
 
 function spanAt(ms: number, lengthMs: number): Span {
@@ -112,8 +118,8 @@ function spanAt(ms: number, lengthMs: number): Span {
 }
 
 /**
- * Judges each message by what was written in the same span of time, whatever else is loaded, so that all devices fold the
- * same messages away. `rows` are in the order of their times.
+ * Judges each message by what was written in the same time span, no matter what else is loaded, so that all devices
+ * collapse the same messages. `rows` must be sorted by time.
  */
 export function screenChat(
   rows: readonly ScreenedRow[],
@@ -160,7 +166,7 @@ function fillBetweenFlagged({ rows, self, flagged }: Screening): void {
 
 const lastScreenings = new WeakMap<readonly ScreenedRow[], { question: SpamQuestion; flagged: ReadonlySet<string> }>();
 
-/** The ids of spam among the rows of a channel, in any order and of any kind. */
+/** Returns the ids of spam messages among the rows of a channel. These can have any order and kind. */
 export function screenChatSpam(rows: readonly ScreenedRow[], question: SpamQuestion): ReadonlySet<string> {
   const last = lastScreenings.get(rows);
   const isSame = (['joinTimes', 'policy', 'self', 'staff'] as const).every(
@@ -174,7 +180,7 @@ export function screenChatSpam(rows: readonly ScreenedRow[], question: SpamQuest
 
 const suspicions = new WeakMap<readonly ScreenedRow[], { self: Pubkey | undefined; policy: SpamPolicy; is: boolean }>();
 
-/** Whether there would be spam among the rows if all authors had just joined: only then it matters when they did. */
+/** Whether the rows would contain spam if all authors had just joined. Only then do the join dates matter. */
 export function isSuspicious(rows: readonly ScreenedRow[], self: Pubkey | undefined, policy: SpamPolicy): boolean {
   const last = suspicions.get(rows);
   if (last && last.self === self && last.policy === policy) return last.is;

@@ -28,14 +28,14 @@ const TAGS = messageDescriptorMap({
 
 export const isoTime = (ms: number): string => new Date(ms).toISOString();
 
-/** What is said of a message beside its author. */
+/** The labels next to the author's name. */
 export const messageTags = ({ edited, folded, replyTo }: ExportMessage): string[] => [
   ...(replyTo ? [translate(TAGS.reply)] : []),
   ...(edited ? [translate(TAGS.edited)] : []),
   ...(folded ? [translate(TAGS.folded)] : []),
 ];
 
-/** The files that stand in the page already, by their content, with their numbers. */
+/** The files that the page already contains, by content, with their numbers. */
 export type PageFiles = Map<DataUri, number>;
 
 export function renderExportMessage(model: HistoryExportModel, message: ExportMessage, files: PageFiles): string {
@@ -56,15 +56,15 @@ export function renderExportMessage(model: HistoryExportModel, message: ExportMe
   ].join('');
 }
 
-/** The text names each file by its address, and the file itself stands below. */
+/** Removes the URLs of attachments from the text, since the files themselves are shown below it. */
 const withoutAttached = (content: string, attachments: readonly ExportAttachment[]): string =>
   attachments.length === 0 ? content : attachments.reduce((text, { url }) => text.replaceAll(url, ''), content).trim();
 
-/** Gives the avatars of all who have the same picture that picture, so that it stands in the file once. */
+/** Sets the picture for all avatars that share it, so that the file contains it only once. */
 export function avatarRule(people: readonly ExportProfile[]): string {
   const picture = people[0]?.picture;
   if (!picture) return '';
-  // An address of a stranger never begins so: the model takes none but web addresses.
+  // Addresses from others never start like this: the model only accepts web addresses for them.
   const url = picture.startsWith('data:') ? picture : cssSafeUrl(picture);
   return url ? `${people.map(({ pubkey }) => `.av-${pubkey}`).join()}{background-image:url("${url}")}\n` : '';
 }
@@ -86,22 +86,22 @@ function renderExportAttachment({ dataUri, failed, mime = '', name, url }: Expor
     const addressAs = (attribute: string) => embeddedAddress(attribute, dataUri, files);
     return renderEmbedded(addressAs, mime, name ? sanitizeFileName(name) : downloadFileName(url, mime));
   }
-  // Browsers draw what they get from there, whatever its sender says that it is.
+  // The sender's MIME type only determines which element is used. Browsers detect the image format themselves.
   const picture = mime.startsWith('image/') && !mime.startsWith('image/svg') ? exportPictureUrl(url) : undefined;
   if (picture) return `<img class="attachment" src="${escapeHtml(picture)}" alt="" loading="lazy">`;
   return `<div class="attachment file">${source ? newTabLink(source, url) : escapeHtml(url)}</div>`;
 }
 
-/** A file that comes again only names its number: the page's script knows the address from the first time. */
+/** A repeated file only has its number. The page's script takes the address from the first occurrence. */
 function embeddedAddress(attribute: string, dataUri: DataUri, files: PageFiles): string {
   const known = files.get(dataUri);
   if (known !== undefined) return `data-file="${known}"`;
   files.set(dataUri, files.size);
-  // It holds nothing that would have to be escaped.
+  // A data URI contains no characters that need escaping.
   return `data-file="${files.size - 1}" ${attribute}="${dataUri}"`;
 }
 
-/** `mime` is what the file has proved to be. */
+/** `mime` is the type that was detected from the file's content. */
 function renderEmbedded(addressAs: (attribute: string) => string, mime: string, fileName: string): string {
   if (mime.startsWith('image/'))
     return `<img class="attachment" ${addressAs('src')} alt="" loading="lazy" decoding="async">`;
@@ -109,7 +109,7 @@ function renderEmbedded(addressAs: (attribute: string) => string, mime: string, 
   if (kind === 'audio' || kind === 'video') {
     return `<${kind} class="attachment" ${addressAs('src')} controls preload="none"></${kind}>`;
   }
-  // Browsers open no page from such an address, but save it.
+  // Browsers don't open pages from data URIs, but save them.
   const name = escapeHtml(fileName);
   return `<div class="attachment file"><a ${addressAs('href')} download="${name}">${name}</a></div>`;
 }
