@@ -133,7 +133,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
     await joining.getByRole('radio', { name: 'Deny' }).click();
     await owner.getByRole('dialog', { name: 'Permissions' }).getByRole('button', { name: 'Save' }).click();
     await alice.getByText('You may no longer join calls in #on-air.').waitFor();
-    await alice.getByRole('button', { name: 'Leave call' }).waitFor({ state: 'detached' });
+    await expect.poll(() => alice.getByRole('button', { name: 'Leave call' }).count()).toBe(0);
   });
 });
 
