@@ -1,4 +1,5 @@
-// What a call tells all that stands around it and inside it. `provider/` and `rooms/` fill these contexts.
+// Contexts with the state of the current call, for components inside and outside it. They are provided by `provider/`
+// and `rooms/`.
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { controlsOf, presentationOf } from './provider/call-controls.ts';
@@ -26,16 +27,16 @@ export interface CallContextValue {
   readonly setStageOpen: (isOpen: boolean) => void;
   readonly stageVisible: boolean;
   readonly stageDocked: boolean;
-  /** The call is being left: its bar and stage fade. */
+  /** The call is being left, and its bar and stage are fading out. */
   readonly exiting: boolean;
   readonly stageFloating: boolean;
   readonly floatingVariant: 'desktop' | 'mobile' | undefined;
-  /** Of the bar at the bottom of narrow screens, in pixels. */
+  /** The height of the bar at the bottom of narrow screens, in pixels. */
   readonly callBarHeight: number;
   readonly setCallBarHeight: (height: number) => void;
   readonly floatingHidden: boolean;
   readonly setFloatingHidden: (isHidden: boolean) => void;
-  /** Leads to where the call takes place. */
+  /** Opens the conversation that the call belongs to. */
   readonly focusActiveCall: (() => void) | undefined;
   readonly registerFocusActiveCall: (focus: (() => void) | undefined) => void;
   readonly registerCallSummary: (summary: CallSummary | undefined) => void;
@@ -48,14 +49,14 @@ export interface CallContextValue {
   readonly setVoiceRoomPubkeys: (people: readonly Pubkey[] | undefined) => void;
 }
 
-/** Changes with every word that is said, so it stands apart from the call itself. */
+/** Separate from the call itself, because it changes whenever someone speaks. */
 export interface VoiceActivityValue {
   readonly speakingPubkeys: ReadonlySet<Pubkey>;
   readonly mutedPubkeys: ReadonlySet<Pubkey>;
   readonly streamingPubkeys: ReadonlySet<Pubkey>;
   readonly watchedStreams: ReadonlySet<string>;
   readonly raisedHands: ReadonlySet<Pubkey>;
-  /** Undefined while no room tells. */
+  /** Undefined until the room has reported them. */
   readonly voiceRoomPubkeys: readonly Pubkey[] | undefined;
 }
 
@@ -70,7 +71,7 @@ export function useVoiceActivity(): VoiceActivityValue {
   return useSyncExternalStore(subscribeToActivity, activity);
 }
 
-/** What only calls of a community have. */
+/** Features that only community calls have. */
 export interface CallFeaturesValue {
   readonly enabled: boolean;
   readonly myHandRaised: boolean;
@@ -92,7 +93,7 @@ export const CallFeaturesContext = createContext<CallFeaturesValue>({
 });
 export const useCallFeatures = (): CallFeaturesValue => useContext(CallFeaturesContext);
 
-/** Media servers of relay groups begin an identity with the person's public key. */
+/** In calls of relay groups, identities begin with the person's public key. */
 const byLeadingKey: CallIdentityResolver = (identity) => ({
   pubkey: /^[0-9a-f]{64}/.exec(identity)?.[0] ?? identity,
   verified: true,
@@ -102,7 +103,7 @@ const byLeadingKey: CallIdentityResolver = (identity) => ({
 export const CallIdentityContext = createContext<CallIdentityResolver>(byLeadingKey);
 export const useCallIdentityResolver = (): CallIdentityResolver => useContext(CallIdentityContext);
 
-/** The connection was lost and is being made again. */
+/** True while a lost connection is being restored. */
 export const RejoiningContext = createContext(false);
 
 export interface StreamWatching {
@@ -111,7 +112,7 @@ export interface StreamWatching {
   readonly stopWatching: (owner: string) => void;
 }
 
-/** Whose shared screens the person receives. */
+/** The shared screens that the user is watching. */
 export const StreamWatchingContext = createContext<StreamWatching>({
   watching: new Set(),
   watch: () => {},
@@ -119,6 +120,6 @@ export const StreamWatchingContext = createContext<StreamWatching>({
 });
 export const useStreamWatching = (): StreamWatching => useContext(StreamWatchingContext);
 
-/** Who speaks now, loudest first. */
+/** The identities of the current speakers, loudest first. */
 export const SpeakingContext = createContext<readonly MediaIdentity[]>([]);
 export const useSpeakingIdentities = (): readonly MediaIdentity[] => useContext(SpeakingContext);

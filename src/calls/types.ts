@@ -1,11 +1,11 @@
-// What all parts of a call share.
+// Types that all parts of a call share.
 import type { Hex64, Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 
-/** The origin of a voice broker, as `normalizeBrokerUrl` gives it. */
+/** The origin of a voice broker, as `normalizeBrokerUrl` returns it. */
 export type BrokerOrigin = string;
 
-/** How the media server calls one connection of a person. */
+/** The media server's name for one connection of a person. */
 export type MediaIdentity = string;
 
 export interface TavrineCallTarget {
@@ -27,24 +27,24 @@ export interface RelayGroupCallTarget {
   readonly groupId: string;
 }
 
-/** The one call that a device holds. */
+/** The one call that a device can be in. */
 export type ActiveCall =
   | (RelayGroupCallTarget & { readonly tavrine?: undefined; readonly dm?: undefined })
   | (RelayGroupCallTarget & { readonly tavrine: TavrineCallTarget; readonly dm?: undefined })
   | (RelayGroupCallTarget & { readonly tavrine?: undefined; readonly dm: DmCallTarget; readonly dmPeer: Pubkey });
 
 export interface CallIdentity {
-  /** The identity itself while it isn't known whose it is. */
+  /** The identity itself, while its owner isn't known. */
   readonly pubkey: string;
   readonly verified: boolean;
-  /** Members who all say that it is theirs. */
+  /** Members who all claim this identity. */
   readonly claimants?: readonly Pubkey[] | undefined;
   readonly role: 'member' | 'screen-share';
 }
 
 export type CallIdentityResolver = (identity: MediaIdentity) => CallIdentity;
 
-/** For the notification that Android shows during a call. */
+/** Shown in the notification that Android displays during a call. */
 export interface CallSummary {
   readonly title: string;
   readonly subtitle?: string;
@@ -59,13 +59,13 @@ export interface VoiceReaction {
   readonly ms: number;
 }
 
-/** Who records, and who doesn't want to be recorded. */
+/** Who is recording, and who doesn't want to be recorded. */
 export interface RecordingSignals {
   readonly recorders: ReadonlySet<Pubkey>;
   readonly refusing: ReadonlySet<Pubkey>;
   readonly noRecord: boolean;
   readonly setNoRecord: (isOn: boolean) => void;
-  /** Whether a relay has taken it. */
+  /** Resolves to whether a relay accepted the signal. */
   readonly announce: (isOn: boolean) => Promise<boolean>;
   readonly names: { readonly host: string; readonly channel: string };
 }

@@ -3,10 +3,10 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { deviceIdToApply, speakerSinkOptions } from '#src/core/voice-preferences.ts';
 import { onRoomEvents } from '../rooms/room-events.ts';
 
-/** What a room plays and measures with. It has another one after a break. */
+/** The audio context that a room uses for playback and measurements. A room gets a new one after a reconnect. */
 export const roomAudioContext = (room: Room): AudioContext | undefined => room['audioContext'];
 
-/** Keeps the sound of the room on the speaker that the person chose. */
+/** Plays the room's sound on the speaker that the user has chosen. */
 export function applyPreferredAudioOutput(room: Room): Release {
   let seen: AudioContext | undefined;
   const apply = () => {
@@ -17,7 +17,7 @@ export function applyPreferredAudioOutput(room: Room): Release {
     const deviceId = isNew
       ? speakerSinkOptions()?.deviceId
       : deviceIdToApply('audiooutput', room.getActiveDevice('audiooutput') ?? '');
-    if (deviceId) room.switchActiveDevice('audiooutput', deviceId).catch(() => {}); // Tried again at the next change.
+    if (deviceId) room.switchActiveDevice('audiooutput', deviceId).catch(() => {}); // Tried again at the next event.
   };
   apply();
   return onRoomEvents(room, [RoomEvent.Connected, RoomEvent.Reconnected, RoomEvent.AudioPlaybackStatusChanged], apply);
@@ -25,7 +25,7 @@ export function applyPreferredAudioOutput(room: Room): Release {
 
 const LONGEST_WAIT_MS = 10_000;
 
-/** Browsers stop sound before the first press, and phones during another call. This starts it again. */
+/** Browsers suspend audio until the first press, and phones during another call. This resumes it. */
 export function keepAudioContextRunning(room: Room): Release {
   const stopped = new AbortController();
   let watched: AudioContext | undefined;
@@ -44,7 +44,7 @@ export function keepAudioContextRunning(room: Room): Release {
       tries = 0;
       return;
     }
-    context.resume().catch(() => {}); // Without a press it can't yet.
+    context.resume().catch(() => {}); // Fails until the user has pressed something.
     retry = setTimeout(check, Math.min(1_000 * 2 ** tries++, LONGEST_WAIT_MS));
   };
   check();

@@ -55,7 +55,7 @@ test('what was plugged in while the menu was closed is in it when it opens', asy
 test('what is switched while the microphone is off holds when it is opened', async () => {
   const { openDevice, room } = await openMenu();
   await page.getByRole('switch', { name: 'Echo cancellation' }).click();
-  await room.localParticipant.createTracks({ audio: true }).catch(() => {}); // It may not be used here.
+  await room.localParticipant.createTracks({ audio: true }).catch(() => {}); // the microphone can't be opened here
   expect(openDevice).toHaveBeenLastCalledWith(
     expect.objectContaining({ audio: expect.objectContaining({ echoCancellation: false, noiseSuppression: true }) }),
   );

@@ -19,11 +19,11 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface AudioSettingsMenuProps {
-  /** Of the button that opens it. */
+  /** Class of the button that opens the menu. */
   readonly className?: string | undefined;
 }
 
-/** Devices, sound processing, recording and how loud everybody is. */
+/** Devices, audio processing, recording, and the volume of each participant. */
 export function AudioSettingsMenu({ className }: AudioSettingsMenuProps) {
   const { formatMessage } = useAppIntl();
   return (
@@ -49,7 +49,7 @@ export function AudioSettingsMenu({ className }: AudioSettingsMenuProps) {
   );
 }
 
-/** The devices, which come first, are still being listed. */
+/** The list of devices, which comes first, is still loading. */
 function focusWhole(event: Event): void {
   event.preventDefault();
   (event.currentTarget as HTMLElement).focus();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { hear, loudestFirst, SILENT, type Voice } from './hear-voices.ts';
 
-/** A sample every 50 ms. */
+/** One sample every 50 ms. */
 function listen(loudness: readonly number[], mutedFrom = Infinity): boolean[] {
   let voice: Voice = SILENT;
   return loudness.map((each, at) => {

@@ -1,17 +1,17 @@
-// When somebody counts as speaking. Loudness is the root of the mean square of the samples: 1 is as loud as it gets.
+// Decides when a person counts as speaking. Loudness is the root mean square of the samples; 1 is the maximum.
 import type { MediaIdentity } from '../types.ts';
 
 export interface Voice {
   readonly isOn: boolean;
   readonly lastLoudMs: number;
-  /** The loudness of the last moments. */
+  /** The smoothed loudness. */
   readonly level: number;
 }
 
 export const SILENT: Voice = { isOn: false, lastLoudMs: 0, level: 0 };
 
 const BEGINS_AT = 0.02;
-/** Lower, so that a word doesn't flicker. */
+/** Lower than the threshold to start, so that the indicator doesn't flicker within a word. */
 const GOES_ON_AT = 0.01;
 const PAUSE_MS = 300;
 const SMOOTHING = 0.7;

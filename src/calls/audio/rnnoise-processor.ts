@@ -7,7 +7,7 @@ import type { AudioProcessorOptions, Track, TrackProcessor } from 'livekit-clien
 
 type AudioProcessor = TrackProcessor<Track.Kind.Audio, AudioProcessorOptions>;
 
-/** One microphone's way through the filter. */
+/** The audio graph that filters one microphone. */
 interface FilterGraph {
   readonly context: AudioContext;
   readonly source: MediaStreamAudioSourceNode;
@@ -16,23 +16,23 @@ interface FilterGraph {
 }
 
 const worklets = new WeakMap<AudioContext, Promise<void>>();
-/** The package's filters never end, whatever they are told. So the next microphone takes over what one has left. */
+/** The package's filter nodes are never garbage-collected, so they are reused for the next microphone. */
 const idleFilters = new WeakMap<AudioContext, RnnoiseWorkletNode>();
 let wasmBinary: Promise<ArrayBuffer> | undefined;
 
-/** Runs for as long as the media client has it on a track, and moves on when the track gets another microphone. */
+/** Runs while the media client uses it on a track, and switches over when the track gets another microphone. */
 export function createRnnoiseProcessor(name: string): AudioProcessor {
   let context: AudioContext | undefined;
   let graph: FilterGraph | undefined;
   let starts = 0;
 
   async function start(options: AudioProcessorOptions): Promise<void> {
-    // The client leaves it out where it has none, whatever its types say.
+    // The client may leave this undefined, contrary to its types.
     context = (options.audioContext as AudioContext | undefined) ?? context;
     if (!context) throw new Error('rnnoise: missing AudioContext');
     const start = ++starts;
     const built = await buildGraph(context, options.track);
-    // The track was stopped meanwhile, or has another microphone by now.
+    // The track was stopped meanwhile or already has another microphone.
     if (start !== starts) return takeApart(built);
     graph = built;
     processor.processedTrack = graph.destination.stream.getAudioTracks()[0];
@@ -78,7 +78,7 @@ function takeApart({ context, source, filter, destination }: FilterGraph): void 
   idleFilters.set(context, filter);
 }
 
-/** Once a page. A failure is forgotten, so that the next try asks again. */
+/** Loads the filter once per page. After a failure, the next call tries again. */
 function loadFilter(): Promise<ArrayBuffer> {
   wasmBinary ??= loadRnnoise({ url: filterUrl, simdUrl: fastFilterUrl }).catch((error: unknown) => {
     wasmBinary = undefined;
@@ -87,7 +87,7 @@ function loadFilter(): Promise<ArrayBuffer> {
   return wasmBinary;
 }
 
-/** Once for each context. */
+/** Loads the worklet once per audio context. */
 function loadWorklet(context: AudioContext): Promise<void> {
   const loading =
     worklets.get(context) ??

@@ -7,7 +7,7 @@ import { applyRnnoise } from './rnnoise.ts';
 const releases: Release[] = [];
 afterEach(() => releases.splice(0).forEach((release) => release()));
 
-/** What a microphone hears of a fan: a loud rumble. */
+/** Simulates the loud rumble of a fan in a microphone. */
 function fanNoise(context: AudioContext): MediaStreamTrack {
   const noise = context.createBuffer(1, 2 * context.sampleRate, context.sampleRate);
   let sample = 0;
@@ -23,7 +23,7 @@ function fanNoise(context: AudioContext): MediaStreamTrack {
   return microphone.stream.getAudioTracks()[0]!;
 }
 
-/** The root mean square of what others would hear. */
+/** Returns a function that measures the root mean square of a track's sound. */
 function loudness(context: AudioContext, track: MediaStreamTrack): () => number {
   const analyser = new AnalyserNode(context, { fftSize: 8192 });
   context.createMediaStreamSource(new MediaStream([track])).connect(analyser);
@@ -35,7 +35,7 @@ function loudness(context: AudioContext, track: MediaStreamTrack): () => number 
 }
 
 test('takes the noise out of a microphone, and lets go of it', async () => {
-  // Browsers keep a page silent until somebody has touched it.
+  // Browsers block audio until the page has been clicked.
   await userEvent.click(document.body);
   const context = new AudioContext({ sampleRate: 48_000 });
   releases.push(() => void context.close());
@@ -48,7 +48,7 @@ test('takes the noise out of a microphone, and lets go of it', async () => {
   await applyRnnoise(track, true);
   const filter = track.getProcessor();
   const filtered = loudness(context, filter!.processedTrack!);
-  // Silence at first may only mean that nothing has come through yet.
+  // Waits for sound first, because initial silence may only mean that nothing has arrived yet.
   await expect.poll(filtered).toBeGreaterThan(0);
   await expect.poll(filtered).toBeLessThan(raw() / 10);
 

@@ -1,4 +1,4 @@
-// Noise cancellation by a trained model, which knows voices from keyboards and fans.
+// Noise suppression by a trained model that separates voices from keyboards and fans.
 import type { LocalAudioTrack, Track } from 'livekit-client';
 import { lazyModule } from '#src/core/waves.ts';
 
@@ -6,10 +6,10 @@ const PROCESSOR_NAME = 'rnnoise-noise-suppression';
 
 const loadProcessor = lazyModule('elsewhere', () => import('./rnnoise-processor.ts'));
 
-/** What runs on a track. Each change waits for the one before, so that the last one holds. */
+/** Changes in progress, by track. Each one waits for the previous, so that the last one wins. */
 const changes = new WeakMap<Track, Promise<void>>();
 
-/** Puts the filter on a microphone, or takes it off. Never fails: without the filter the call goes on. */
+/** Adds the filter to a microphone or removes it. Never rejects: if the filter fails, the call continues without it. */
 export function applyRnnoise(track: Track | undefined, isOn: boolean): Promise<void> {
   if (!isLocalAudioTrack(track)) return Promise.resolve();
   const change = (changes.get(track) ?? Promise.resolve()).then(() => setRnnoise(track, isOn));
@@ -31,7 +31,7 @@ async function setRnnoise(track: LocalAudioTrack, isOn: boolean): Promise<void> 
 export const isLocalAudioTrack = (track: Track | undefined): track is LocalAudioTrack =>
   track?.isLocal === true && (track.kind as string) === 'audio';
 
-/** The header of a module without anything in it. */
+/** The header of an empty WebAssembly module. */
 const EMPTY_MODULE = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0]);
 
 let isSupported: boolean | undefined;

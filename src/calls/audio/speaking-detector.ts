@@ -10,7 +10,10 @@ import { hear, loudestFirst, loudnessOf, SILENT, type Voice } from './hear-voice
 const SAMPLES = 512;
 const SAMPLING_MS = 50;
 
-/** Who speaks now, loudest first; nothing where this can't be measured. The media server would tell it a second later. */
+/**
+ * The current speakers, loudest first; `undefined` if this can't be measured. The media server reports them a second
+ * later.
+ */
 export function useSpeakingDetector(): readonly MediaIdentity[] | undefined {
   const room = useMediaRoom();
   const [speakers, setSpeakers] = useState<readonly MediaIdentity[]>();
@@ -26,7 +29,7 @@ interface Microphone {
 
 interface Ear {
   readonly media: MediaStreamTrack;
-  /** Nothing for a microphone that the browser doesn't let us measure. */
+  /** Undefined if the browser doesn't allow measuring this microphone. */
   readonly source?: MediaStreamAudioSourceNode;
   readonly analyser?: AnalyserNode;
 }
@@ -48,7 +51,7 @@ function watchSpeakers(room: Room, onChange: (speakers?: readonly MediaIdentity[
     const microphones = microphonesIn(room);
     const present = roomAudioContext(room);
     if (present !== context) {
-      // Ears of a closed context hear nothing.
+      // Nodes of a closed context no longer receive sound.
       closeEars(ears);
       ears = new Map();
       context = present;
@@ -82,7 +85,7 @@ const microphonesIn = ({ localParticipant, remoteParticipants }: Room): Micropho
     return media ? { identity: participant.identity, isMuted: publication.isMuted, media } : [];
   });
 
-/** One for each microphone. Those of the same ones stay as they are. */
+/** Returns one analyser per microphone and reuses existing ones. */
 function openEars(
   context: AudioContext,
   microphones: readonly Microphone[],
@@ -104,7 +107,8 @@ function openEar(context: AudioContext, media: MediaStreamTrack): Ear {
     source.connect(analyser);
     return { media, source, analyser };
   } catch {
-    return { media }; // As with one that runs at another rate than the speakers. The others are heard.
+    // For instance if the microphone has another sample rate than the speakers. Other microphones are still measured.
+    return { media };
   }
 }
 

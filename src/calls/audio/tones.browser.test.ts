@@ -7,7 +7,7 @@ afterEach(() => {
 });
 
 test('a ring that nobody could hear before the first press is not heard after it', async () => {
-  // It stands still, like the sound of a page that nobody has touched, until it is rendered.
+  // Simulates a page without user interaction: the context's time stands still until it is rendered.
   const output = new OfflineAudioContext(1, 48_000, 48_000);
   vi.stubGlobal('AudioContext', function AudioContext() {
     return output;

@@ -1,23 +1,24 @@
-// The sounds that a call makes by itself.
+// Sounds that the app plays for calls.
 import { isAndroid } from '#src/core/config/platform.ts';
 import { every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 
-/** In hertz, seconds from the beginning, and seconds that it lasts. */
+/** Frequency in Hz, start and duration in seconds. */
 type Note = readonly [frequency: number, startSecs: number, lastsSecs: number];
 
 const RAMP_SECS = 0.02;
 
 let context: AudioContext | undefined;
 
-/** Nothing where there is no sound. */
+/** `undefined` if audio isn't available. */
 function toneContext(): AudioContext | undefined {
   try {
     context ??= new AudioContext(isAndroid() ? { latencyHint: 'playback' } : {});
   } catch {
     return undefined;
   }
-  if (context.state === 'suspended') context.resume().catch(() => {}); // Without a press it stays silent.
+  // Stays silent until the user has pressed something.
+  if (context.state === 'suspended') context.resume().catch(() => {});
   return context;
 }
 
@@ -66,7 +67,7 @@ const RINGBACK_EVERY_MS = 3_000;
 let stopRing: Release | undefined;
 let stopRingback: Release | undefined;
 
-/** Somebody calls this person. */
+/** Rings for an incoming call. */
 export function startRingTone(): void {
   if (stopRing) return;
   let sounding = play(0.14, RING);
@@ -74,7 +75,8 @@ export function startRingTone(): void {
     for (const oscillator of sounding) oscillator.stop();
   };
   const stopRepeating = every(RING_EVERY_MS, () => {
-    // Before the first press on the page nothing sounds, and then all that has waited does at once.
+    // Until the first press on the page, tones are queued and would then all play at once, so the previous ones are
+    // stopped.
     silence();
     sounding = play(0.14, RING);
   });
@@ -84,13 +86,13 @@ export function startRingTone(): void {
   };
 }
 
-/** At once, in the middle of the pattern too. */
+/** Stops immediately, even in the middle of a tone. */
 export function stopRingTone(): void {
   stopRing?.();
   stopRing = undefined;
 }
 
-/** The other one's device rings. */
+/** Plays while the other person's device is ringing. */
 export function startRingbackTone(): void {
   if (stopRingback) return;
   const ring = toneOf(0.05, ...RINGBACK);
@@ -98,7 +100,7 @@ export function startRingbackTone(): void {
   stopRingback = every(RINGBACK_EVERY_MS, ring);
 }
 
-/** One that sounds already plays to its end. */
+/** A tone that is already playing finishes. */
 export function stopRingbackTone(): void {
   stopRingback?.();
   stopRingback = undefined;

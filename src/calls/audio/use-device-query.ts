@@ -2,16 +2,16 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 
-/** What the browser says of the machine's microphones, speakers and cameras, asked again when one comes or goes. */
+/** Queries the computer's microphones, speakers or cameras, and repeats the query when a device is added or removed. */
 export function useDeviceQuery<Answer>(name: string, ask: () => Promise<Answer>) {
   const { data, refetch } = useQuery({
     queryKey: ['media-devices', name],
     queryFn: ask,
-    staleTime: 0, // What is plugged in while nobody looks is not heard of.
+    staleTime: 0, // Changes are only detected while the hook is mounted, so cached results are always stale.
     ...NO_RETRY_QUERY_OPTIONS,
   });
   useEffect(() => {
-    // Pages without a certificate have none of this.
+    // Undefined on pages without HTTPS.
     const devices = navigator.mediaDevices as MediaDevices | undefined;
     const askAgain = () => void refetch();
     devices?.addEventListener('devicechange', askAgain);

@@ -24,14 +24,14 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface VoiceBarProps {
-  /** What names the call. */
+  /** The name of the call. */
   readonly label?: ReactNode;
   readonly onLabelClick?: (() => void) | undefined;
-  /** The stage's button stands among the others, as an icon. */
+  /** Show the stage's button as an icon among the others. */
   readonly compact?: boolean;
 }
 
-/** The strip that stands for a call wherever its bar is placed. */
+/** The bar of a call, which can be shown in several positions. */
 export function VoiceBar({ label, onLabelClick, compact = false }: VoiceBarProps) {
   const { formatMessage } = useAppIntl();
   const { connection, participants } = useRoomState();
@@ -84,7 +84,7 @@ const WaitingRow = ({ text, children }: { readonly text: string; readonly childr
   </div>
 );
 
-/** With the number of people it has a text, else it is an icon. */
+/** Shows the number of people if given, otherwise only an icon. */
 function StageButton({ people }: { readonly people?: number }) {
   const { formatMessage } = useAppIntl();
   const { stageVisible, toggleStage } = useCall();

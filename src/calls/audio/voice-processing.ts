@@ -7,7 +7,7 @@ import {
 } from '#src/core/voice-preferences.ts';
 import { applyRnnoise, isLocalAudioTrack } from './rnnoise.ts';
 
-/** For this device's calls from now on, and for the one in this room. */
+/** Changes a setting for the current call and stores it for later ones on this device. */
 export async function changeVoiceProcessing(
   name: keyof VoiceProcessingSettings,
   isOn: boolean,
@@ -15,11 +15,11 @@ export async function changeVoiceProcessing(
 ): Promise<void> {
   const settings = { ...loadVoiceProcessing(), [name]: isOn };
   saveVoiceProcessing(settings);
-  // Whoever is silent, or loses the connection, opens another microphone later.
+  // Used when another microphone is opened later, after muting or a reconnect.
   if (name !== 'rnnoise') options.audioCaptureDefaults = { ...options.audioCaptureDefaults, [name]: isOn };
   const microphone = localParticipant.getTrackPublication(Track.Source.Microphone)?.track;
   if (!isLocalAudioTrack(microphone)) return;
-  // Browsers decide on their own filters when they open a microphone.
+  // Browsers apply their own filters only when a microphone is opened.
   if (name !== 'rnnoise') {
     const { deviceId } = microphone.constraints;
     try {
@@ -30,7 +30,7 @@ export async function changeVoiceProcessing(
       });
     } catch (error) {
       console.warn('failed to apply audio processing', error);
-      // The old microphone is closed by now, and the next press on its button opens one.
+      // The previous microphone has already been closed. Pressing the microphone button opens a new one.
       await microphone.mute();
       return;
     }

@@ -1,8 +1,8 @@
 import { type LocalParticipant, Track } from 'livekit-client';
 
 /**
- * Muted means silent: where the media client fails, the device's microphone is let go. To ask the client again proves
- * nothing, since it counts a track as muted before it has silenced it.
+ * Muting must always silence the microphone. If the media client fails, the microphone's track is stopped. Checking the
+ * client's state wouldn't help, because it marks a track as muted before silencing it.
  */
 export async function muteMicrophone(participant: LocalParticipant): Promise<void> {
   try {
@@ -12,6 +12,6 @@ export async function muteMicrophone(participant: LocalParticipant): Promise<voi
     const track = participant.getTrackPublication(Track.Source.Microphone)?.track;
     if (!track) return;
     track.stop();
-    await participant.unpublishTrack(track).catch(() => {}); // It is silent already.
+    await participant.unpublishTrack(track).catch(() => {}); // The track has already been stopped.
   }
 }

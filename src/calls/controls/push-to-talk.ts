@@ -1,4 +1,4 @@
-// Push to talk exists in the desktop shell alone, which sees its key pressed also while other programs have the focus.
+// Push to talk is only available in the desktop shell, which detects its key even while other apps have the focus.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { askDesktop, getDesktopShell, isDesktopShell, listenToDesktop } from '#src/core/desktop/desktop-shell.ts';
@@ -15,9 +15,9 @@ export interface PushToTalkSettings {
   readonly binding: PushToTalkBinding;
 }
 
-/** What the microphone's button shows of it. */
+/** The state that the microphone button shows. */
 export interface PushToTalkRuntime {
-  /** The key is registered and drives the microphone. */
+  /** The key is registered and controls the microphone. */
   readonly ready: boolean;
   readonly pressed: boolean;
   readonly bindingLabel: string | null;
@@ -51,7 +51,7 @@ const SETTINGS = object({ enabled: flag, binding: BINDING });
 const settingsChanges = new Listeners();
 let known: { readonly stored: string | null; readonly settings: PushToTalkSettings } | undefined;
 
-/** The same object until the setting changes. */
+/** Returns the same object until the setting changes. */
 export function readPushToTalkSettings(): PushToTalkSettings {
   const stored = readLocal(PUSH_TO_TALK_KEY);
   if (known?.stored !== stored) {
@@ -63,7 +63,7 @@ export function readPushToTalkSettings(): PushToTalkSettings {
 export function savePushToTalkSettings({ enabled, binding }: PushToTalkSettings): void {
   const settings = { enabled, binding: valueOf(BINDING, binding) ?? CAPS_LOCK };
   writeLocal(PUSH_TO_TALK_KEY, JSON.stringify(settings));
-  // Where the storage refused, the choice holds for as long as the page is open.
+  // If storage fails, the setting lasts until the page closes.
   known = { stored: readLocal(PUSH_TO_TALK_KEY), settings };
   settingsChanges.notify();
 }
@@ -77,7 +77,7 @@ function subscribePushToTalkSettings(listener: () => void): Release {
   };
 }
 
-/** Each room begins silent then, and its microphone follows the key. */
+/** If true, calls begin muted and the key controls the microphone. */
 export const isPushToTalkOn = (): boolean => isDesktopShell() && readPushToTalkSettings().enabled;
 
 export const usePushToTalkSettings = (): PushToTalkSettings =>
@@ -120,14 +120,14 @@ const KEY_NAMES: Readonly<Record<string, string>> = {
 
 type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>;
 
-/** Alt, Ctrl, Meta or Shift itself. */
+/** Whether the key is a modifier itself. */
 export const isModifierCode = (code: string): boolean => /^(?:Alt|Control|Meta|Shift)(?:Left|Right)$/.test(code);
 
-/** Nothing for keys that the system doesn't name. */
+/** `undefined` for keys that the system doesn't identify. */
 export function bindingFromKeyEvent(event: KeyPress): PushToTalkBinding | undefined {
   const { code, key } = event;
   if (!code || code === 'Unidentified') return undefined;
-  // A modifier pressed alone is the key, not what is held beside it.
+  // A modifier pressed alone is the key itself, not an additional modifier.
   const held = {
     altKey: event.altKey && !code.startsWith('Alt'),
     ctrlKey: event.ctrlKey && !code.startsWith('Control'),
@@ -150,7 +150,7 @@ function keyName(code: string, key: string): string {
   return KEY_NAMES[code] ?? (key || code);
 }
 
-/** Registers the key with the shell; null gives it back. */
+/** Registers the key with the shell; null unregisters it. */
 export async function configurePushToTalk(binding: PushToTalkBinding | null): Promise<PushToTalkStatus> {
   const status = await askDesktop('configurePushToTalk', [binding]);
   if (status) return withReadableLabel(status);
@@ -175,7 +175,7 @@ const withReadableLabel = (status: PushToTalkStatus): PushToTalkStatus => ({
   bindingLabel: status.bindingLabel && readableShortcut(status.bindingLabel),
 });
 
-/** Some desktops describe a shortcut as "Press ctrl+k". */
+/** Some desktop environments describe a shortcut as "Press ctrl+k". */
 function readableShortcut(label: string): string {
   const shortcut = label.replaceAll(/\bPress\s+/gi, '');
   if (shortcut === label) return label;
@@ -197,7 +197,7 @@ export function setPushToTalkRuntime(next: PushToTalkRuntime): void {
   runtimeChanges.notify();
 }
 
-/** The microphone follows the key at this moment, so nothing else may open it. */
+/** The key currently controls the microphone, so nothing else may turn it on. */
 export const isPushToTalkReady = (): boolean => runtime.ready;
 
 export const usePushToTalkRuntime = (): PushToTalkRuntime =>
@@ -208,6 +208,6 @@ export const usePushToTalkRuntime = (): PushToTalkRuntime =>
 
 const releases = new Listeners();
 
-/** The person has taken the microphone into their own hands: until the call ends, the key leaves it alone. */
+/** Call this when the user controls the microphone by its button. The key is then ignored until the call ends. */
 export const requestPushToTalkRelease = (): void => releases.notify();
 export const onPushToTalkRelease = (listener: () => void): Release => releases.subscribe(listener);

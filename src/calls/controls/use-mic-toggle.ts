@@ -20,7 +20,7 @@ export interface MicToggle {
   readonly toggle: () => Promise<void>;
 }
 
-/** The one way to turn the microphone on and off. */
+/** All controls use this to turn the microphone on and off. */
 export function useMicToggle(): MicToggle {
   const { formatMessage } = useAppIntl();
   const room = useMediaRoom();
@@ -58,7 +58,7 @@ export function useMicToggle(): MicToggle {
 }
 
 async function unmute(room: Room): Promise<void> {
-  // Who speaks wants to hear the answer, and this press is what the browser has waited for.
+  // Also starts playback, because this press gives the permission that the browser requires.
   if (!room.canPlaybackAudio) await room.startAudio();
   await room.localParticipant.setMicrophoneEnabled(true);
 }

@@ -44,7 +44,7 @@ function listen(method: 'nsec' | 'extension') {
 test('a device that starts while somebody calls hears it a few seconds later, and once', async () => {
   let isRinging = true;
   await ring(() => isRinging);
-  await new Promise((resolve) => setTimeout(resolve, 5_500)); // What is repeated for a lost moment has gone by.
+  await new Promise((resolve) => setTimeout(resolve, 5_500)); // Waits until the repeated signals have been sent.
   const heard = listen('nsec');
   await vi.waitFor(() => expect(heard).toEqual(['offer']), 7_000);
   isRinging = false;

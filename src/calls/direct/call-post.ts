@@ -1,4 +1,4 @@
-// Brings the signals of direct calls to the other person and to the account's own devices.
+// Sends the signals of direct calls to the other person and to the account's other devices.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -28,27 +28,29 @@ import {
 
 export interface CallPost {
   readonly account: Dm17Context;
-  /** Where the account's devices listen. */
+  /** The relays on which the account's devices receive signals. */
   readonly ownRelays: readonly RelayUrl[];
   readonly inboxOf: (peer: Pubkey) => Promise<readonly RelayUrl[]>;
 }
 
-/** How far a signal reaches. */
+/** Who receives a signal, and for how long it is repeated. */
 export interface SignalReach {
   readonly onlyOwnDevices?: boolean;
-  /** Until this fails the other one hears it again, so that it also rings on devices that start meanwhile. */
+  /**
+   * The signal is repeated to the other person while this returns true, so that devices that start meanwhile ring, too.
+   */
   readonly isStillTrue?: () => boolean;
 }
 
 const PUBLISH_TIMEOUT_MS = 8_000;
-/** Relays keep no signal for a device that has just started, or has lost them for a moment. */
+/** Relays don't store signals for devices that are starting or briefly disconnected. */
 const RING_AGAIN_MS = 5_000;
 const REPEAT_AFTER_MS = [1_500, 4_000];
 const MAX_HEARD = 512;
 
 /**
- * Resolves to whether a relay has taken it, and never fails. The account's other devices get a copy of all that concerns
- * them.
+ * Resolves to whether a relay has accepted the signal, and never rejects. The account's other devices receive a copy if
+ * it concerns them.
  */
 export async function sendCallSignal(
   { account, inboxOf, ownRelays }: CallPost,
@@ -68,13 +70,14 @@ export async function sendCallSignal(
     const seal = await sealRumor(rumor, self, signer);
     const say = async () => publish(nostr, ownRelays, await ephemeralWrap(seal, self));
     void say();
-    // They would go on ringing.
+    // Repeated, because devices that miss it would keep ringing.
     if (words.phase === 'answer' || words.phase === 'decline') await repeat(say);
   };
 
   syncLog('calls', `says: ${words.phase} of ${words.callId.slice(0, 8)}${onlyOwnDevices ? ', to own devices' : ''}`);
   const isSent = onlyOwnDevices ? Promise.resolve(true) : tellPeer().catch(() => false);
-  if (words.phase !== 'ringing' && words.phase !== 'busy') tellOwnDevices().catch(() => {}); // They ring a little longer.
+  // If this fails, the other devices ring a little longer.
+  if (words.phase !== 'ringing' && words.phase !== 'busy') tellOwnDevices().catch(() => {});
   return isSent;
 }
 
@@ -93,7 +96,7 @@ async function repeat(say: () => Promise<boolean>): Promise<void> {
   }
 }
 
-/** The first relay that takes it is enough; the others get it all the same. */
+/** Resolves as soon as one relay accepts it; the others still receive it. */
 const publish = (pool: Pick<RelayPool, 'relay'>, relays: readonly RelayUrl[], wrap: NostrEvent): Promise<boolean> =>
   Promise.any(
     relays.map((url) => pool.relay(url).event(wrap, { signal: AbortSignal.timeout(PUBLISH_TIMEOUT_MS) })),
@@ -104,7 +107,7 @@ const publish = (pool: Pick<RelayPool, 'relay'>, relays: readonly RelayUrl[], wr
 
 let answer: Promise<DecryptConsent> | undefined;
 
-/** Once a visit: most signals only say that somebody types. */
+/** Asks at most once per visit, because most signals are only typing notifications. */
 async function mayOpenSignals(account: Dm17Context): Promise<boolean> {
   if (mayDecryptQuietly(account)) return true;
   if (!answer && canAskDecryptConsent()) {
@@ -116,7 +119,7 @@ async function mayOpenSignals(account: Dm17Context): Promise<boolean> {
   return (await answer) === 'allowed';
 }
 
-/** Calls back once for each signal, whichever relays pass it on. */
+/** Calls back once per signal, even if several relays deliver it. */
 export function watchCallSignals(
   { account, ownRelays }: Pick<CallPost, 'account' | 'ownRelays'>,
   onSignal: (signal: DmCallSignal) => void,
@@ -126,7 +129,7 @@ export function watchCallSignals(
   let isOver = false;
   const open = async (wrap: NostrEvent) => {
     const heardMs = steadyMs();
-    // The person may take a while to answer.
+    // The user may take a while to give consent.
     if (!(await mayOpenSignals(account)) || isOver || steadyMs() - heardMs > RING_MS) return;
     const row = await openEphemeralWrap(wrap, signer, self);
     const signal = row && parseDmCallSignal(row);

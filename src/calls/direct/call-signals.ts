@@ -1,4 +1,4 @@
-// How two devices agree on a call: tiny private messages that relays pass on and don't keep.
+// The signals by which two devices set up a call: small private messages that relays forward without storing them.
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
@@ -6,10 +6,10 @@ import type { Dm17RumorRow } from '#src/dm/types.ts';
 import type { BrokerOrigin, DmCallTarget } from '../types.ts';
 import { deriveDmCallKeys } from './dm-call-keys.ts';
 
-/** Moderators of voice channels use the same number, but never inside a private message. */
+/** Moderation of voice channels uses the same kind, but never inside a private message. */
 export const DM_CALL_KIND = 23_314;
 
-/** How long an offer rings. */
+/** How long an incoming call rings. */
 export const RING_MS = 45_000;
 const CLOCK_TOLERANCE_MS = 60_000;
 const MAX_BROKER_LENGTH = 512;
@@ -19,7 +19,7 @@ const ANSWERS = ['answer', 'decline', 'end', 'ringing', 'busy'] as const;
 interface SignalOfCall {
   readonly callId: Hex64;
   readonly author: Pubkey;
-  /** The other person, also when another device of this account speaks. */
+  /** The other person, even if another device of this account is the author. */
   readonly peer: Pubkey;
   readonly createdAtMs: number;
 }
@@ -36,7 +36,7 @@ interface DmCallAnswer extends SignalOfCall {
 
 export type DmCallSignal = DmCallOffer | DmCallAnswer;
 
-/** What a signal says beside whom it is for. */
+/** The content of a signal without its recipient. */
 export type DmCallWords =
   | { readonly phase: DmCallAnswer['phase']; readonly callId: Hex64 }
   | ({ readonly phase: 'offer' } & Omit<DmCallTarget, 'peer'>);
@@ -70,7 +70,7 @@ export function parseDmCallSignal({
   return phase && { ...call, phase, callId };
 }
 
-/** Nothing unless the secret opens the very room that the offer names. */
+/** `undefined` unless the secret belongs to the room that the offer names. */
 export function openOffer(
   callId: Hex64,
   secretHex: string | undefined,

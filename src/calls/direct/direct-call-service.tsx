@@ -1,4 +1,4 @@
-// Calls between two people, for as long as the account is signed in: what rings, and what others hear of this device.
+// The service for direct calls while the account is signed in: handles incoming calls and this device's signals.
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useQueryClient } from '@tanstack/react-query';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -74,7 +74,7 @@ function tell(notice: DirectCallNotice): void {
 }
 
 interface DirectCallServiceProps {
-  /** Nothing once it has ended. */
+  /** Called with `undefined` when the service has ended. */
   readonly onReady: (calls: DirectCalls | undefined) => void;
 }
 
@@ -107,10 +107,10 @@ function Telephone({ account, onReady }: DirectCallServiceProps & { readonly acc
     tell,
   };
   const [calls] = useState(() => new DirectCalls(world));
-  // After each drawing, so that an offer is judged by what the page knows now.
+  // Runs after each render, so that offers are judged by the current state.
   useEffect(() => calls.follow(world));
   useEffect(() => void calls.callChanged(activeCall), [calls, activeCall]);
-  // The others hear of it while the account can still sign.
+  // Ends the call while the account can still sign the signal.
   useEffect(
     () =>
       onBeforeAccountExit(() => {
@@ -143,7 +143,7 @@ function Telephone({ account, onReady }: DirectCallServiceProps & { readonly acc
   );
 }
 
-/** Draws again with every word that is said in a call, and so stands alone. */
+/** A separate component because it renders whenever someone in the call speaks. */
 function NoteWhoComes({ calls }: { readonly calls: DirectCalls }): null {
   const { voiceRoomPubkeys } = useVoiceActivity();
   useEffect(() => calls.roomChanged(voiceRoomPubkeys ?? []), [calls, voiceRoomPubkeys]);
@@ -153,7 +153,7 @@ function NoteWhoComes({ calls }: { readonly calls: DirectCalls }): null {
 const INBOX_STALE_MS = 300_000;
 const inboxKey = (peer: Pubkey) => ['dm-call', 'inbox', peer] as const;
 
-/** The same object while nothing in it changes. */
+/** Returns the same object until something in it changes. */
 function useCallPost(account: Dm17Context): CallPost {
   const queryClient = useQueryClient();
   const usesAppRelays = useSetting('useAppRelays');
@@ -161,7 +161,7 @@ function useCallPost(account: Dm17Context): CallPost {
   const { hasList } = useDmRelayList();
   return useMemo(() => {
     const { nostr, relays } = account;
-    // Whoever can't find out where the account listens has only these.
+    // Fallback relays for callers who can't find out which relays the account uses.
     const usual = isOff || usesAppRelays || hasList || relays.length === 0 ? [] : DEFAULT_COMMUNITY_RELAYS;
     return {
       account,

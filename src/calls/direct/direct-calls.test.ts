@@ -8,7 +8,7 @@ import { DirectCalls, type DirectCallNotice, type DirectCallWorld } from './dire
 const BROKER = 'https://voice.example';
 const [ANA, BO, CY] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey];
 
-/** Brings every signal to all devices that it is for, after this time. */
+/** How long signals take. They reach all devices that they are meant for. */
 let delayMs: number;
 let devices: Device[];
 
@@ -44,7 +44,7 @@ class Device {
     return this.calls.state().incoming?.author;
   }
 
-  /** As the page does it: after it has drawn. */
+  /** Asynchronous, like the page, which reports the change after rendering. */
   setActive(active: ActiveCall | undefined): void {
     this.active = active;
     setTimeout(() => void this.calls.callChanged(this.active));
@@ -148,7 +148,7 @@ test.each([
 test('whose call counts takes the other one when nothing comes back', async () => {
   const [ana, bo] = [new Device(ANA), new Device(BO)];
   void ana.calls.startCall(BO);
-  // Their device has never heard of it.
+  // Bo's device misses this call.
   devices = devices.filter((each) => each !== bo);
   await pass(10);
   devices.push(bo);

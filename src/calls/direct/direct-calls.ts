@@ -1,5 +1,5 @@
-// What happens between two people who call each other, and between the devices of one person. Nothing here draws, and
-// signals come and go through the `DirectCallWorld`.
+// The logic of direct calls, between two people and between the devices of one person. It renders nothing; signals are
+// exchanged through `DirectCallWorld`.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowMs, steadyMs } from '#src/core/clock.ts';
@@ -18,7 +18,7 @@ export type DirectCallNotice =
   | 'no voice server'
   | 'not delivered'
   | 'no answer'
-  /** No device of theirs has said that it rings. */
+  /** None of their devices has reported that it is ringing. */
   | 'never rang'
   | 'busy'
   | 'declined'
@@ -28,27 +28,27 @@ export type DirectCallNotice =
 
 export interface DirectCallWorld {
   readonly self: Pubkey;
-  /** Calls of strangers don't ring. Undefined until the device has read whom the account knows. */
+  /** Only calls from known people ring. Undefined until the device has loaded whom the account knows. */
   readonly isKnown: ((caller: Pubkey) => boolean) | undefined;
-  /** Nobody is asked to approve what a device says by itself. */
+  /** Whether automatic signals can be signed without asking the user. */
   readonly mayReplyQuietly: boolean;
-  /** Resolves to whether a relay has taken it. Never fails. */
+  /** Resolves to whether a relay has accepted the signal. Never rejects. */
   readonly send: (words: DmCallWords, peer: Pubkey, reach?: SignalReach) => Promise<boolean>;
-  /** Never fails. */
+  /** Never rejects. */
   readonly findBroker: (callId: Hex64) => Promise<BrokerOrigin | undefined>;
   readonly join: (target: DmCallTarget) => void;
   readonly leave: () => void;
   readonly tell: (notice: DirectCallNotice) => void;
-  /** The calls that this tab has placed: their copies for the other devices come back to it. */
+  /** The calls that this tab has started, because it also receives its own copies for the other devices. */
   readonly ownCalls: OwnCalls;
 }
 
 export interface DirectCallState {
-  /** The call that rings here. */
+  /** The incoming call that is ringing. */
   readonly incoming?: DmCallOffer | undefined;
-  /** Whom this device is calling. */
+  /** The person being called from this device. */
   readonly outgoingPeer?: Pubkey | undefined;
-  /** It is ringing there, as far as anybody knows. */
+  /** The other person's device is presumably ringing. */
   readonly isAwaited?: boolean;
 }
 
@@ -57,16 +57,18 @@ interface OutgoingCall {
   readonly peer: Pubkey;
   isSent: boolean;
   isAnswered: boolean;
-  /** A device of theirs has heard of it. */
+  /** One of their devices has received the offer. */
   isReached: boolean;
-  /** Theirs, when both have called at once and this one counts. */
+  /** The other person's offer, if both have called at the same time and this device's call takes precedence. */
   crossing?: DmCallOffer | undefined;
   noAnswer?: Timer;
   collision?: Timer | undefined;
 }
 type Timer = ReturnType<typeof setTimeout>;
 
-/** So long somebody whose call counts waits for a sign of the other, before taking the other's call. */
+/**
+ * If both call each other: how long the caller with precedence waits for a response before accepting the other's call.
+ */
 const COLLISION_MS = 15_000;
 const QUIET_GAP_MS = 3_000;
 const MAX_KNOWN = 256;
@@ -80,11 +82,13 @@ export class DirectCalls {
   #active: ActiveCall | undefined;
   #outgoing: OutgoingCall | undefined;
   #expiry: Timer | undefined;
-  /** The newest call that another device of this account has placed. */
+  /** The latest call that another device of this account has started. */
   #elsewhere: DmCallOffer | undefined;
-  /** From somebody whom the account may get to know while it rings: the device still reads, or a message is under way. */
+  /**
+   * An offer by someone who isn't known yet but may be soon: contacts are still loading, or a message is on its way.
+   */
   #early: DmCallOffer | undefined;
-  /** Calls that were answered, declined or ended. Their offer can come after that. */
+  /** Calls that were answered, declined or ended. Their offers may still arrive later. */
   readonly #settled = new BoundedSet<Hex64>(MAX_KNOWN);
   readonly #replies = new QuietReplies();
   readonly #hushes = new QuietReplies();
@@ -104,7 +108,7 @@ export class DirectCalls {
     this.#hearOffer(early);
   }
 
-  /** For the account's end on this device. */
+  /** Call this when the account leaves this device. */
   close(): void {
     this.#clearIncoming();
     this.#clearOutgoing();
@@ -119,7 +123,7 @@ export class DirectCalls {
     this.#outgoing = call;
     this.#world.ownCalls.add(callId);
     this.#change({ outgoingPeer: peer });
-    // Meanwhile a call of theirs may have taken its place.
+    // An incoming call by the same person may have replaced this one meanwhile.
     const isCurrent = () => this.#outgoing === call;
     if (this.#early?.author === peer) this.#hearOffer(this.#early);
 
@@ -155,13 +159,13 @@ export class DirectCalls {
     this.#say('decline', incoming);
   };
 
-  /** What the phone's notification has shown already. */
+  /** For a call that the phone's notification has already shown. */
   showRing(offer: DmCallOffer): void {
     if (isFreshOffer(offer, nowMs()) && !this.#active && this.#state.incoming?.callId !== offer.callId)
       this.#ring(offer);
   }
 
-  /** Answered on the phone's lock screen. */
+  /** For a call that was answered on the phone's lock screen. */
   takeRing(offer: DmCallOffer): void {
     if (this.#active) return;
     this.#clearIncoming();
@@ -169,7 +173,7 @@ export class DirectCalls {
     this.#take(offer);
   }
 
-  /** However a call between two people has ended here, the other one hears of it. Resolves when that has left. */
+  /** Informs the other person however a call has ended. Resolves when the signal has been sent. */
   async callChanged(active: ActiveCall | undefined): Promise<void> {
     const before = this.#active?.dm;
     this.#active = active;
@@ -179,7 +183,7 @@ export class DirectCalls {
     await this.#world.send({ phase: 'end', callId: before.callId }, before.peer);
   }
 
-  /** Whoever comes into the room has answered, also when the signal of it was lost. */
+  /** Joining the room counts as answering, even if the signal was lost. */
   roomChanged(people: readonly Pubkey[]): void {
     if (this.#outgoing && people.includes(this.#outgoing.peer)) this.#answered(this.#outgoing);
   }
@@ -225,7 +229,10 @@ export class DirectCalls {
     world.tell(this.#active.dm ? 'missed in a direct call' : 'missed in another call');
   }
 
-  /** Two who call each other get one call: that of the lower key. Both see the same without asking. */
+  /**
+   * If two people call each other, the call of the one with the lower public key counts. Both devices reach this
+   * decision independently.
+   */
   #cross(outgoing: OutgoingCall, offer: DmCallOffer): void {
     if (this.#world.self < offer.author) {
       this.#hushOtherDevices(offer);
@@ -237,7 +244,7 @@ export class DirectCalls {
     }
   }
 
-  /** The other's device may not have heard of the call that counts. */
+  /** The other device may not have received the call that takes precedence. */
   #awaitCollision(call: OutgoingCall): void {
     if (!call.isSent || !call.crossing || call.collision || call.isReached) return;
     call.collision = setTimeout(() => this.#takeCrossing(call), COLLISION_MS);
@@ -256,7 +263,7 @@ export class DirectCalls {
     if (call?.callId !== callId || call.peer !== author) return;
     if (phase === 'answer') return this.#answered(call);
     if (phase === 'ringing') return this.#reached(call);
-    // One of their devices can refuse what another has taken.
+    // Ignored if the call was answered on another of their devices.
     if (!call.isAnswered) this.#hangUp(call, phase === 'busy' ? 'busy' : 'declined');
   }
 
@@ -307,7 +314,7 @@ export class DirectCalls {
     this.#join({ peer, callId, secretHex, broker });
   }
 
-  /** Noted at once: the page tells of it only after it has drawn. */
+  /** Recorded immediately, because the page reports the change only after rendering. */
   #join(target: DmCallTarget): void {
     const { broker, callId, peer } = target;
     void this.callChanged({ relayUrl: broker, groupId: callId, dm: target, dmPeer: peer });
@@ -335,7 +342,7 @@ export class DirectCalls {
       void this.#world.send({ phase, callId }, author);
   }
 
-  /** This device deals with the call, so the account's others need not ring for it. */
+  /** This device handles the call, so the account's other devices can stop ringing. */
   #hushOtherDevices({ author, callId }: DmCallOffer): void {
     if (this.#world.mayReplyQuietly && this.#hushes.isDue(callId, author))
       void this.#world.send({ phase: 'answer', callId }, author, { onlyOwnDevices: true });
@@ -359,7 +366,7 @@ export class DirectCalls {
   }
 }
 
-/** One for each call, and not many to one person. */
+/** Limits automatic replies: one per call, with a minimum pause per person. */
 class QuietReplies {
   readonly #calls = new BoundedSet<Hex64>(MAX_KNOWN);
   readonly #lastMs = new BoundedMap<Pubkey, number>(MAX_KNOWN);

@@ -1,15 +1,15 @@
-// The keys of a call between two people. Both make them from the secret that the caller has thought up.
+// Derives the keys of a direct call. Both sides compute them from the caller's secret.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveVoiceMediaKey, deriveVoiceSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
 
-/** Every call is the first epoch of this one channel. Other programs use the same name. */
+/** All calls use the first epoch of this fixed channel. Other apps use the same name. */
 const CHANNEL_ID = sha256(utf8ToBytes('sarvik/dm-call'));
 const EPOCH = 0;
 
-/** The public key of the room is the call's id. Fails for anything but 64 hex characters. */
+/** The room's public key is the id of the call. Throws unless the secret consists of 64 hex characters. */
 export function deriveDmCallKeys(secretHex: Hex64) {
   const secret = parseHex32(secretHex);
   return {

@@ -4,7 +4,7 @@ import { useDmCall } from '#src/dm/calls/dm-call-context.ts';
 import { useVoiceActivity } from '../context.ts';
 import { VoiceAvatarStack } from '../people/voice-avatar-stack.tsx';
 
-/** Who of a conversation is in its call, or calls. */
+/** Shows who is in a conversation's call. */
 export function DmCallPeople({ peer }: { readonly peer: Pubkey }) {
   const self = useCurrentUser().user?.pubkey;
   const { caller, talkingWith } = useDmCall();

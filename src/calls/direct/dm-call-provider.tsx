@@ -12,7 +12,7 @@ const People = lazyPart('page', async () => (await import('./dm-call-people.tsx'
 const NOTHING: DirectCallState = {};
 const watchNothing = () => () => {};
 
-/** Tells conversations of the calls between two people. What rings, and all else, comes a moment after the page. */
+/** Provides the state of direct calls to conversations. The service itself loads after the page. */
 export function DmCallProvider({ children }: { readonly children: ReactNode }) {
   const { user } = useCurrentUser();
   const call = useHeldCallStore();

@@ -30,7 +30,7 @@ interface IncomingCallProps {
   readonly calls: Pick<DirectCalls, 'accept' | 'decline'>;
 }
 
-/** Rings until somebody decides. */
+/** Rings until the call is answered, declined or over. */
 export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallProps) {
   const { formatMessage } = useAppIntl();
   const callerId = useId();
@@ -44,7 +44,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
         aria-describedby={callerId}
         onEscapeKeyDown={stay}
         onInteractOutside={stay}
-        // Who is writing something now must not answer with the next key.
+        // Focuses the dialog instead of its button, so that a user who is typing doesn't answer by accident.
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           if (event.target instanceof HTMLElement) event.target.focus();
@@ -60,7 +60,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
           <RoundButton
             label={formatMessage(MESSAGES.declineCall)}
             caption={formatMessage(MESSAGES.decline)}
-            // Some themes have no colours: only the button that accepts is filled.
+            // Some themes are monochrome, so only the button to accept is filled.
             className="border-2 border-destructive text-destructive"
             onClick={calls.decline}
           >
@@ -107,7 +107,7 @@ function useRing(callId: string): void {
     const ring = () => {
       const isSeen = document.visibilityState === 'visible';
       if (isSeen) dismissNativeCallRing(callId);
-      // A hidden page leaves it to the phone.
+      // While the page is hidden, the phone rings itself.
       if (isSeen || !isAndroid()) startRingTone();
     };
     ring();

@@ -1,4 +1,5 @@
-// Which calls this tab has placed. Their copies for the account's other devices come back to it, also after a reload.
+// The calls that this tab has started, because it also receives its own copies for the account's other devices. They
+// are kept across a reload.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { OWN_DM_CALLS_KEY } from '#src/core/names/storage-keys.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
@@ -19,7 +20,7 @@ export function ownCallsOfTab(): OwnCalls {
       try {
         sessionStorage.setItem(OWN_DM_CALLS_KEY, JSON.stringify([...calls]));
       } catch {
-        // It is known here until the page is loaded again.
+        // Without storage, they are only known until the page reloads.
       }
     },
   };

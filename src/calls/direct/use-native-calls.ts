@@ -1,4 +1,4 @@
-// Android rings by itself while the program sleeps, and hands the call over.
+// Android rings natively while the app is suspended, and then hands the call over.
 import { useEffect } from 'react';
 import { every, nowMs } from '#src/core/clock.ts';
 import { isHex64, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -13,10 +13,10 @@ import { onBeforeAccountExit } from '#src/accounts/login/account-exit.ts';
 import { type DmCallOffer, openOffer } from './call-signals.ts';
 import type { DirectCalls } from './direct-calls.ts';
 
-/** The service forgets with whom the person talks when it hears nothing for longer. */
+/** Without a reminder, the native service forgets the current peer after a while. */
 const REMIND_MS = 20_000;
 
-/** `peer`: with whom the person talks, or whom they call. */
+/** `peer` is the person to whom the user is talking or whom they are calling. */
 export function useNativeCalls(calls: DirectCalls, peer: Pubkey | undefined): void {
   useEffect(() => {
     setNativeCallPeer(peer);
@@ -37,7 +37,7 @@ export function useNativeCalls(calls: DirectCalls, peer: Pubkey | undefined): vo
     const address = new URLSearchParams(search);
     const callId = address.get('call');
     if (!isHex64(callId)) return;
-    // A reload, or Back, must not take the call again.
+    // Prevents a reload or Back from accepting the call again.
     void navigate(pathname, { replace: true });
     void takeOver(calls, callId, address.get('answer'));
   }, [calls, navigate, pathname, search]);

@@ -1,4 +1,4 @@
-// Small signs beside the people of a call.
+// Small badges for the participants of a call.
 import { MicOff, Radio, ShieldOff } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -46,7 +46,7 @@ interface SignProps {
   readonly children: ReactNode;
 }
 
-/** A picture with a name and a tooltip. */
+/** An icon with an accessible name and a tooltip. */
 export const Sign = ({ children, className, label }: SignProps) => (
   <span role="img" aria-label={label} data-tip={label} className={cn('inline-flex flex-none', className)}>
     {children}
@@ -55,7 +55,7 @@ export const Sign = ({ children, className, label }: SignProps) => (
 
 const LIVE = 'inline-flex flex-none items-center gap-1 rounded-sm bg-red-600 px-1 text-xs font-semibold text-white';
 
-/** Somebody shares a screen. */
+/** Shown for people who share a screen. */
 export function LiveBadge({ onWatch }: { readonly onWatch?: (() => void) | undefined }) {
   const { formatMessage } = useAppIntl();
   const content = (
@@ -134,7 +134,7 @@ export function TransportBadge({ transport }: { readonly transport: VoiceTranspo
 }
 
 export interface VoiceTransportCountsProps {
-  /** How many take part by the media server, and how many without it. */
+  /** The number of participants via the media server and via peer-to-peer connections. */
   readonly sfu: number;
   readonly p2p: number;
 }
@@ -167,7 +167,7 @@ export function VoiceTransportCounts({ p2p, sfu }: VoiceTransportCountsProps) {
 
 const ICON = { 'aria-hidden': true, viewBox: '0 0 24 24', fill: 'none', stroke: 'currentColor' } as const;
 
-/** All meet at one place. */
+/** A hub: everyone is connected to one server. */
 const HubIcon = (props: ComponentProps<'svg'>) => (
   <svg {...ICON} strokeWidth={2.25} strokeLinecap="square" {...props}>
     <path strokeLinejoin="round" d="M12 3.5 19.4 7.75v8.5L12 20.5l-7.4-4.25v-8.5Z" />
@@ -176,7 +176,7 @@ const HubIcon = (props: ComponentProps<'svg'>) => (
   </svg>
 );
 
-/** Each is connected to each. */
+/** A mesh: everyone is connected to everyone else. */
 const HiveIcon = (props: ComponentProps<'svg'>) => (
   <svg {...ICON} strokeWidth={1.75} strokeLinejoin="round" {...props}>
     {[

@@ -64,7 +64,7 @@ test.each<[string, Partial<ControlState>, string | undefined, string | undefined
   expect(activeCall?.tavrine?.broker).toBe(broker);
   expect(told.flat().join(' ')).toContain(reason ?? '');
 
-  // Whoever is in the call already stays where they are.
+  // Joining again doesn't affect a call that the user is already in.
   if (activeCall) await joinVoice(call, community, channel, 'https://other.example');
   expect(call.held().activeCall).toBe(activeCall);
 });

@@ -29,10 +29,10 @@ const MESSAGES = messageDescriptorMap({
 export const isInCallOf = (activeCall: ActiveCall | undefined, { idHex }: Pick<CommunityChannel, 'idHex'>): boolean =>
   activeCall?.tavrine?.channel.idHex === idHex;
 
-/** What the person has pressed last. Brokers answer late, and not in the order in which they were asked. */
+/** The user's latest choice. Brokers respond late and in any order. */
 let newestChoice: symbol | undefined;
 
-/** Brings the person into the channel's call, or says why not. `broker`: one that has just answered. */
+/** Joins the channel's call, or tells the user why that isn't possible. `broker` is one that has just responded. */
 export async function joinVoice(
   store: HeldCallStore,
   community: Community,
@@ -52,7 +52,7 @@ export async function joinVoice(
   OngoingCall.preload();
   const named = avBrokersOf(state?.metadata);
   const found = broker ?? (await firstReachableVoiceBroker(channel.voice.room.pk, named));
-  // Meanwhile somebody may have called and been answered, or the account is another.
+  // The user may have accepted another call or switched accounts meanwhile.
   const { activeCall } = store.held();
   const isElsewhere = activeCall !== undefined && activeCall.groupId !== before?.groupId;
   if (newestChoice !== choice || isElsewhere || getCurrentUser().user?.pubkey !== me) return;

@@ -3,7 +3,7 @@ import { useHeldCallStore } from '../provider/held-call.ts';
 import type { BrokerOrigin } from '../types.ts';
 import { joinVoice } from './join-voice.ts';
 
-/** Joins a channel's call. It says by itself what has gone wrong. */
+/** Joins a channel's call. Failures are shown to the user. */
 export function useJoinVoice(): (community: Community, channel: CommunityChannel, broker?: BrokerOrigin) => void {
   const store = useHeldCallStore();
   return (...place) => void joinVoice(store, ...place);

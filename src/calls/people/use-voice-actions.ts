@@ -34,7 +34,7 @@ const ICONS = {
   disconnect: PhoneOff,
 } as const;
 
-/** What the person may order about each member of the channel's call. */
+/** The moderation actions that the user may take against each member in the channel's call. */
 export function useVoiceActions(
   community: Community | undefined,
   channel: CommunityChannel | undefined,

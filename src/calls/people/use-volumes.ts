@@ -9,7 +9,7 @@ import {
 
 type Volume = readonly [volume: number, setVolume: (volume: number) => void];
 
-/** How loud somebody plays on this device, from 0 to 2. */
+/** A person's volume on this device, from 0 to 2. */
 export const useUserVolume = (pubkey: string): Volume => [
   useSyncExternalStore(subscribeVolumeChanges, () => userVolume(pubkey)),
   (volume) => setUserVolume(pubkey, volume),

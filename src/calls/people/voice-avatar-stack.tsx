@@ -12,11 +12,11 @@ const IN_VOICE = { id: 'voicePresence.inVoice', defaultMessage: '{count} in voic
 
 export interface VoiceAvatarStackProps {
   readonly participants: readonly Pubkey[];
-  /** How many show a face; the others are counted. */
+  /** The maximum number of avatars; further people are only counted. */
   readonly max?: number;
 }
 
-/** Who is in a call, where there is little room. */
+/** A compact view of who is in a call. */
 export function VoiceAvatarStack({ max = 3, participants }: VoiceAvatarStackProps) {
   const label = useAppIntl().formatMessage(IN_VOICE, { count: participants.length });
   if (participants.length === 0) return null;
@@ -46,7 +46,7 @@ export function VoiceAvatarStack({ max = 3, participants }: VoiceAvatarStackProp
   );
 }
 
-/** They overlap, so each is parted from the next. */
+/** The avatars overlap, so each has an outline in the background colour. */
 function SmallVoiceAvatar({ pubkey }: { readonly pubkey: Pubkey }) {
   const isShaped = getAvatarShape(useAuthor(pubkey).data?.metadata) !== undefined;
   return (

@@ -30,11 +30,11 @@ export interface VoicePresenceListProps {
   readonly recording?: People;
   readonly refusing?: People;
   readonly transports?: ReadonlyMap<Pubkey, VoiceTransportBadge>;
-  /** Only who is in the call can watch what others share. */
+  /** Only people in the call can watch shared screens. */
   readonly canWatch?: boolean;
 }
 
-/** Who is in a call, for those inside and outside of it. */
+/** The list of people in a call, shown both to participants and to others. */
 export function VoicePresenceList({ canWatch = true, participants, transports, ...sets }: VoicePresenceListProps) {
   const { formatMessage } = useAppIntl();
   if (participants.length === 0) return null;

@@ -1,4 +1,4 @@
-// What can be done about a person in a call: how loud they are here, and what moderators may order.
+// The menu for a person in a call: their volume and moderation actions.
 import { Copy, Ellipsis, Volume2, VolumeX } from 'lucide-react';
 import { createContext, type MouseEvent, type ReactNode, type SyntheticEvent, useContext } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -41,10 +41,10 @@ const MESSAGES = messageDescriptorMap({
   actionsFor: { id: 'voiceUserContextMenu.actionsFor', defaultMessage: 'Actions for {name}' },
 });
 
-/** The person's voice, or the sound of the screen that they share. */
+/** The person's voice, or the sound of their shared screen. */
 export type VolumeTarget = 'user' | 'screenShare';
 
-/** What moderators of the surrounding call can do to a person. */
+/** The moderation actions in the current call. */
 export const VoiceMenuActionsContext = createContext<((pubkey: Pubkey) => readonly ModerationAction[]) | undefined>(
   undefined,
 );
@@ -57,17 +57,17 @@ function useVoiceMenuActions(pubkey: Pubkey | undefined): readonly ModerationAct
 }
 
 export interface VoiceUserProps {
-  /** The bare identity of somebody whom no member claims. */
+  /** Only the media identity if no member claims this connection. */
   readonly pubkey: string;
   readonly displayName: string;
-  /** Not for one's own voice. */
+  /** False for the user's own voice. */
   readonly showVolume?: boolean;
   /** Whether a member claims this connection. */
   readonly verified?: boolean;
   readonly volumeTarget?: VolumeTarget;
 }
 
-/** By right click, or a finger that stays still. */
+/** Opens on right click or long press. */
 export function VoiceUserContextMenu({ children, ...user }: VoiceUserProps & { readonly children: ReactNode }) {
   const { open, point, setOpen, onContextMenu } = useContextMenuState();
   const { content, dialogs } = useVoiceUserMenu(user);
@@ -109,7 +109,7 @@ export function VoiceUserActionsButton({ className, ...user }: VoiceUserProps & 
   );
 }
 
-/** What lies around the person has a menu and a click of its own. */
+/** Surrounding elements have their own menu and click handler. */
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** A dialog and no menu, since a menu can't hold a slider. */

@@ -1,11 +1,11 @@
-// What can be done with the call that a device holds, and who does what in it.
+// The actions for the device's current call, and the activity of its participants.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import type { CallContextValue, VoiceActivityValue } from '../context.ts';
 import type { ActiveCall } from '../types.ts';
 import { type HeldCall, type HeldCallStore, merge } from './held-call.ts';
 
-/** How long its bar and its stage take to fade. */
+/** How long the call's bar and stage take to fade out. */
 const LEAVE_MS = 200;
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();
@@ -14,7 +14,7 @@ type CallControls = ReturnType<typeof createControls>;
 
 const controls = new WeakMap<HeldCallStore, CallControls>();
 
-/** Always the same for a store. */
+/** Returns the same object for the same store. */
 export function controlsOf(store: HeldCallStore): CallControls {
   const known = controls.get(store) ?? createControls(store);
   controls.set(store, known);
@@ -46,7 +46,7 @@ function createControls({ end, held, update }: HeldCallStore) {
     };
   const join = (activeCall: ActiveCall) => {
     clearTimeout(leaving);
-    // A channel that gets new keys gets a new room, in which people watch on.
+    // Watched streams are kept if the channel only gets new keys, which leads to a new room.
     if (activeCall.groupId !== held().activeCall?.groupId) tell({ watchedStreams: NOBODY });
     update({ activeCall, exiting: false, stageOpen: true });
   };
@@ -96,7 +96,7 @@ function createControls({ end, held, update }: HeldCallStore) {
   };
 }
 
-/** What follows from where the call can show. */
+/** Derives where the call is shown. */
 export function presentationOf({ activeCall, desktop, exiting, floatingHidden, mobile, ...held }: HeldCall) {
   const stageDocked = activeCall !== undefined && held.stageSlots.length > 0;
   const isFloating = activeCall !== undefined && !stageDocked && !floatingHidden && !exiting;

@@ -10,10 +10,10 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { ActiveCall } from '../types.ts';
 import { createHeldCall, HeldCallContext } from './held-call.ts';
 
-/** Everything that a call needs. Whoever leads to one may fetch it ahead. */
+/** Everything that is needed during a call. Buttons that start one can preload it. */
 export const OngoingCall = lazyPart('elsewhere', async () => (await import('./ongoing-call.tsx')).OngoingCall);
 
-/** Holds the one call of this device, which goes on while people look elsewhere, and tells the whole page of it. */
+/** Holds the device's single call, which continues while the user navigates, and provides it to the whole page. */
 export function CallProvider({ children }: { readonly children: ReactNode }) {
   const pubkey = useCurrentUser().user?.pubkey;
   const shell = useRef<HTMLDivElement>(null);
@@ -25,7 +25,7 @@ export function CallProvider({ children }: { readonly children: ReactNode }) {
     () => ({ scope: activeCall && scopeOf(activeCall), registerCallBarSlot, registerCallStageSlot }),
     [activeCall, registerCallBarSlot, registerCallStageSlot],
   );
-  // Another account has no part in it.
+  // Ends the call when the account changes.
   useEffect(() => store.end, [store, pubkey]);
   return (
     <HeldCallContext value={store}>
@@ -46,7 +46,7 @@ export function CallProvider({ children }: { readonly children: ReactNode }) {
   );
 }
 
-/** The conversation that shows the call's stage. */
+/** The conversation in which the call's stage is shown. */
 function scopeOf({ dm, groupId, relayUrl, tavrine }: ActiveCall): ChatScope {
   if (tavrine) return { kind: 'tavrine', ...tavrine };
   return dm ? { kind: 'dm', conversation: dm.peer } : { kind: 'nip29', relayUrl: relayUrl as RelayUrl, groupId };

@@ -55,7 +55,7 @@ test('the stage is on the newest page that has a place for it, else in a small w
   registerCallStageSlot(second);
   registerCallStageSlot(second);
   expect(store.held().stageSlots).toEqual([first, second]);
-  // It would show again when the page is left.
+  // A hidden floating window is shown again after the call's page has been left.
   expect(store.held().floatingHidden).toBe(false);
   expect(shown()).toMatchObject({ stageDocked: true, stageFloating: false, stageVisible: true });
   toggleStage();

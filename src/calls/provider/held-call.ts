@@ -1,5 +1,5 @@
-// The one call that a device holds, and where it shows. Its room comes later (`ongoing-call.tsx`), and so does all that can
-// be done with it (`call-controls.ts`).
+// The device's single call and where it is shown. Its room (`ongoing-call.tsx`) and its actions (`call-controls.ts`)
+// are loaded later.
 import { createContext, useContext } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -12,9 +12,9 @@ export interface HeldCall {
   readonly floatingHidden: boolean;
   readonly callBarHeight: number;
   readonly barSlots: readonly HTMLElement[];
-  /** The newest has the stage. */
+  /** The newest slot contains the stage. */
   readonly stageSlots: readonly HTMLElement[];
-  /** Small windows, for a call that no page shows. */
+  /** The elements of the small floating window, for when no page shows the call. */
   readonly desktop?: HTMLElement | undefined;
   readonly mobile?: HTMLElement | undefined;
   readonly focusActiveCall: (() => void) | undefined;
@@ -48,7 +48,7 @@ export function createHeldCall() {
     held: () => held,
     subscribe: (listener: () => void) => changes.subscribe(listener),
     update,
-    /** At once: nobody is there any more to see it fade. */
+    /** Without a fade-out, because the call's view is already gone. */
     end: () => update({ activeCall: undefined, exiting: false }),
     registerCallBarSlot: (element: HTMLElement) => offerSlot('barSlots', element),
     registerCallStageSlot: (element: HTMLElement) => {
@@ -58,7 +58,7 @@ export function createHeldCall() {
   };
 }
 
-/** The same object when nothing in it is different. */
+/** Returns the same object if nothing has changed. */
 export function merge<State extends object>(now: State, next: Partial<State>): State {
   const isSame = Object.entries(next).every(([name, value]) => value === now[name as keyof State]);
   return isSame ? now : { ...now, ...next };

@@ -11,12 +11,12 @@ import type { HeldCall, HeldCallStore } from './held-call.ts';
 interface OngoingCallProps {
   readonly call: ActiveCall;
   readonly held: HeldCall;
-  /** Around the whole page. */
+  /** The element that contains the whole page. */
   readonly shell: RefObject<HTMLElement | null>;
   readonly store: HeldCallStore;
 }
 
-/** The call's room, and its small window while no page shows it. */
+/** The call's room, and its floating window while no page shows the call. */
 export function OngoingCall({ call, held, shell, store }: OngoingCallProps) {
   const { barSlots, exiting, focusActiveCall, stageOpen, summary } = held;
   const { actions, placeFloating } = controlsOf(store);
@@ -52,14 +52,14 @@ export function OngoingCall({ call, held, shell, store }: OngoingCallProps) {
   );
 }
 
-/** A new key means a new room: another channel or server, or the same channel with new keys. */
+/** A new key creates a new room: for another channel or server, or for the same channel with new keys. */
 function callKey({ groupId, relayUrl, tavrine }: ActiveCall): string {
   return tavrine
     ? ['tavrine', tavrine.channel.idHex, tavrine.channel.voice.room.pk, tavrine.broker].join('|')
     : `${relayUrl}|${groupId}`;
 }
 
-/** The stage moves between its places as it is: drawn anew, its pictures would begin again. */
+/** Moves the stage's element between its positions, because mounting it anew would restart its videos. */
 function useStageHost(place: HTMLElement | undefined): HTMLElement {
   const [host] = useState(() => {
     const element = document.createElement('div');
@@ -69,9 +69,9 @@ function useStageHost(place: HTMLElement | undefined): HTMLElement {
   useLayoutEffect(() => {
     if (!place) return undefined;
     place.append(host);
-    // Browsers stop what they take out of the page.
+    // Browsers pause videos that are removed from the document.
     for (const video of host.querySelectorAll('video')) {
-      if (video.paused) video.play().catch(() => {}); // It begins with the next picture.
+      if (video.paused) video.play().catch(() => {}); // It starts with the next frame.
     }
     return () => host.remove();
   }, [host, place]);

@@ -74,14 +74,14 @@ export interface CallRecorderDialogProps extends RecorderState {
   readonly onStop: () => void;
 }
 
-/** Stays there while it is closed: the chosen folder holds for the whole call. */
+/** Stays mounted while closed, because the chosen folder is kept for the whole call. */
 export function CallRecorderDialog({ open, onOpenChange, onStart, onStop, ...state }: CallRecorderDialogProps) {
   const { formatMessage } = useAppIntl();
   const [settings, setSettings] = useState(loadRecordingSettings);
   const [folder, setFolder] = useState<FileSystemDirectoryHandle>();
   const [hasOpus, setHasOpus] = useState(false);
   useEffect(() => void isOpusRecordingSupported().then(setHasOpus), []);
-  // The choice stays as it is, for a browser that can.
+  // The stored choice isn't changed, for browsers that support it.
   const format = settings.format === 'opus' && !hasOpus ? 'flac' : settings.format;
   const change = (choice: Partial<RecordingSettings>) => {
     const next = { ...settings, ...choice };

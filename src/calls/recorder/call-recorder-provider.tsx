@@ -16,7 +16,7 @@ import { isCallRecordingSupported } from './recording-support.ts';
 
 const REFRESH_MS = 2_000;
 
-/** Stands inside a media room and records it when the person wants that. */
+/** Must be inside a media room, which it records on request. */
 export function CallRecorderProvider({ children }: { readonly children: ReactNode }) {
   const { recording: signals } = useCallFeatures();
   const [recorder] = useState(() => new CallRecorder());
@@ -57,7 +57,7 @@ export function CallRecorderProvider({ children }: { readonly children: ReactNod
   );
 }
 
-/** Keeps to those who are in the room, may speak and don't mind. */
+/** Records only people who are in the room, are allowed to speak and haven't objected. */
 function useRecordedVoices(recorder: CallRecorder, isRecording: boolean): void {
   const room = useMediaRoom();
   const queryClient = useQueryClient();
@@ -70,7 +70,7 @@ function useRecordedVoices(recorder: CallRecorder, isRecording: boolean): void {
     });
     const displayName = (pubkey: string) => cachedDisplayName(queryClient, pubkey);
     const rules = { resolveIdentity, displayName, maySpeak: voiceMaySpeak };
-    // Without signals nobody could say that they mind.
+    // Without signals nobody could object, so nobody is recorded.
     recorder.setSources(refusing ? selectRecordingSources(participants, { ...rules, refusing }) : []);
   });
   useEffect(() => {

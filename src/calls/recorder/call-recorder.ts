@@ -1,4 +1,4 @@
-// Records a call once the others know of it, and brings what was recorded to the person.
+// Records a call after the participants have been informed, and saves the result.
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -25,9 +25,9 @@ const MESSAGES = messageDescriptorMap({
 
 const loadSaving = lazyModule('elsewhere', () => import('./save-recording.ts'));
 
-/** The room that is recorded. */
+/** The room to be recorded. */
 export interface RecordedRoom {
-  /** Whether the others can know now. */
+  /** Resolves to whether the participants could be informed. */
   readonly announce: (isOn: boolean) => Promise<boolean>;
   readonly names: () => { readonly host: string; readonly channel: string } | undefined;
 }
@@ -52,7 +52,7 @@ export class CallRecorder {
   readonly read = (): RecorderState => this.#state;
   readonly subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
 
-  /** Until the release, which saves what is being recorded. */
+  /** Use this room until released. The release saves a recording in progress. */
   attend(room: RecordedRoom): Release {
     this.#room = room;
     return () => {
@@ -78,7 +78,7 @@ export class CallRecorder {
       return;
     }
     if (this.#room !== room) {
-      // The call was left meanwhile.
+      // The user has left the call meanwhile.
       recording.abort();
       void room.announce(false);
       this.#show(IDLE);
@@ -91,7 +91,7 @@ export class CallRecorder {
     this.#show({ status: 'recording', startedAtMs });
   }
 
-  /** Records these voices and no others. */
+  /** Records exactly these voices. */
   setSources(sources: readonly RecordingSource[]): void {
     if (!this.#current) return;
     const { recording } = this.#current;
@@ -100,7 +100,7 @@ export class CallRecorder {
     if ([...capturing].join() !== [...this.#state.capturing].join()) this.#show({ capturing });
   }
 
-  /** Saves what was recorded. */
+  /** Stops and saves the recording. */
   async stop(): Promise<void> {
     const current = this.#current;
     if (!current) return;

@@ -26,7 +26,7 @@ const label: RecordingLabel = {
 };
 
 let page: AudioContext;
-/** What the browser was given to save. */
+/** The files that the browser was asked to download. */
 let downloads: { readonly name: string; readonly bytes: Promise<Uint8Array<ArrayBuffer>> }[];
 const catchDownload = (event: Event) => {
   const link = event.target;
@@ -47,7 +47,7 @@ afterEach(async () => {
   await page.close();
 });
 
-/** Somebody who hums. */
+/** A voice, simulated by a constant tone. */
 function voice(key: string, hertz: number) {
   const out = page.createMediaStreamDestination();
   const tone = new OscillatorNode(page, { frequency: hertz });
@@ -56,7 +56,7 @@ function voice(key: string, hertz: number) {
   return { key, title: key, track: out.stream.getAudioTracks()[0]! };
 }
 
-/** How high the sound is at that moment; 0 for silence. */
+/** The frequency at a position; 0 for silence. */
 function pitchAt(audio: AudioBuffer, seconds: number): number {
   const piece = audio.getChannelData(0).slice(seconds * RATE, (seconds + 0.1) * RATE);
   const rises = piece.filter((sample, index) => sample > 0 && (piece[index - 1] ?? 1) <= 0).length;
@@ -97,7 +97,7 @@ test('each voice has a file, and all files have one clock', async () => {
 test.each(['flac', 'wav', 'opus'] as const)('one %s file for all goes into a folder', async (format) => {
   const device = await navigator.storage.getDirectory();
   const folder = await device.getDirectoryHandle('music', { create: true });
-  // Other tests look at what the device keeps.
+  // Removed because other tests check what the device has stored.
   onTestFinished(() => device.removeEntry('music', { recursive: true }));
   const recording = await CallRecording.prepare('mixdown', format);
   const mixed = { ...label, format, perUser: false };
@@ -114,7 +114,7 @@ test.each(['flac', 'wav', 'opus'] as const)('one %s file for all goes into a fol
   expect(await stagedRecordingIds()).not.toContain(recording.id);
 });
 
-/** A recording that gets a tone of 500 Hz, as much as it is given. */
+/** Opens the recorder's worker and sends it a 500 Hz tone on demand. */
 async function openWorker(id: string, format: RecordingFormat) {
   const worker = new Worker(new URL('../../media/recording/recorder.worker.ts', import.meta.url), { type: 'module' });
   const tell = (message: RecorderWorkerMessage, transfer: Transferable[] = []) => worker.postMessage(message, transfer);

@@ -1,4 +1,4 @@
-// One recording: an audio graph that taps each voice, and the worker that writes it down.
+// A single recording: an audio graph with a tap for each voice, and a worker that writes the files.
 import type { RecordingExport } from '#src/media/recording/export-recording.ts';
 import type { RecordingFormat } from '#src/media/recording/formats.ts';
 // eslint-disable-next-line import/default -- the build puts the file's address there
@@ -17,7 +17,7 @@ import type { RecordingSource } from './recording-sources.ts';
 import { RECORDING_SAMPLE_RATE } from './recording-support.ts';
 
 export class RecordingError extends Error {
-  /** The device is full. */
+  /** The device has run out of storage. */
   readonly quota: boolean;
 
   constructor(message: string, quota = false) {
@@ -27,7 +27,7 @@ export class RecordingError extends Error {
 }
 
 const MIXDOWN = { key: 'mixdown', title: 'Mixdown' };
-/** For the worker to remove the files. */
+/** Gives the worker time to delete the files. */
 const ABORT_MS = 2_000;
 
 export class CallRecording {
@@ -35,7 +35,7 @@ export class CallRecording {
   readonly #mode: RecordingMode;
   readonly #format: RecordingFormat;
   readonly #context = new AudioContext({ sampleRate: RECORDING_SAMPLE_RATE, latencyHint: 'playback' });
-  /** Only what leads to the output is computed; nobody hears it. */
+  /** A silent output, because browsers only process nodes that are connected to one. */
   readonly #sink = new GainNode(this.#context, { gain: 0 });
   readonly #worker = new Worker(new URL('../../media/recording/recorder.worker.ts', import.meta.url), {
     type: 'module',
@@ -63,11 +63,11 @@ export class CallRecording {
       this.#fail(error);
       this.#stopped.reject(error);
     };
-    // Whoever waits for them hears of it.
+    // Prevents unhandled rejections; whoever awaits these promises still gets the error.
     for (const { promise } of [this.#ready, this.#stopped]) promise.catch(() => {});
   }
 
-  /** Everything is in place, and nobody is recorded yet. */
+  /** Prepares everything without recording yet. */
   static async prepare(mode: RecordingMode, format: RecordingFormat): Promise<CallRecording> {
     const recording = new CallRecording(mode, format);
     try {
@@ -86,14 +86,14 @@ export class CallRecording {
     await this.#ready.promise;
   }
 
-  /** `onFailure` is called once at most. What was recorded until then can still be had by `stop`. */
+  /** `onFailure` is called at most once. `stop` still returns what had been recorded by then. */
   begin(label: RecordingLabel, onFailure: (error: RecordingError) => void): void {
     this.#onFailure = onFailure;
     this.#tell({ type: 'start', startFrame: this.#frame(), label });
     if (this.#mode === 'mixdown') this.#ensureTap(MIXDOWN);
   }
 
-  /** Whoever isn't among them is recorded no longer, and silent until they come back. */
+  /** People who aren't in the list are no longer recorded. Their track is silent until they return. */
   setSources(sources: readonly RecordingSource[]): void {
     if (this.#isStopped) return;
     const tracks = new Map(sources.map(({ key, track }) => [key, track]));
@@ -118,7 +118,7 @@ export class CallRecording {
     return new Set(this.#attached.keys());
   }
 
-  /** The files as they lie on the device. */
+  /** Returns the files as stored on the device. */
   async stop(): Promise<Pick<RecordingExport, 'files' | 'isDeviceFull'>> {
     if (this.#isStopped) throw new RecordingError('already stopped');
     this.#detachAll();
@@ -132,7 +132,7 @@ export class CallRecording {
     }
   }
 
-  /** As if it had never been. */
+  /** Stops and deletes everything. */
   abort(): void {
     this.#detachAll();
     this.#tell({ type: 'abort' });
@@ -156,7 +156,7 @@ export class CallRecording {
       channelInterpretation: 'speakers',
     });
     node.connect(this.#sink);
-    // Sound takes the short way, so a busy page loses none.
+    // Connects the audio thread directly to the worker, so that a busy page doesn't lose sound.
     const { port1, port2 } = new MessageChannel();
     node.port.postMessage({ port: port1 } satisfies RecordTapOrder, [port1]);
     this.#tell({ type: 'track', key, title, port: port2 }, [port2]);

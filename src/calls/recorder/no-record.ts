@@ -1,11 +1,11 @@
-// Whether the person lets others record their voice on this device.
+// The device's setting that others must not record the user's voice.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { readLocal, watchOtherTabsLocal, writeLocal } from '#src/core/local-storage.ts';
 import { NO_RECORD_KEY } from '#src/core/names/storage-keys.ts';
 
 const changes = new Listeners();
-/** What the storage refused to keep holds for as long as the page is open. */
+/** The value if it couldn't be stored; it lasts until the page closes. */
 let unstored: boolean | undefined;
 
 export const readNoRecord = (): boolean => unstored ?? readLocal(NO_RECORD_KEY) === '1';

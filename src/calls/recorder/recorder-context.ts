@@ -7,7 +7,7 @@ export interface CallRecorderValue {
   readonly status: RecorderStatus;
   /** By the device's clock. */
   readonly startedAtMs: number | undefined;
-  /** Whose voices are being recorded; `mixdown` has them too. */
+  /** The public keys of the people being recorded, in both modes. */
   readonly capturing: ReadonlySet<string>;
   readonly openDialog: () => void;
   readonly stop: () => void;

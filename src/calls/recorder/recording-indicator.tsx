@@ -18,7 +18,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Stands wherever the call shows, for as long as anybody records it. */
+/** Shown with the call while anyone is recording it. */
 export function RecordingIndicator({ className }: { readonly className?: string | undefined }) {
   const { formatMessage } = useAppIntl();
   const { recording: signals } = useCallFeatures();
@@ -56,7 +56,7 @@ export function RecordingIndicator({ className }: { readonly className?: string 
   );
 }
 
-/** Beside a person: they record, or don't want to be recorded. */
+/** Shows whether a person is recording or objects to being recorded. */
 export function ParticipantRecordingBadge({ pubkey }: { readonly pubkey: Pubkey }) {
   const { recording: signals } = useCallFeatures();
   if (!signals) return null;

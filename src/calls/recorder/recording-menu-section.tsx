@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   record: { id: 'callRecorder.menu.record', defaultMessage: 'Record call…' },
 });
 
-/** Stands in the menu of the call's sound. */
+/** A section of the call's audio menu. */
 export function RecordingMenuSection() {
   const { formatMessage } = useAppIntl();
   const { recording: signals } = useCallFeatures();

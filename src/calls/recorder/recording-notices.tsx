@@ -19,10 +19,10 @@ const MESSAGES = messageDescriptorMap({
   stoppedBy: { id: 'callRecorder.stoppedByTitle', defaultMessage: '{name} stopped recording' },
 });
 
-/** When a channel gets new keys, those who are in its call say anew what they do. */
+/** After a channel gets new keys, participants announce their state again, which must not cause notices. */
 const SILENCE_MS = 5_000;
 
-/** Tells when somebody else begins to record, and when they stop. */
+/** Notifies the user when another person starts or stops recording. */
 export function RecordingNotices() {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();

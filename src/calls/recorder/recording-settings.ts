@@ -5,14 +5,14 @@ import { RECORDING_FORMATS, type RecordingFormat } from '#src/media/recording/fo
 import { DEFAULT_RECORDING_TEMPLATE } from '#src/media/recording/recording-names.ts';
 
 export const RECORDING_MODES = ['multichannel', 'mixdown'] as const;
-/** A file for each person, or one for all. */
+/** One file per person, or a single one for all. */
 export type RecordingMode = (typeof RECORDING_MODES)[number];
 
-/** How this device records. */
+/** The device's settings for recording. */
 export interface RecordingSettings {
   readonly mode: RecordingMode;
   readonly format: RecordingFormat;
-  /** Of the names of the files. */
+  /** The template for file names. */
   readonly template: string;
 }
 

@@ -1,4 +1,4 @@
-// Whose voice is recorded. Nobody is who doesn't want it, or whom the call can't be sure of.
+// Selects the voices to record. Excludes people who object and connections whose owner isn't certain.
 import type { CallIdentityResolver, MediaIdentity } from '../types.ts';
 
 export interface RecordingSource {
@@ -21,7 +21,7 @@ export interface RecordingRules {
   readonly maySpeak: (pubkey: string) => boolean;
 }
 
-/** One for each person. Their own device comes first: there the person's voice is as they have said it. */
+/** One source per person. The local device comes first, because it has the user's voice in original quality. */
 export function selectRecordingSources(
   participants: readonly RecordedParticipant[],
   { displayName, maySpeak, refusing, resolveIdentity }: RecordingRules,

@@ -1,4 +1,4 @@
-// What this device can do of it.
+// Checks which recording features this device supports.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { OPUS_BITRATE } from '#src/media/recording/formats.ts';
 
@@ -16,7 +16,7 @@ async function askForOpus(): Promise<boolean> {
     const config = { codec: 'opus', sampleRate: RECORDING_SAMPLE_RATE, numberOfChannels: 1, bitrate: OPUS_BITRATE };
     return (await AudioEncoder.isConfigSupported(config)).supported === true;
   } catch {
-    return false; // Not every browser has encoders.
+    return false; // Some browsers have no encoders.
   }
 }
 
@@ -31,7 +31,7 @@ const folderPicker = (): PickFolder | undefined =>
 
 export const canPickRecordingFolder = (): boolean => folderPicker() !== undefined;
 
-/** Nothing when the person changes their mind. */
+/** `undefined` if the user cancels. */
 export async function pickRecordingFolder(): Promise<FileSystemDirectoryHandle | undefined> {
   try {
     return await folderPicker()?.call(window, { id: 'sarvik-call-recordings', mode: 'readwrite', startIn: 'music' });

@@ -3,7 +3,7 @@ import type { RecorderWorkerAnswer, RecorderWorkerMessage, StagedRecordingFile }
 import type { RecordingNotes } from '#src/media/recording/recording-notes.ts';
 import { saveRecording } from './save-recording.ts';
 
-/** Makes its files whole and saves them, unless another tab still records them. */
+/** Repairs and saves the files of an interrupted recording, unless another tab is still recording. */
 export async function recoverRecording(id: string): Promise<void> {
   if (!(await claimRecording(id))) return;
   const notes = await readRecordingNotes(id);

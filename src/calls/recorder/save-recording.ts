@@ -14,12 +14,14 @@ const MESSAGES = messageDescriptorMap({
   saveFailed: { id: 'callRecorder.saveFailedTitle', defaultMessage: "Couldn't save the recording" },
 });
 
-/** Says what has become of it. What can't be saved stays on the device until the next start. */
+/**
+ * Saves the recording and tells the user the result. If that fails, the files stay on the device until the next start.
+ */
 export async function saveRecording(finished: Promise<RecordingExport>): Promise<void> {
   try {
     const { count, location, names } = await exportRecording(await finished);
     if (count === 0) {
-      // There was nobody to record.
+      // Nobody was recorded.
       toast({ title: translate(RECORDING_STOPPED) });
       return;
     }

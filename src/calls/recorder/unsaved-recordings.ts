@@ -1,11 +1,11 @@
-// What was recorded when the page was closed, or when the device had no room left.
+// Recordings that were interrupted by closing the page or by a full device.
 import { useEffect } from 'react';
 import { lazyModule } from '#src/core/waves.ts';
 import { stagedRecordingIds } from '#src/media/recording/staged-recordings.ts';
 
 const loadRecovery = lazyModule('elsewhere', () => import('./recover-recording.ts'));
 
-/** Saves it at the next start. */
+/** Saves them at the next start. */
 export function UnsavedRecordings() {
   useEffect(() => void saveAll(), []);
   return null;

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { deviceMs, every } from '#src/core/clock.ts';
 import { HOUR, MINUTE } from '#src/core/time-format.ts';
 
-/** How long ago that was, as 0:05:09. */
+/** The time elapsed since then, such as 0:05:09. */
 export function useElapsedClock(startedAtMs: number | undefined): string {
   const [nowMs, setNowMs] = useState(deviceMs);
   useEffect(() => {

@@ -13,21 +13,21 @@ import type { PlaceBar, PlaceStage } from './host/call-bars.tsx';
 interface PersistentVoiceRoomProps {
   readonly call: ActiveCall;
   readonly onLeave: () => void;
-  /** At the foot of lists, on wide screens. */
+  /** Slots at the bottom of lists, on wide screens. */
   readonly slots: readonly HTMLElement[];
   readonly stageHost: HTMLElement;
   readonly stageOpen: boolean;
   readonly exiting: boolean;
-  /** Around the whole page. */
+  /** The element that contains the whole page. */
   readonly shell: RefObject<HTMLElement | null>;
 }
 
-/** Beside the icons that lead through the program. */
+/** Positioned beside the navigation rail. */
 const CARD =
   'lift fixed start-17 bottom-3 z-40 w-80 max-w-[calc(100vw-1.5rem)] rounded-lg border border-line bg-card p-3';
 const BAR = 'mb-1.5 border-b border-chrome-divider px-1 pb-1.5';
 
-/** The room of a call, for as long as it lasts, with a place for its bar and its stage. */
+/** The room of a call during its whole duration, with the positions of its bar and stage. */
 export function PersistentVoiceRoom({ call, exiting, onLeave, slots, stageHost, ...props }: PersistentVoiceRoomProps) {
   const { stageDocked, stageFloating } = useCall();
   const isWide = useIsDesktop();
@@ -44,7 +44,7 @@ export function PersistentVoiceRoom({ call, exiting, onLeave, slots, stageHost, 
         )
       );
     }
-    // It would lie over the page, and the stage has the same buttons.
+    // Hidden because it would cover the page, and the stage has the same buttons.
     if (slots.length === 0 && hideWhenDocked && (stageDocked || stageFloating)) return null;
     if (slots.length === 0) return <div className={cn(CARD, fade)}>{wideBar}</div>;
     return slots.map((slot, at) =>
@@ -64,7 +64,7 @@ interface MobileCallBarProps {
   readonly children: ReactNode;
 }
 
-/** At the foot of narrow screens. The page ends above it. */
+/** The bar at the bottom of narrow screens, which reduces the height of the page. */
 function MobileCallBar({ children, className, shell }: MobileCallBarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const { setCallBarHeight } = useCall();

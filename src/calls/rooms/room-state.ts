@@ -1,4 +1,4 @@
-// What screens see of a media room. The client's own objects change in place, so nothing draws from them directly.
+// An immutable snapshot of a media room for rendering, because the client's own objects are mutable.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import {
   type ConnectionState,
@@ -19,7 +19,7 @@ export interface RoomTrack {
   readonly source: Track.Source;
   readonly name: string;
   readonly isMuted: boolean;
-  /** Undefined until it is received. */
+  /** Undefined until the track is received. */
   readonly track: Track | undefined;
   readonly publication: TrackPublication;
 }
@@ -38,9 +38,9 @@ export interface RoomParticipant {
 
 export interface RoomState {
   readonly connection: ConnectionState;
-  /** From end to end: the media server understands nothing. */
+  /** End-to-end: the media server can't decrypt the media. */
   readonly isEncrypted: boolean;
-  /** The person's own device first. */
+  /** The local device first. */
   readonly participants: readonly RoomParticipant[];
 }
 
@@ -61,7 +61,7 @@ const CHANGES = [
   RoomEvent.ParticipantEncryptionStatusChanged,
 ];
 
-/** One reading for all who watch a room. Its listeners go with the room. */
+/** All components share one snapshot per room. Its listeners are released together with the room. */
 const watched = new WeakMap<Room, { state: RoomState; readonly changes: Listeners }>();
 
 function watchedRoom(room: Room) {
@@ -78,7 +78,7 @@ function watchedRoom(room: Room) {
   return read;
 }
 
-/** The same object until something in it changes; so is each participant. */
+/** Returns the same object until something in it changes. The same applies to each participant. */
 export const roomState = (room: Room): RoomState => watchedRoom(room).state;
 
 export const watchRoom = (room: Room, onChange: () => void): Release => watchedRoom(room).changes.subscribe(onChange);
@@ -125,6 +125,6 @@ export function useRoomState(): RoomState {
   );
 }
 
-/** This device's own part; nothing until the room has let it in. */
+/** The local participant; `undefined` until the room is joined. */
 export const useOwnParticipant = (): RoomParticipant | undefined =>
   useRoomState().participants.find(({ isLocal }) => isLocal);

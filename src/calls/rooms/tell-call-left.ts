@@ -9,6 +9,6 @@ const MESSAGES = messageDescriptorMap({
   mayNotJoin: { id: 'persistentVoiceRoom.left.mayNotJoin', defaultMessage: 'You may no longer join calls in {place}.' },
 });
 
-/** Why a call was left without a press on its button. */
+/** Tells the user why a call has ended without their action. */
 export const tellCallLeft = (reason: Exclude<keyof typeof MESSAGES, 'title'>, place: string): void =>
   void toast({ title: translate(MESSAGES.title), description: translate(MESSAGES[reason], { place }) });

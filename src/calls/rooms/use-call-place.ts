@@ -3,7 +3,7 @@ import { useNavigate } from '#src/shell/routes/router.tsx';
 import { useCall } from '../context.ts';
 import type { CallSummary } from '../types.ts';
 
-/** Tells the page where the call takes place, and what the phone's notification says of it. Returns the way there. */
+/** Registers the call's page and the content of its phone notification. Returns a function that opens the page. */
 export function useCallPlace(path: string, { icon, subtitle, title }: CallSummary): () => void {
   const navigate = useNavigate();
   const { registerCallSummary, registerFocusActiveCall } = useCall();

@@ -8,7 +8,7 @@ export interface ChoiceProps<Value extends string> {
   readonly options: readonly { readonly value: Value; readonly label: string; readonly disabled?: boolean }[];
   readonly onChange: (value: Value) => void;
   readonly disabled?: boolean;
-  /** What to know about it, below the field. */
+  /** An explanation below the field. */
   readonly children?: ReactNode;
 }
 

@@ -1,9 +1,9 @@
-// Which codecs this device can send a screen with.
+// Determines the codecs with which this device can share a screen.
 import { SCREEN_SHARE_CODECS, type ScreenShareCodec, type ScreenShareQuality } from './quality.ts';
 
 export interface CodecConditions {
   readonly endToEndEncrypted: boolean;
-  /** The desktop shell encodes H.265 itself. */
+  /** The desktop shell can encode H.265 itself. */
   readonly customHevc: boolean;
 }
 
@@ -22,11 +22,11 @@ function sentCodecs(): ScreenShareCodec[] {
   return SCREEN_SHARE_CODECS.map(({ id }) => id).filter((id) => types.has(`video/${id}`));
 }
 
-/** Nothing where the browser doesn't say. */
+/** `undefined` if the browser doesn't report them. */
 export const videoSenderCodecs = (): RTCRtpCodec[] | undefined =>
   globalThis.RTCRtpSender?.getCapabilities?.('video')?.codecs;
 
-/** The same in every language, since it names parts of browsers. */
+/** Not translated, because it names components of browsers. */
 export function codecUnavailableReason(
   id: ScreenShareCodec,
   { endToEndEncrypted }: Pick<CodecConditions, 'endToEndEncrypted'>,

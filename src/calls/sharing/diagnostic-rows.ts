@@ -1,4 +1,4 @@
-// The lines of "Stream details".
+// The rows of the dialog "Stream details".
 import type { HevcScreenShareStatus } from '#src/core/desktop/types.ts';
 import type { AppIntl } from '#src/i18n/app-intl.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

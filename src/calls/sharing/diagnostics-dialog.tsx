@@ -38,7 +38,7 @@ const ALWAYS = messageDescriptorMap({
 
 export interface ScreenShareDiagnosticsDialogProps {
   readonly open: boolean;
-  /** The picture of the share, one's own or received. */
+  /** The video track of the share, either sent or received. */
   readonly track: Track | undefined;
   readonly audioTrack?: Track | undefined;
   readonly encrypted: boolean;
@@ -93,7 +93,7 @@ function Details(share: DetailsProps) {
   );
 }
 
-/** The media client's objects change in place, so what they say is read here and not while drawing. */
+/** Reads the media client's objects here, because they are mutable and must not be read while rendering. */
 function useShareRows({ track, audioTrack, nativeHevcStatus }: DetailsProps): readonly DiagnosticRow[] {
   const intl = useAppIntl();
   const isNative = nativeHevcStatus?.active === true;

@@ -1,4 +1,5 @@
-// On Linux the desktop shell can have the browser encode with the graphics card, whose drivers are not all sound.
+// On Linux, the desktop shell can have the browser encode video on the graphics card. Some of the drivers are faulty,
+// so the user chooses.
 import { useEffect, useState } from 'react';
 import { getDesktopVideoEncoderMode, setDesktopVideoEncoderMode } from '#src/core/desktop/desktop-settings.ts';
 import type { DesktopVideoEncoderMode, VideoEncoderMode } from '#src/core/desktop/types.ts';
@@ -33,7 +34,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** The shell's mode; nothing where there is no choice. */
+/** `undefined` when the shell offers no choice of encoder. */
 export function useEncoderMode(): [DesktopVideoEncoderMode | undefined, (mode: VideoEncoderMode) => void] {
   const [mode, setMode] = useState<DesktopVideoEncoderMode>();
   const take = (found: DesktopVideoEncoderMode | null) => found && setMode(found);

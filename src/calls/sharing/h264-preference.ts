@@ -1,4 +1,5 @@
-// Encrypted frames survive only where H.264 may be split among packets. Browsers offer profiles of both kinds.
+// End-to-end encrypted frames survive only in H.264 profiles that may be split among packets. Browsers offer profiles
+// of both kinds.
 import { type LocalParticipant, ParticipantEvent, Track } from 'livekit-client';
 import type { Release } from '#src/core/contracts/release.ts';
 import { videoSenderCodecs } from './codecs.ts';
@@ -27,7 +28,7 @@ export function installH264Preference(
 const asksForH264 = (track: Track & { readonly publishOptions?: { readonly videoCodec?: string } }): boolean =>
   track.publishOptions?.videoCodec === 'h264';
 
-/** H.264 in packets that can be split, and what repairs losses. */
+/** H.264 profiles whose frames can be split among packets, followed by the codecs that repair packet loss. */
 export function preferredH264Codecs(codecs: readonly RTCRtpCodec[]): RTCRtpCodec[] {
   const h264 = codecs.filter(({ mimeType }) => mimeType.toLowerCase() === 'video/h264');
   const split = h264.filter(({ sdpFmtpLine }) => sdpFmtpLine?.includes('packetization-mode=1'));

@@ -6,8 +6,8 @@ test('late reports of a former share never end the present one', () => {
   const report = (state: string, sessionId?: string) =>
     gate.accept({ state, sessionId, active: state === 'starting' || state === 'published' }, true);
 
-  expect(report('stopped', 'a')).toBe(false); // Of a share that nobody here knows.
-  expect(report('starting', 'a')).toBe(true); // The shell's word comes before the answer to the start.
+  expect(report('stopped', 'a')).toBe(false); // a session that was never started here
+  expect(report('starting', 'a')).toBe(true); // the shell reports the session before the call that starts it returns
   expect(gate.bind('a')).toBe(true);
   expect(gate.bind('b')).toBe(false);
   expect([report('published', 'b'), report('published'), report('stopped')]).toEqual([false, false, false]);

@@ -1,11 +1,11 @@
 import type { HevcScreenShareStatus } from '#src/core/desktop/types.ts';
 
-/** Tells the reports of the present share from late ones of former shares. */
+/** Tells status reports of the current screen share from late reports of earlier ones. */
 export class HevcSessionGate {
   #current: string | undefined;
   readonly #retired = new Set<string>();
 
-  /** False for a session that is over, and for a second one. */
+  /** Returns false for a session that is over, and for a second session while one is running. */
   bind(id: string | undefined): boolean {
     if (!id || this.#retired.has(id) || (this.#current && this.#current !== id)) return false;
     this.#current = id;

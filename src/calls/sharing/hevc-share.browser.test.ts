@@ -8,7 +8,7 @@ import { DEFAULT_SCREEN_SHARE_QUALITY } from './quality.ts';
 const RED = '#ff0000';
 const BLUE = '#0000ff';
 
-/** A screen of one colour. */
+/** A captured screen of a single colour. */
 function captureScreen(colour: string): MediaStream {
   const canvas = document.createElement('canvas');
   const context = canvas.getContext('2d')!;
@@ -22,7 +22,7 @@ function captureScreen(colour: string): MediaStream {
   return canvas.captureStream(30);
 }
 
-/** Takes frames as the desktop shell does, and keeps the colour of each one's middle. */
+/** Accepts frames as the desktop shell does, and records the colour in the middle of each. */
 function installShell() {
   let sessions = 0;
   let tell: (status: HevcScreenShareStatus) => void = () => {};
@@ -71,7 +71,7 @@ function installShell() {
   return shell;
 }
 
-/** In a room that is not connected, and with a broker that gives a new identity each time. */
+/** The room isn't connected, and the broker issues a new identity with each token. */
 function openShare(announce: (identities: readonly string[]) => Promise<void> = async () => {}) {
   let tokens = 0;
   const { fetch } = globalThis;

@@ -1,5 +1,5 @@
-// The page's side of a screen that the desktop shell encodes and publishes. The shell joins the room as a second
-// participant, with a token and a key of its own; the screen's sound comes from the person's own connection.
+// The page's part in sharing a screen that the desktop shell encodes and publishes. The shell joins the room as a
+// second participant, with its own token and key. The screen's audio is published by the user's own connection.
 import { type Room, Track } from 'livekit-client';
 import { deriveVoiceSenderKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
@@ -26,9 +26,12 @@ export interface HevcScreenShareRoom {
   readonly token: VoiceToken | undefined;
   readonly room: Room | undefined;
   readonly voice: CommunityChannel['voice'];
-  /** The connections that only carry this person's screen: their frames need real keys, and each presence names them. */
+  /**
+   * Called with the identities of connections that only carry this user's screen. Their frames need encryption keys,
+   * and each presence signal lists them.
+   */
   readonly onIdentities: (identities: readonly MediaIdentity[]) => void;
-  /** Tells the members at once, and fails when no relay took it. */
+  /** Announces the identities to the members at once. Rejects if no relay accepted the signal. */
   readonly announceIdentities: (identities: readonly MediaIdentity[]) => Promise<void>;
 }
 
@@ -43,7 +46,7 @@ interface Session {
   readonly room: Room;
   readonly stream: MediaStream;
   readonly identity: MediaIdentity;
-  /** The screen's sound, once it is published. */
+  /** The screen's audio track, once it is published. */
   sound?: MediaStreamTrack;
 }
 
@@ -61,11 +64,11 @@ export class HevcShare {
   };
   readonly #changes = new Listeners();
   readonly #gate = new HevcSessionGate();
-  /** Captured, but not shared yet. */
+  /** Captured streams that aren't shared yet. */
   readonly #pending = new Set<MediaStream>();
   #session: Session | undefined;
   #identities: readonly MediaIdentity[] = [];
-  /** A start that is no longer the newest gives up at its next step. */
+  /** Each step of a start checks this, and gives up if a newer start has begun. */
   #newestStart: symbol | undefined;
 
   constructor(room: HevcScreenShareRoom) {
@@ -75,12 +78,12 @@ export class HevcShare {
   readonly subscribe = (onChange: () => void): Release => this.#changes.subscribe(onChange);
   readonly state = (): HevcShareState => this.#state;
 
-  /** The room as it is now: tokens come late, and so does the connection. */
+  /** Takes over the room's current state. The token and the connection arrive after the constructor has run. */
   follow(room: HevcScreenShareRoom): void {
     this.#room = room;
   }
 
-  /** Listens to the shell. The release also ends the share. */
+  /** Listens to the shell's status reports. The release function also ends the share. */
   watch(): Release {
     void getHevcCapability().then((capability) => this.#set({ capability }));
     const stopListening = onHevcStatus((status) => {
@@ -100,7 +103,7 @@ export class HevcShare {
     await ending;
   };
 
-  /** Owns the stream from here on, also when it fails. A share that is running ends first. */
+  /** Takes ownership of the stream, even if it fails. Ends a share that is already running first. */
   readonly start = async (stream: MediaStream, quality: ScreenShareQuality): Promise<void> => {
     const { token, room } = this.#room;
     const [picture] = stream.getVideoTracks();
@@ -135,7 +138,7 @@ export class HevcShare {
       this.#adopt(session, sent);
     } catch (error) {
       this.#discard(stream);
-      // The share before has ended in any case.
+      // The previous share has ended in any case.
       if (!this.#session && this.#state.status.active) this.#set({ status: STOPPED });
       throw error;
     }
@@ -266,7 +269,7 @@ export class HevcShare {
     }
   }
 
-  /** Names those that are left, perhaps of a newer share. */
+  /** Announces the remaining identities, which may belong to a newer share. */
   async #withdrawIdentity(failed: string): Promise<void> {
     try {
       await this.#room.announceIdentities(this.#identities);

@@ -1,10 +1,10 @@
-// A screen that the desktop shell encodes itself and publishes as a second participant.
+// Controls a screen share that the desktop shell encodes itself and publishes as a second participant.
 import type { HevcCapability, HevcScreenShareStatus } from '#src/core/desktop/types.ts';
 import type { MediaIdentity } from '../types.ts';
 import type { ScreenShareQuality } from './quality.ts';
 
 export interface HevcScreenShareControl {
-  /** Undefined until the shell has answered. */
+  /** `undefined` until the shell has answered. */
   readonly capability: HevcCapability | undefined;
   readonly status: HevcScreenShareStatus;
   readonly active: boolean;

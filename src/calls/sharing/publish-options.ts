@@ -1,4 +1,4 @@
-// What the browser and the media client are asked for when a screen is shared.
+// Options for capturing and publishing a shared screen.
 import {
   AudioPresets,
   type ScreenShareCaptureOptions,
@@ -8,7 +8,7 @@ import {
 } from 'livekit-client';
 import { resolutionOf, type ScreenShareQuality } from './quality.ts';
 
-/** A screen's sound is music as often as speech, so nothing may take it for noise. */
+/** A screen's audio is music as often as speech, so noise suppression and gain control would damage it. */
 const SCREEN_AUDIO = {
   restrictOwnAudio: true,
   autoGainControl: false,
@@ -32,7 +32,7 @@ export function screenShareVideoConstraints(quality: ScreenShareQuality): MediaT
   return { width: atMost(width), height: atMost(height), frameRate: atMost(quality.frameRate) };
 }
 
-/** For a capture without the media client. */
+/** For a capture that doesn't go through the media client. */
 export const screenShareDisplayMediaConstraints = (quality: ScreenShareQuality): DisplayMediaStreamOptions => ({
   audio: quality.captureAudio && SCREEN_AUDIO,
   video: screenShareVideoConstraints(quality),

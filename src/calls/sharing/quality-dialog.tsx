@@ -92,15 +92,15 @@ const RUNNING = messageDescriptorMap({
 
 export interface ScreenShareQualityDialogProps {
   readonly open: boolean;
-  /** A share is running. */
+  /** Whether a screen is being shared. */
   readonly active: boolean;
   readonly participant: LocalParticipant;
   readonly endToEndEncrypted: boolean;
-  /** The desktop shell can encode H.265 itself. */
+  /** Whether the desktop shell can encode H.265 itself. */
   readonly customHevcAvailable: boolean;
   readonly nativeHevcStatus?: HevcScreenShareStatus | undefined;
   readonly onOpenChange: (isOpen: boolean) => void;
-  /** Whoever gets it remembers it when it has worked. */
+  /** The caller stores the quality once sharing has worked. */
   readonly onConfirm: (quality: ScreenShareQuality) => void;
 }
 
@@ -120,7 +120,7 @@ export function ScreenShareQualityDialog({ open, ...props }: ScreenShareQualityD
   );
 }
 
-/** Each opening begins with what was chosen last. */
+/** Starts with the quality chosen last each time the dialog opens. */
 function QualityForm({
   active,
   participant,
@@ -147,7 +147,7 @@ function QualityForm({
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    // The dialog is drawn inside the call, whose own forms must not hear of it.
+    // React events bubble from the dialog to the forms of the call that renders it.
     event.stopPropagation();
     if (isBlocked) return;
     onOpenChange(false);
@@ -280,7 +280,7 @@ function AudioSwitch({ isOn, onChange }: { readonly isOn: boolean; readonly onCh
 
 type RunningShareProps = Pick<ScreenShareQualityDialogProps, 'active' | 'participant' | 'nativeHevcStatus'>;
 
-/** What leaves this device now. */
+/** Statistics of the screen that this device is sending. */
 function RunningShare({ active, participant, nativeHevcStatus: native }: RunningShareProps) {
   const intl = useAppIntl();
   const { formatMessage } = intl;

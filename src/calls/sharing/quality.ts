@@ -8,7 +8,7 @@ export interface ScreenShareQuality {
   readonly codec: 'vp8' | 'h264' | 'h265' | 'vp9' | 'av1';
   /** "adaptive" also sends a layer of half the size. */
   readonly delivery: 'full' | 'adaptive';
-  /** Bits per second. */
+  /** In bits per second. */
   readonly maxBitrate: number;
   readonly captureAudio: boolean;
 }
@@ -52,7 +52,7 @@ const CODEC_TEXTS = messageDescriptorMap({
   av1: { id: 'screenShareQuality.codec.av1', defaultMessage: 'Best compression, highest encoder cost' },
 });
 
-/** The first that can be sent takes the place of one that can't. */
+/** In order of preference: the first codec that is available replaces one that isn't. */
 export const SCREEN_SHARE_CODECS: readonly {
   readonly id: ScreenShareCodec;
   readonly label: string;
@@ -90,7 +90,7 @@ export const SCREEN_SHARE_DELIVERY_MODES: readonly {
 export const resolutionOf = ({ resolution }: Pick<ScreenShareQuality, 'resolution'>): ScreenShareResolution =>
   SCREEN_SHARE_RESOLUTIONS.find(({ id }) => id === resolution) ?? SCREEN_SHARE_RESOLUTIONS[1]!;
 
-/** A field that is wrong costs only itself. */
+/** An invalid field gets its default; the others are kept. */
 export function sanitizeScreenShareQuality(value: unknown): ScreenShareQuality {
   const input = isRecord(value) ? value : {};
   const field = <Name extends keyof ScreenShareQuality>(name: Name, shape: Shape<ScreenShareQuality[Name]>) =>
@@ -108,10 +108,10 @@ export function sanitizeScreenShareQuality(value: unknown): ScreenShareQuality {
 const allowedBitrate = (bitrate: number): number =>
   Math.round(Math.min(MAX_BITRATE, Math.max(MIN_BITRATE, bitrate)) / BITRATE_STEP) * BITRATE_STEP;
 
-/** "5" or "1.25", of bits per second. */
+/** Converts bits per second to a text such as "5" or "1.25". */
 export const megabits = (bitrate: number): string => String(Math.round(bitrate / 10_000) / 100);
 
-/** For a notice; the same in every language. */
+/** For a notice. Not translated. */
 export function describeScreenShareQuality(quality: ScreenShareQuality): string {
   const { width, height } = resolutionOf(quality);
   const codec = SCREEN_SHARE_CODECS.find(({ id }) => id === quality.codec)?.label;

@@ -1,4 +1,4 @@
-// Changes a screen that is being shared, without stopping it.
+// Changes the quality or the source of a screen that is being shared, without ending the share.
 import {
   type LocalParticipant,
   type LocalTrackPublication,
@@ -31,7 +31,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** The client's mark of a layer that nobody watches. */
+/** The media client sets this bitrate on a layer that nobody watches. */
 const PAUSED_BITRATE = 10;
 
 interface SharedScreen {
@@ -53,7 +53,7 @@ export async function retuneScreenShare(participant: LocalParticipant, wanted: S
   try {
     await capture.applyConstraints(screenShareVideoConstraints(quality));
     if (isRepublished) {
-      // The client chooses this one by codec.
+      // The media client chooses the scalability mode by codec.
       mergeOptions(shared, { ...options, scalabilityMode: undefined });
       capture.contentHint = 'detail';
       await participant.unpublishTrack(track, false);
@@ -65,7 +65,7 @@ export async function retuneScreenShare(participant: LocalParticipant, wanted: S
     await confirmScreenShareCeiling(participant, quality);
   } catch (error) {
     restore();
-    await capture.applyConstraints(before.constraints).catch(() => {}); // It was told already what failed.
+    await capture.applyConstraints(before.constraints).catch(() => {}); // the original error is reported
     if (isRepublished && !sharedScreen(participant)) await shareAgain(participant, track, before.options);
     throw error;
   }
@@ -83,7 +83,7 @@ async function shareAgain(
   }
 }
 
-/** Another screen or window takes the place of the shared one, with its sound. */
+/** Replaces the shared screen or window, and its audio, with another. */
 export async function switchScreenShareSource(
   participant: LocalParticipant,
   wanted: ScreenShareQuality = loadScreenShareQuality(),
@@ -151,13 +151,13 @@ class VideoAdoptedError extends Error {
   }
 }
 
-/** The new picture is shared already, so there is no way back to the old one. */
+/** The new video is already being shared, so the old source can't be restored. */
 export const isVideoAdoptedError = (error: unknown): boolean => error instanceof VideoAdoptedError;
 
 export const isAudioSourceError = (error: unknown): boolean =>
   error instanceof Error && error.name === 'NotReadableError' && /audio source/i.test(error.message);
 
-/** The browser's encoder gets the limits that were chosen; the client loses them with some changes. */
+/** Sets the chosen limits on the browser's encoder, because the media client loses them with some changes. */
 async function confirmScreenShareCeiling(
   participant: LocalParticipant,
   { maxBitrate, frameRate }: ScreenShareQuality,
@@ -170,7 +170,7 @@ async function confirmScreenShareCeiling(
     if (!full || full.maxBitrate === PAUSED_BITRATE) return;
     full.maxBitrate = maxBitrate;
     full.maxFramerate = frameRate;
-    // Browsers take it from the first layer, and refuse it at any other.
+    // Browsers accept a priority only on the first layer.
     if (full === parameters.encodings[0]) Object.assign(full, { priority: 'medium', networkPriority: 'medium' });
     await sender.setParameters(parameters);
   } catch (error) {
@@ -198,7 +198,7 @@ function rememberOptions({ publication, track }: SharedScreen): () => void {
   };
 }
 
-/** The client computes its layers anew when it has forgotten for what size they were. */
+/** Clearing the last dimensions makes the media client compute its layers again. */
 function mergeOptions({ publication, track }: SharedScreen, options: TrackPublishOptions): void {
   track.publishOptions = { ...track.publishOptions, ...options };
   publication.options = { ...publication.options, ...options };

@@ -1,4 +1,4 @@
-// What browsers report of a shared screen while it is sent or received.
+// Statistics that browsers report for a shared screen that is being sent or received.
 import type { LocalParticipant, LocalVideoTrack, RemoteVideoTrack } from 'livekit-client';
 import { Track } from 'livekit-client';
 
@@ -10,7 +10,7 @@ export interface SenderStats {
   readonly encodedWidth?: number;
   readonly encodedHeight?: number;
   readonly encodedFrameRate?: number;
-  /** Bits per second, as all rates here. */
+  /** In bits per second, like all rates here. */
   readonly actualBitrate?: number;
   readonly targetBitrate?: number;
   readonly codec?: string;
@@ -48,7 +48,7 @@ interface Sample {
   readonly bytes: number;
 }
 
-/** The sample before, by what is sent or received. */
+/** The previous sample of each sender or receiver. */
 const samples = new WeakMap<object, Sample>();
 
 export async function readSenderStats(track: LocalVideoTrack): Promise<SenderStats> {
@@ -87,7 +87,7 @@ export async function readSenderStats(track: LocalVideoTrack): Promise<SenderSta
   };
 }
 
-/** Nothing while the person shares no screen. */
+/** `undefined` while the user shares no screen. */
 export async function readLocalShareStats(participant: LocalParticipant): Promise<SenderStats | undefined> {
   const track = participant.getTrackPublication(Track.Source.ScreenShare)?.videoTrack;
   return track && readSenderStats(track);
@@ -150,7 +150,7 @@ const sampleOf = <Stream extends RTCStats>(
   bytes: sum(streams.map(bytesOf)),
 });
 
-/** Bits per second since the last look. */
+/** In bits per second, since the previous call. */
 function bitrateSince(of: object, now: Sample): number | undefined {
   const before = samples.get(of);
   samples.set(of, now);

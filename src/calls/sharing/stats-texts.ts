@@ -1,4 +1,4 @@
-// A shared screen in one line.
+// Formats the statistics of a shared screen as one line of text.
 import type { HevcScreenShareStatus } from '#src/core/desktop/types.ts';
 import type { AppIntl } from '#src/i18n/app-intl.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -36,7 +36,7 @@ const NATIVE = messageDescriptorMap({
   },
 });
 
-/** Of bits per second, with two decimals. */
+/** Converts bits per second, with two decimals. */
 export const mbps = (bitrate: number): string => withDecimals(bitrate / 1_000_000, 2);
 
 export const withDecimals = (value: number, count: number): string =>

@@ -1,4 +1,4 @@
-// The quality that somebody has chosen for their shared screens. It belongs to the device.
+// The quality chosen for shared screens, stored on this device.
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { SCREEN_SHARE_QUALITY_KEY } from '#src/core/names/storage-keys.ts';
 import { sanitizeScreenShareQuality, type ScreenShareQuality } from './quality.ts';

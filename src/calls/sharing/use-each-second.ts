@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { every } from '#src/core/clock.ts';
 
-/** What `read` finds now and each second from now on, while `isOn`. A failure leaves the last answer. */
+/**
+ * Calls `read` now and every second while `isOn` is set, and returns its latest result. After a failure the last result
+ * stays.
+ */
 export function useEachSecond<Value>(
   isOn: boolean,
   read: () => Promise<Value | undefined>,

@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { type HevcScreenShareRoom, HevcShare } from './hevc-share.ts';
 import type { HevcScreenShareControl } from './hevc-types.ts';
 
-/** The share ends with the component. */
+/** The share ends when the component unmounts. */
 export function useHevcScreenShare(room: HevcScreenShareRoom): HevcScreenShareControl {
   const [share] = useState(() => new HevcShare(room));
   const state = useSyncExternalStore(share.subscribe, share.state);

@@ -9,14 +9,14 @@ export interface ChannelCall {
   readonly raised: ReadonlySet<Pubkey>;
   readonly recording: ReadonlySet<Pubkey>;
   readonly refusing: ReadonlySet<Pubkey>;
-  /** How many take part by the media server, and how many without it. */
+  /** How many members take part through the media server, and how many by another transport. */
   readonly sfu: number;
   readonly p2p: number;
 }
 
 type Activity = Pick<VoiceActivityValue, 'mutedPubkeys' | 'streamingPubkeys' | 'voiceRoomPubkeys'>;
 
-/** Who is in a channel's call. `activity`: what its room says, for somebody inside. */
+/** Lists who is in a channel's call. `activity` is what the call's room reports, if the user is in it. */
 export function channelCallPeople({ otherTransport, present }: VoiceRoster, activity?: Activity): ChannelCall {
   const inRoom = activity?.voiceRoomPubkeys;
   const elsewhere = otherTransport.map(({ author }) => author);

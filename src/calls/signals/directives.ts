@@ -1,4 +1,5 @@
-// What moderators order in a channel's call. Each device obeys by itself: it checks who has given the order.
+// Orders that moderators give in a channel's call. Each device carries them out itself, after checking the sender's
+// permissions.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { parseChannelId } from '#src/core/contracts/ids.ts';
 import { singleTagValue } from '#src/community/protocol/blobs/single-tag.ts';
@@ -10,7 +11,7 @@ import { isVoiceEntryLive, type VoicePresenceMap, type VoiceRosterEntry } from '
 
 export const VOICE_DIRECTIVE_KIND = 23_314;
 
-/** An order may have been on its way while its target came in. */
+/** An order may have been sent just before its target joined. */
 const GRACE_MS = 10_000;
 
 const PERMISSION_FOR = {
@@ -28,7 +29,7 @@ export interface VoiceDirective {
   readonly author: Pubkey;
   readonly target: Pubkey;
   readonly verb: VoiceVerb;
-  /** Where a move leads. */
+  /** The channel to which a member is moved. */
   readonly to?: ChannelId;
   readonly ms: number;
 }
@@ -54,13 +55,15 @@ export function parseVoiceDirective({ author, kind, ms, tags }: PlainRumor): Voi
 const isVerb = (value: unknown): value is VoiceVerb =>
   typeof value === 'string' && Object.hasOwn(PERMISSION_FOR, value);
 
-/** An order holds for the session during which it was given. */
+/** An order only applies to the session during which it was given. */
 export function directiveApplies(entry: VoiceRosterEntry | undefined, ms: number, nowMs: number): boolean {
   if (!isWithinClockWindow(ms, nowMs) || entry?.status !== 'joined' || !isVoiceEntryLive(entry, nowMs)) return false;
   return ms + GRACE_MS >= Math.min(entry.sinceMs, entry.sinceHeard);
 }
 
-/** Whether it has changed what its target may do. Of two orders of the same moment the stricter one counts. */
+/**
+ * Returns whether the order changed what its target may do. Of two orders with the same time, the stricter one wins.
+ */
 export function applyVoiceDirective(
   map: VoicePresenceMap,
   { ms, target, verb }: VoiceDirective,

@@ -1,16 +1,16 @@
-// Members of a channel's call who are elsewhere: at another broker, or in a call that does without a media server.
+// Members of a channel's call who are elsewhere: at another broker, or in a call without a media server.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
 import type { BrokerOrigin } from '../types.ts';
 import { bridgeTransports, type VoicePresent, type VoiceRoster } from './presence.ts';
 
 /**
- * How somebody takes part beside the media server: "both" is on the server too, and "bridge" also brings the others in.
- * "other" can't be heard here, "bridged" can.
+ * How a member takes part outside the media server. "both": also on the server. "bridge": also on the server, and
+ * relays the others' audio into the room. "other": can't be heard here. "bridged": can be heard through a bridge.
  */
 export type VoiceTransportBadge = 'both' | 'bridge' | 'other' | 'bridged';
 
-/** Nothing for who is only on the media server. */
+/** Members who are only on the media server have no badge. */
 export function voiceTransportBadges(roster: VoiceRoster): ReadonlyMap<Pubkey, VoiceTransportBadge> {
   const bridged = bridgeTransports(roster);
   const badges = new Map<Pubkey, VoiceTransportBadge>();
@@ -21,7 +21,7 @@ export function voiceTransportBadges(roster: VoiceRoster): ReadonlyMap<Pubkey, V
   return badges;
 }
 
-/** They are in a call of their own. Whoever names no broker isn't counted. */
+/** Members at another broker are in a separate call. Those who name no broker aren't counted. */
 export function membersOnOtherBrokers({ present }: VoiceRoster, myBroker: BrokerOrigin): readonly VoicePresent[] {
   const mine = normalizeBrokerUrl(myBroker);
   return mine ? present.filter(({ broker }) => broker && normalizeBrokerUrl(broker) !== mine) : [];

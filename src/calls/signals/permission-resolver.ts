@@ -1,16 +1,17 @@
-// What the people of the present call may do. Its room says so here; the picture, the sound and the recorder ask.
+// What the participants of the current call may do. The call's room registers it here for the video tiles, the audio
+// output and the recorder.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import type { VoicePermissionResolver } from '#src/community/protocol/rules/voice-access.ts';
 
-/** How loud the others are while a priority speaker talks. */
+/** Volume factor for everybody else while a priority speaker talks. */
 const BEHIND_PRIORITY = 0.3;
 
 let resolve: VoicePermissionResolver | undefined;
 let isPriorityTalking = false;
 const listeners = new Listeners();
 
-/** Without an argument everybody may do everything again. */
+/** Without an argument, everybody may do everything. */
 export function setVoicePermissionResolver(resolver?: VoicePermissionResolver): void {
   resolve = resolver;
   listeners.notify();
@@ -28,7 +29,7 @@ export function setPrioritySpeaking(isTalking: boolean): void {
   listeners.notify();
 }
 
-/** By which the loudness that the person has chosen is multiplied. */
+/** Multiplied with the volume that the user has set. */
 export function voiceVolumeFactor(pubkey: string): number {
   if (!voiceMaySpeak(pubkey)) return 0;
   return isPriorityTalking && !isPrioritySpeaker(pubkey) ? BEHIND_PRIORITY : 1;

@@ -32,7 +32,10 @@ const signal = (tags: string[][], content = 'joined', ms = NOW_MS, author = ana)
   createdAt: Math.floor(ms / 1000),
 });
 
-/** One step: who says it, when, what it is, and the tags. Times are in seconds from now on. */
+/**
+ * One signal: when it was sent, its tags, its content, when it was received, and its author. Times are in seconds from
+ * now.
+ */
 type Step = readonly [sentSecs: number, tags: string[][], content?: string, heardSecs?: number, author?: Pubkey];
 
 function foldSteps(steps: readonly Step[], map: VoicePresenceMap = new Map()): VoicePresenceMap {
@@ -46,7 +49,7 @@ function foldSteps(steps: readonly Step[], map: VoicePresenceMap = new Map()): V
 const rosterAt = (secs: number, steps: readonly Step[]): VoiceRoster =>
   buildVoiceRoster(foldSteps(steps).values(), NOW_MS + secs * 1000);
 
-/** "one+iroh": on the server as "one", and by another transport too. */
+/** "one+iroh": on the server as "one", and also on the transport "iroh". */
 const looks = ({ otherTransport, present }: VoiceRoster) => [
   ...present.map(({ alsoOn, identity }) => (alsoOn ? `${identity}+${alsoOn}` : identity)),
   ...otherTransport.map(({ transport }) => `+${transport}`),

@@ -1,6 +1,8 @@
-// What members tell each other of a channel's call: who is in it, by which connection, and how they take part. The media
-// server knows none of it. Members of another messenger can also share a call without the server, over a transport of
-// their own; then a member has two halves, which come and go separately.
+// Signals by which members tell each other who is in a channel's call, by which connection, and how they take part. The
+// media server knows none of this.
+//
+// Members who use another messenger can also hold a call without the server, over a transport of their own. A member
+// may then be present in two halves, one on the server and one on the other transport, which join and leave separately.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
 import { DUPLICATED, singleTagValue } from '#src/community/protocol/blobs/single-tag.ts';
@@ -10,7 +12,7 @@ import type { BrokerOrigin, MediaIdentity, VoiceReaction } from '../types.ts';
 
 export const VOICE_PRESENCE_KIND = 23_313;
 
-/** Whoever isn't heard for this long is gone. */
+/** A member who isn't heard from for this long counts as gone. */
 export const PRESENCE_LIFETIME_MS = 90_000;
 
 const MAX_IDENTITIES = 4;
@@ -37,9 +39,9 @@ export interface VoicePresence {
   readonly screen: boolean;
   readonly camera: boolean;
   readonly transport?: string;
-  /** The transport whose call the member brings into the room. */
+  /** The transport whose call this member relays into the room. */
   readonly bridge?: string;
-  /** Only this half of the member leaves. */
+  /** Set if only this half of the member leaves. */
   readonly leaves?: VoiceLeave;
   readonly ms: number;
   readonly rumorId: string;
@@ -57,18 +59,18 @@ export interface OtherTransport {
   readonly heardAt: number;
 }
 
-/** All that is known of one member. */
+/** All that is known about one member. */
 export interface VoiceRosterEntry extends HeardPresence {
-  /** When the session began: by the member's clock, and when it was heard of here. */
+  /** When the session began: by the member's clock, and when this device first heard of it. */
   readonly sinceMs: number;
   readonly sinceHeard: number;
   readonly serverMuted?: boolean;
   readonly serverDeafened?: boolean;
   readonly mutedAt?: number;
   readonly deafenedAt?: number;
-  /** When one half has left. */
+  /** When one of the halves left. */
   readonly leftMs?: number;
-  /** The half on the media server, where the entry itself tells of another transport. */
+  /** The half on the media server, if the entry itself describes another transport. */
   readonly brokered?: HeardPresence;
   readonly other?: OtherTransport;
 }
@@ -82,11 +84,11 @@ export interface PresenceState {
   readonly muted: boolean;
   readonly screen: boolean;
   readonly camera: boolean;
-  /** Of connections that only carry a shared screen. */
+  /** Identities of connections that only carry a shared screen. */
   readonly additionalIdentities: readonly MediaIdentity[];
 }
 
-/** What stands after the names of channel and epoch. Who leaves says nothing more. */
+/** The tags that follow the channel and epoch tags. A "left" signal has none. */
 export function voicePresenceTags(
   status: VoicePresence['status'],
   identity: MediaIdentity | undefined,
@@ -191,10 +193,10 @@ function flagsOf(tags: Tags): typeof NO_FLAGS {
 
 const cutName = (name: string): string => Array.from(name).slice(0, MAX_TRANSPORT_LENGTH).join('');
 
-/** A signal that contradicts itself is dropped whole. */
+/** A signal that contradicts itself is ignored entirely. */
 const MALFORMED: unique symbol = Symbol('malformed');
 
-/** Nothing for the media server. */
+/** Returns `undefined` for the media server. */
 function transportOf(tags: Tags): string | typeof MALFORMED | undefined {
   const named = tags.filter(([name]) => name === 'transport');
   if (named.length > 1 || named.some((tag) => tag.length < 2)) return MALFORMED;
@@ -213,13 +215,13 @@ export const isVoiceEntryLive = ({ heardAt }: { readonly heardAt: number }, nowM
 const isPresent = (entry: VoiceRosterEntry | undefined, nowMs: number): entry is VoiceRosterEntry =>
   entry?.status === 'joined' && isVoiceEntryLive(entry, nowMs);
 
-/** The member on the media server. */
+/** The member's half on the media server. */
 function brokeredHalf(entry: VoiceRosterEntry, nowMs: number): HeardPresence | undefined {
   const half = entry.transport ? entry.brokered : entry;
   return half?.status === 'joined' && half.identity && isVoiceEntryLive(half, nowMs) ? half : undefined;
 }
 
-/** The member in the call that does without the server. */
+/** The member's half in the call without a media server. */
 function otherTransportHalf(entry: VoiceRosterEntry, nowMs: number): OtherTransport | undefined {
   if (entry.status !== 'joined') return undefined;
   const half = entry.transport ? otherTransportSummary(entry, entry.heardAt) : entry.other;
@@ -231,7 +233,7 @@ const otherTransportSummary = (
   heardAt: number,
 ): OtherTransport => ({ transport, muted, deafened, ms, heardAt });
 
-/** Whether the map has changed. Signals come late, twice and in any order. */
+/** Returns whether the map has changed. Signals may arrive late, twice and in any order. */
 export function applyVoicePresence(map: VoicePresenceMap, presence: VoicePresence, nowMs: number): boolean {
   if (!isWithinClockWindow(presence.ms, nowMs)) return false;
   if (presence.status === 'joined' && presence.identity && presence.transport) {
@@ -249,7 +251,7 @@ export function applyVoicePresence(map: VoicePresenceMap, presence: VoicePresenc
   return true;
 }
 
-/** Nothing when the presence says nothing new. */
+/** Returns `undefined` if the presence adds nothing new. */
 function nextEntry(
   entry: VoiceRosterEntry | undefined,
   presence: VoicePresence,
@@ -264,7 +266,7 @@ function nextEntry(
   }
   if (isJoining && present?.leftMs !== undefined && presence.ms <= present.leftMs) {
     const half = presence.transport ? otherTransportHalf(present, nowMs) : brokeredHalf(present, nowMs);
-    // It was sent before that half has left.
+    // The signal was sent before that half left.
     if (!half) return undefined;
   }
   if (entry && entry.ms >= presence.ms)
@@ -276,7 +278,7 @@ function nextEntry(
   return { ...heard, ...sessionOf(present), ...(brokered && { brokered }), ...(other && { other }) };
 }
 
-/** What stays with a member for as long as a session lasts. */
+/** The fields that a member keeps for a whole session. */
 const sessionOf = (entry: VoiceRosterEntry) => ({
   sinceMs: entry.sinceMs,
   sinceHeard: entry.sinceHeard,
@@ -287,7 +289,7 @@ const sessionOf = (entry: VoiceRosterEntry) => ({
   ...(entry.leftMs !== undefined && { leftMs: entry.leftMs }),
 });
 
-/** An older presence can still tell of the half that isn't known yet. */
+/** An older presence can still add the half that isn't known yet. */
 function withOlderHalf(entry: VoiceRosterEntry, presence: VoicePresence, nowMs: number): VoiceRosterEntry | undefined {
   if (Boolean(entry.transport) === Boolean(presence.transport) || presence.ms < entry.sinceMs) return undefined;
   const known = presence.transport ? entry.other : entry.brokered;
@@ -297,7 +299,7 @@ function withOlderHalf(entry: VoiceRosterEntry, presence: VoicePresence, nowMs: 
     : { ...entry, brokered: { ...presence, heardAt: nowMs } };
 }
 
-/** What is left of the member; nothing when that is nothing. */
+/** Returns what remains of the member after one half has left, or `undefined` if nothing does. */
 function applyVoiceLeave(
   entry: VoiceRosterEntry,
   { leaves, ms }: VoicePresence,
@@ -319,7 +321,7 @@ function applyVoiceLeave(
   return { author, status: 'joined', ...nothing, ...other, rumorId, ...kept };
 }
 
-/** Whether the member has just come, or by another connection than before. */
+/** Returns whether the member has just joined, or joined again by another connection. */
 export function isNewVoiceJoin(entry: VoiceRosterEntry | undefined, presence: VoicePresence, nowMs: number): boolean {
   if (presence.status === 'left') return false;
   if (!isPresent(entry, nowMs)) return true;
@@ -327,14 +329,14 @@ export function isNewVoiceJoin(entry: VoiceRosterEntry | undefined, presence: Vo
   return brokeredHalf(entry, nowMs)?.identity !== presence.identity;
 }
 
-/** Those who have just gone stay, or a late copy of an older signal would bring them back. */
+/** Keeps members who have just left, because a late copy of an older signal would bring them back. */
 export function pruneVoiceEntries(map: VoicePresenceMap, nowMs: number): void {
   for (const [author, entry] of map) {
     if (!isVoiceEntryLive(entry, nowMs) && !isWithinClockWindow(entry.ms, nowMs)) map.delete(author);
   }
 }
 
-/** For a time in which nothing can be heard: nobody has gone only because of that. */
+/** Call this while no signals can be received, so that nobody counts as gone just because of that. */
 export function holdVoiceEntries(map: VoicePresenceMap, nowMs: number): void {
   const held = <Half extends { readonly heardAt: number }>(half: Half): Half =>
     isVoiceEntryLive(half, nowMs) ? { ...half, heardAt: nowMs } : half;
@@ -348,7 +350,7 @@ export function holdVoiceEntries(map: VoicePresenceMap, nowMs: number): void {
   }
 }
 
-/** A member in the room of the media server. */
+/** A member in the media server's room. */
 export interface VoicePresent {
   readonly author: Pubkey;
   readonly identity: MediaIdentity;
@@ -363,9 +365,9 @@ export interface VoicePresent {
   readonly camera: boolean;
   readonly serverMuted: boolean;
   readonly serverDeafened: boolean;
-  /** The other transport by which the member takes part as well. */
+  /** The other transport by which the member also takes part. */
   readonly alsoOn?: string;
-  /** The same, when the member brings its call into the room. */
+  /** The same transport, if the member relays its call into the room. */
   readonly bridge?: string;
   readonly ms: number;
 }
@@ -383,14 +385,14 @@ export interface OtherTransportMember {
 
 export interface VoiceRoster {
   readonly present: readonly VoicePresent[];
-  /** Who says that a connection is theirs. */
+  /** Which members claim each connection as theirs. */
   readonly claims: ReadonlyMap<MediaIdentity, readonly Pubkey[]>;
   readonly otherTransport: readonly OtherTransportMember[];
 }
 
 export const EMPTY_VOICE_ROSTER: VoiceRoster = { present: [], claims: new Map(), otherTransport: [] };
 
-/** In the order in which they have come: it stays while everybody only says again that they are there. */
+/** Sorted by when members joined, so repeated presence signals don't change the order. */
 export function buildVoiceRoster(entries: Iterable<VoiceRosterEntry>, nowMs: number): VoiceRoster {
   const present: VoicePresent[] = [];
   const otherTransport: OtherTransportMember[] = [];
@@ -431,7 +433,7 @@ export function buildVoiceRoster(entries: Iterable<VoiceRosterEntry>, nowMs: num
 const byArrival = (a: VoiceRosterEntry, b: VoiceRosterEntry): number =>
   a.sinceMs - b.sinceMs || (a.author < b.author ? -1 : 1);
 
-/** When this device first heard each claim that is still made. */
+/** When this device first received each claim that is still being made. */
 export type ClaimTimes = ReadonlyMap<MediaIdentity, ReadonlyMap<Pubkey, number>>;
 
 export const noteClaimTimes = (before: ClaimTimes, { claims }: VoiceRoster, heardMs: number): ClaimTimes =>
@@ -442,7 +444,7 @@ export const noteClaimTimes = (before: ClaimTimes, { claims }: VoiceRoster, hear
     }),
   );
 
-/** Whoever has the channel's key can claim what belongs to others, so a later claim doesn't count beside an earlier one. */
+/** Anybody with the channel's key can claim the connection of another member, so only the earliest claim counts. */
 export const firstClaims = (times: ClaimTimes): VoiceRoster['claims'] =>
   new Map(
     Array.from(times, ([identity, authors]) => {
@@ -451,7 +453,7 @@ export const firstClaims = (times: ClaimTimes): VoiceRoster['claims'] =>
     }),
   );
 
-/** Whose connection this is. Of two who have claimed it first nobody knows. */
+/** The member who owns a connection. Returns `undefined` if two claimed it first. */
 export function claimedAuthor({ claims }: VoiceRoster, identity: MediaIdentity): Pubkey | undefined {
   const authors = claims.get(identity);
   return authors?.length === 1 ? authors[0] : undefined;
@@ -464,7 +466,7 @@ export function isScreenShareIdentity(roster: VoiceRoster, identity: MediaIdenti
   );
 }
 
-/** Transports whose people are heard in the room. */
+/** Transports whose participants can be heard in the room. */
 export const bridgeTransports = ({ present }: VoiceRoster): ReadonlySet<string> =>
   new Set(present.flatMap(({ bridge }) => bridge ?? []));
 

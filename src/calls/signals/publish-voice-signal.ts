@@ -10,7 +10,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 
 const RELAY_TIMEOUT_MS = 6_000;
 
-/** Where a member's signals go, and who signs them. */
+/** Where a member's signals are sent, and who signs them. */
 export interface VoicePlace {
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly user: SignedInUser;
@@ -20,14 +20,19 @@ export interface VoicePlace {
 
 let lastSentMs = 0;
 
-/** The later of two signals counts, also when both are sent in one moment. A clock that was far ahead is forgotten. */
+/**
+ * The later of two signals wins, so each signal gets a later time than the previous one, even within the same
+ * millisecond. If the clock was set back by more than a second, the count starts again from its present time.
+ */
 function nextMs(): number {
   const now = nowMs();
   lastSentMs = lastSentMs - now > 1_000 ? now : Math.max(now, lastSentMs + 1);
   return lastSentMs;
 }
 
-/** Tells all who can read the channel. Whether a relay has taken it; fails when the signer does. */
+/**
+ * Sends a signal to all who can read the channel. Resolves to whether a relay accepted it. Rejects if the signer fails.
+ */
 export async function publishVoiceSignal(
   { channel, community, pool, user }: VoicePlace,
   kind: number,
@@ -42,7 +47,7 @@ export async function publishVoiceSignal(
     pubkey: user.pubkey,
     ms: nextMs(),
   });
-  // Not the quiet signer of other signals: whoever is not announced can't be heard.
+  // Not `signalSigner`, which gives up on a slow signer: members who aren't announced can't be heard.
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, user.signer);
   const wrap = await wrapStreamSeal(seal, group, nowSeconds(), { ephemeral: true });
   const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);

@@ -1,4 +1,4 @@
-// Who is in the calls of a relay's groups, as the relay itself says. It tells of all its groups at once.
+// Who is in the calls of a relay's groups, as the relay reports it. One subscription covers all groups of a relay.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { parsePubkey, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -9,7 +9,7 @@ import { listenToRelay } from '#src/groups/messages/listen-to-relay.ts';
 
 const PARTICIPANTS_KIND = 39_004;
 const MAX_GROUPS = 500;
-/** Screens that are drawn anew let go of it for a moment. */
+/** A component that mounts again releases the watch for a moment. */
 const LINGER_MS = 1_000;
 const NOBODY: readonly Pubkey[] = [];
 
@@ -27,11 +27,11 @@ interface RelayWatch {
 const watches = new Map<string, RelayWatch>();
 const watchKey = (relay: RelayUrl, relayKey: Pubkey) => `${relay} ${relayKey}`;
 
-/** The same list for as long as the same people are there. */
+/** Returns the same array until somebody joins or leaves. */
 export const peopleInRelayCall = (relay: RelayUrl, relayKey: Pubkey, groupId: string): readonly Pubkey[] =>
   watches.get(watchKey(relay, relayKey))?.calls.get(groupId)?.people ?? NOBODY;
 
-/** `relayKey`: what others sign says nothing. */
+/** Events that aren't signed with `relayKey` are ignored. */
 export function watchRelayCalls(
   nostr: Pick<RelayPool, 'relay'>,
   relay: RelayUrl,

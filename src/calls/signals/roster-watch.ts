@@ -1,4 +1,4 @@
-// Listens to what members tell of a channel's call, and keeps who is in it.
+// Receives the signals of a channel's call, and keeps track of who is in it.
 import { every, nowMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -48,19 +48,22 @@ import {
 type Pool = Pick<RelayPool, 'relay'>;
 
 const LOOK_AGAIN_MS = PRESENCE_LIFETIME_MS / 6;
-/** Everybody who is there has said so by then. Which of two claims from before is the older one can't be known. */
+/**
+ * By then, everybody in the call has announced themselves. For claims made before that, it can't be known which came
+ * first.
+ */
 const LISTENED_LONG_ENOUGH_MS = 35_000;
-/** Screens that are drawn anew let go of the call for a moment. */
+/** A component that mounts again releases the watch for a moment. */
 const LINGER_MS = 1_000;
 
-/** By the address of the channel's stream. */
+/** By the public key of the channel's stream. */
 const watches = new Map<Pubkey, RosterWatch>();
 
-/** The community as screens show it at the moment; nothing while it isn't known. */
+/** The community's state as the UI currently shows it, or `undefined` while it isn't known. */
 export const shownControlState = ({ idHex }: Pick<Community, 'idHex'>): ControlState | undefined =>
   deferredFoldOf(foldStateKey(idHex)) as ControlState | undefined;
 
-/** The same object until something in it changes; empty while nobody watches. */
+/** Returns the same object until something in it changes. Empty while nobody watches the channel. */
 export const voiceRosterOf = ({ current }: Pick<CommunityChannel, 'current'>): VoiceRoster =>
   watches.get(current.group.pk)?.roster ?? EMPTY_VOICE_ROSTER;
 
@@ -85,7 +88,7 @@ class RosterWatch {
   readonly #channel: CommunityChannel;
   readonly #listeners: Listeners;
   readonly #releases: readonly Release[];
-  /** Each relay brings its own copy of a signal. */
+  /** Each relay delivers its own copy of a signal. */
   readonly #seen = new Map<string, number>();
   #claims: ClaimTimes;
   #knowsOrderFromMs: number;
@@ -110,7 +113,7 @@ class RosterWatch {
         if (community.relays.some((relay) => relay === url)) this.#listenAgain();
       }),
       subscribeDeferredFolds(() => {
-        // A ban counts at once.
+        // A ban takes effect at once.
         if (shownControlState(community) !== this.#state) this.#rebuild();
       }),
     ];
@@ -143,7 +146,7 @@ class RosterWatch {
     for (const release of this.#releases) release();
   }
 
-  /** After a long time without relays this device knows as little as one that has just come. */
+  /** After a long time without relays, this device knows as little as one that has just joined. */
   #listenAgain(): void {
     this.#rebuild();
     if (this.#claims.size === 0) this.#knowsOrderFromMs = nowMs() + LISTENED_LONG_ENOUGH_MS;
@@ -176,11 +179,12 @@ class RosterWatch {
       checkChannelBinding(rumor, idHex, current.epoch);
       if (rumor.sealKind !== ENCRYPTED_SEAL_KIND || this.#seen.has(rumor.rumorId)) return;
       if (rumor.kind !== VOICE_DIRECTIVE_KIND) this.#note(rumor);
-      // Another copy of an order may find the community known, or its target there.
+      // An order that couldn't be applied isn't marked as seen: when the next copy arrives, the community's state may
+      // be loaded or the target present.
       else if (!this.#obey(rumor)) return;
       for (const id of [wrap.id, rumor.rumorId]) this.#seen.set(id, rumor.ms);
     } catch {
-      // Whatever it is, it says nothing of this call.
+      // An event that can't be read has nothing to do with this call.
     }
   }
 
@@ -219,7 +223,10 @@ class RosterWatch {
   }
 }
 
-/** All that can be seen of a roster. Members say again and again that they are there, which changes nothing. */
+/**
+ * Everything in a roster except times, to compare two rosters. Members repeat their presence all the time, which
+ * changes nothing else.
+ */
 const looksOf = ({ claims, otherTransport, present }: VoiceRoster): string =>
   JSON.stringify([present.map(withoutTime), [...claims], otherTransport.map(withoutTime)]);
 

@@ -29,7 +29,7 @@ let community: Community;
 let channel: CommunityChannel;
 let releases: (() => void)[];
 
-/** As the community's entries say. */
+/** Sets the community's state, with these members banned. */
 const govern = (...banned: readonly Pubkey[]) =>
   computeDeferredFold(foldStateKey(community.idHex), async () =>
     controlStateWith({
@@ -106,14 +106,14 @@ test('everybody sees who comes, how they take part, and who goes', async () => {
   announcer.sendReaction('👋');
   await vi.waitFor(() => expect(reactions).toEqual(['👋']));
 
-  // By another connection, in the same moment.
+  // Leaves and joins by another connection at the same moment.
   leave();
   const again = enter(ana, 'three');
   await vi.waitFor(() => expect(identities().toSorted()).toEqual(['three', 'two']));
   again.leave();
   await vi.waitFor(() => expect(identities()).toEqual(['two']));
 
-  // One word of a member who leaves counts for all their devices.
+  // A member's "left" signal counts for all their devices.
   const phone = enter(ben, 'phone');
   await vi.waitFor(() => expect(identities()).toEqual(['phone']));
   phone.leave();
@@ -126,7 +126,7 @@ test('whoever claims the connection of somebody else takes it from nobody who ha
   const claimed = () => voiceRosterOf(channel).claims.get('one');
   enter(ana, 'one');
   await vi.waitFor(() => expect(claimed()).toEqual([ana.pubkey]));
-  // Who has just come can't tell which of the two was first.
+  // A device that has just joined can't tell which of the two claims came first.
   const thief = enter(newMember(), 'one');
   await vi.waitFor(() => expect(claimed()).toHaveLength(2));
   thief.leave();

@@ -8,13 +8,13 @@ import { giveVoiceOrder, keepSilenced, mayOrder } from './voice-orders.ts';
 
 export interface VoiceModeration {
   readonly may: (target: Pubkey, verb: VoiceVerb) => boolean;
-  /** Whether the order has left this device. */
+  /** Resolves to whether the order was sent. */
   readonly send: (target: Pubkey, verb: VoiceVerb, to?: ChannelId) => Promise<boolean>;
 }
 
 const NOTHING: VoiceModeration = { may: () => false, send: async () => false };
 
-/** What the member may order in the channel's call. */
+/** The orders that the user may give in the channel's call. */
 export function useVoiceModeration(
   community: Community | undefined,
   channel: CommunityChannel | undefined,

@@ -14,7 +14,7 @@ export interface VoiceFlags {
 const NO_IDENTITIES: readonly MediaIdentity[] = [];
 const NO_FLAGS: VoiceFlags = { muted: false, screen: false, camera: false };
 
-/** Tells the others that this member is in the channel's call, from the moment its connection has a name. */
+/** Announces the user in the channel's call as soon as the connection has an identity. */
 export function useVoicePresence(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
@@ -39,7 +39,8 @@ export function useVoicePresence(
       ? announcer.start({ place: { pool, user, community, channel }, identity, broker })
       : undefined,
   );
-  // The objects are made anew with each change of the community, and nobody leaves the call for that.
+  // `community` and `channel` are new objects after each change of the community. That must not make the user leave the
+  // call, so the effect depends on their contents.
   const relays = community?.relays.join();
   useEffect(() => start(), [identity, broker, user?.pubkey, relays, channel?.current.group.pk]);
   return announcer;

@@ -11,7 +11,7 @@ const LOOK_AGAIN_MS = 2_000;
 const MAX_NONCES = 512;
 const NONE: readonly VoiceReaction[] = [];
 
-/** The reactions of the last seconds, the oldest first, with the time at which they came. */
+/** The reactions of the last few seconds, oldest first, each with the time at which it arrived. */
 export function useVoiceReactions(
   community: Community | undefined,
   channel: CommunityChannel | undefined,

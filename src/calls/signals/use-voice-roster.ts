@@ -4,7 +4,10 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { EMPTY_VOICE_ROSTER, type VoiceRoster } from './presence.ts';
 import { voiceRosterOf, watchVoiceRoster } from './roster-watch.ts';
 
-/** Who is in the channel's call, as its members tell. Whoever shows it also keeps up what is known of the community. */
+/**
+ * Who is in the channel's call, according to its members' signals. A component that uses this also keeps the
+ * community's state up to date.
+ */
 export function useVoiceRoster(community: Community | undefined, channel: CommunityChannel | undefined): VoiceRoster {
   const { nostr } = useNostr();
   const watch = useCallback(

@@ -1,4 +1,4 @@
-// Where calls get the tokens for their rooms: a community's from voice brokers, those of a relay group from its relay.
+// Fetches the access tokens for call rooms: from voice brokers for a community, from the relay for a relay group.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -30,13 +30,13 @@ const MESSAGES = messageDescriptorMap({
   notLoggedIn: { id: 'useLivekit.notLoggedIn', defaultMessage: 'Not logged in' },
 });
 
-/** All answers of brokers whether they are there. */
+/** Prefix of the queries that check whether a broker can be reached. */
 export const VOICE_BROKERS_KEY = ['tavrine', 'av-broker'];
 const PLACE = '/.well-known/nip29/livekit';
 const PROBE_TIMEOUT_MS = 5_000;
 const TOKEN_TIMEOUT_MS = 8_000;
 
-/** A token lets a device in once, so each call asks for its own and keeps it to its end. */
+/** A token admits a device once, so each call requests its own and keeps it until the end. */
 const TOKEN_OPTIONS = {
   networkMode: 'always',
   retry: 1,
@@ -46,14 +46,14 @@ const TOKEN_OPTIONS = {
   refetchOnReconnect: false,
 } as const;
 
-/** The broker at which the members of this channel meet, looked for before anybody joins. */
+/** Finds the broker at which the members of this channel meet, before anybody joins. */
 export function useVoiceBroker(channel: CommunityChannel | undefined, communityBrokers: readonly BrokerOrigin[] = []) {
   const candidates = channel
     ? voiceBrokerCandidates(channel.voice.room.pk, defaultVoiceBrokers(), communityBrokers)
     : [];
   return useQuery({
     queryKey: [...VOICE_BROKERS_KEY, candidates.join()],
-    // The cache keeps no undefined.
+    // The query cache doesn't accept `undefined`.
     queryFn: async ({ signal }) => (await firstReachable(candidates, signal)) ?? null,
     enabled: channel !== undefined,
     staleTime: 60_000,

@@ -21,10 +21,10 @@ const ANNOUNCE_FAILED = {
 
 const ANNOUNCE_MS = 30_000;
 const LONGEST_ECHO_MS = 1_500;
-/** A page that has just been opened may not listen yet, and relays keep no signals. */
+/** A page that has just opened may not be subscribed yet, and relays don't store these signals. */
 const AGAIN_AFTER_MS = 3_000;
 
-/** Everybody at another moment, so that relays don't get all signals at once. */
+/** Varies by device, so that relays don't receive all signals at once. */
 const nextAnnounceMs = (): number => ANNOUNCE_MS * (0.8 + 0.2 * Math.random());
 
 interface Connection {
@@ -33,7 +33,7 @@ interface Connection {
   readonly broker: BrokerOrigin;
 }
 
-/** Tells the others again and again that this member is in the call, and how. */
+/** Announces again and again that the user is in the call, and how they take part. */
 export class VoiceAnnouncer {
   #connection: Connection | undefined;
   #state: PresenceState = {
@@ -46,7 +46,7 @@ export class VoiceAnnouncer {
     additionalIdentities: [],
   };
 
-  /** From now on, until the release says that the member has left. */
+  /** Announces the user until the release function is called, which announces that they left. */
   start(connection: Connection): Release {
     const { place } = connection;
     this.#connection = connection;
@@ -61,7 +61,7 @@ export class VoiceAnnouncer {
       clearTimeout(again);
       again = setTimeout(() => this.#tell(), AGAIN_AFTER_MS);
     };
-    /** Not all members in the same moment. */
+    /** Waits for a random time, so that members don't all answer at the same moment. */
     const tellSoon = () => {
       echo ??= setTimeout(() => {
         echo = undefined;
@@ -70,11 +70,11 @@ export class VoiceAnnouncer {
       }, Math.random() * LONGEST_ECHO_MS);
     };
     const releases = [
-      // Whoever has just come knows nobody yet.
+      // A member who has just joined doesn't know anybody yet.
       onVoiceJoin(place.channel.current.group.pk, (author) => author !== place.user.pubkey && tellSoon()),
-      // Another device of theirs has left, and took this one off the list.
+      // Another device of this user has left, which removed this one from everybody's list too.
       onVoiceLeave(place.channel.current.group.pk, (author) => author === place.user.pubkey && this.#tell()),
-      // After a while without relays nobody counts as present any more.
+      // After some time without relays, nobody counts as present any more.
       onRelaySocketOpen((url) => place.community.relays.some((relay) => relay === url) && tellSoon()),
     ];
     const leave = () => void publishVoiceSignal(place, VOICE_PRESENCE_KIND, 'left', []).catch(() => {});
@@ -93,7 +93,7 @@ export class VoiceAnnouncer {
     };
   }
 
-  /** The others hear of it at once when something has changed. */
+  /** Announces a change at once. */
   update(change: Partial<PresenceState>): void {
     const next = { ...this.#state, ...change };
     if (JSON.stringify(next) === JSON.stringify(this.#state)) return;
@@ -103,7 +103,7 @@ export class VoiceAnnouncer {
 
   readonly sendReaction = (emoji: string): void => this.#tell(voiceReactionTag(emoji, crypto.randomUUID()));
 
-  /** Connections of this member that only carry a shared screen. Fails when nobody can have heard of them. */
+  /** Sets the user's connections that only carry a shared screen. Rejects if no relay accepted the announcement. */
   readonly announceAdditionalIdentities = async (identities: readonly MediaIdentity[]): Promise<void> => {
     this.#state = { ...this.#state, additionalIdentities: identities };
     if (!this.#connection) return;
@@ -111,7 +111,7 @@ export class VoiceAnnouncer {
     if (!isHeard && identities.length > 0) throw new Error(translate(ANNOUNCE_FAILED));
   };
 
-  /** Whether a relay has taken it. */
+  /** Resolves to whether a relay accepted the announcement. */
   readonly announceRecording = async (isOn: boolean): Promise<boolean> => {
     this.#state = { ...this.#state, recording: isOn };
     return this.#announce().catch(() => false);
@@ -127,12 +127,13 @@ export class VoiceAnnouncer {
       'joined',
       reaction ? [...tags, reaction] : tags,
     );
-    // No relay passes on what the others say either, and the call itself needs none.
+    // No relay can be reached, so the others' signals don't arrive either. The call itself doesn't need relays and goes
+    // on.
     if (!isHeard) holdVoiceEntries(voicePresenceMapFor(place.channel.current.group.pk), nowMs());
     return isHeard;
   }
 
-  /** What is lost is said again with the next round. */
+  /** A lost signal is repeated with the next announcement. */
   #tell(reaction?: string[]): void {
     this.#announce(reaction).catch(() => {});
   }

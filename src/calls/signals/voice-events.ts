@@ -1,4 +1,5 @@
-// What this device has heard of the calls in a community's channels. All who look at one channel share it.
+// What this device has heard about the calls in a community's channels, shared by everything that watches the same
+// channel.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
@@ -8,12 +9,12 @@ import type { VoiceReaction } from '../types.ts';
 import type { VoiceDirective } from './directives.ts';
 import type { VoicePresenceMap } from './presence.ts';
 
-/** Verbs that hold on for as long as the moderator wants. */
+/** Orders that stay in force until a moderator lifts them. */
 export type StickyVerb = 'mute' | 'deafen';
 
-/** By the address of a channel's stream. */
+/** By the public key of a channel's stream. */
 const presence = new Map<Pubkey, VoicePresenceMap>();
-/** By channel and person: a channel that gets new keys has another address. */
+/** By channel ID and member: the stream's public key changes when the channel gets new keys. */
 const sticky = new Map<string, ReadonlySet<StickyVerb>>();
 const joins = new ListenersByKey<Pubkey, [author: Pubkey]>();
 const leaves = new ListenersByKey<Pubkey, [author: Pubkey]>();
@@ -27,23 +28,23 @@ export function voicePresenceMapFor(streamPk: Pubkey): VoicePresenceMap {
   return map;
 }
 
-/** Hears of everybody who comes into the call, also by another connection than before. */
+/** Notifies of everybody who joins the call, or joins again by another connection. */
 export const onVoiceJoin = (streamPk: Pubkey, listener: (author: Pubkey) => void): Release =>
   joins.subscribe(streamPk, listener);
 export const tellVoiceJoin = (streamPk: Pubkey, author: Pubkey): void => joins.notify(streamPk, author);
 
-/** Hears of everybody who says that they leave, also when they are still here with another device. */
+/** Notifies of everybody who announces that they leave, even if another device of theirs is still in the call. */
 export const onVoiceLeave = (streamPk: Pubkey, listener: (author: Pubkey) => void): Release =>
   leaves.subscribe(streamPk, listener);
 export const tellVoiceLeave = (streamPk: Pubkey, author: Pubkey): void => leaves.notify(streamPk, author);
 
-/** Hears of each order once, when its author may give it. */
+/** Notifies once of each order whose author had the permission to give it. */
 export const onVoiceDirective = (streamPk: Pubkey, listener: (directive: VoiceDirective) => void): Release =>
   directives.subscribe(streamPk, listener);
 
 export function tellVoiceDirective({ current, idHex }: CommunityChannel, directive: VoiceDirective): void {
   const { target, verb } = directive;
-  // Whoever has lifted it, it is not imposed again.
+  // An order that any moderator has lifted isn't imposed again.
   if (verb === 'unmute' || verb === 'undeafen') dropStickyVerb(idHex, target, verb === 'unmute' ? 'mute' : 'deafen');
   directives.notify(current.group.pk, directive);
 }
@@ -56,7 +57,7 @@ export const tellVoiceReaction = (streamPk: Pubkey, reaction: VoiceReaction): vo
 const NOTHING: ReadonlySet<StickyVerb> = new Set();
 const stickyKey = (channel: ChannelId, target: Pubkey): string => `${channel}|${target}`;
 
-/** What this device imposes on somebody anew with each session. */
+/** The orders that this device gives again whenever the member rejoins. */
 export const stickyVerbsOf = (channel: ChannelId, target: Pubkey): ReadonlySet<StickyVerb> =>
   sticky.get(stickyKey(channel, target)) ?? NOTHING;
 

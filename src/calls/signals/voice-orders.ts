@@ -1,4 +1,4 @@
-// Giving orders in a channel's call. A mute or a deafening holds on for those who leave and come back.
+// Gives moderators' orders in a channel's call. Mutes and deafens are repeated for members who leave and come back.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { authorityTag } from '#src/community/protocol/authority.ts';
@@ -16,7 +16,7 @@ export function mayOrder(community: Community, me: Pubkey, target: Pubkey, verb:
   return canActOnMember(state.roster, me, state.ownerHex, target, permissionForVoiceVerb(verb));
 }
 
-/** Whether the order has left this device. */
+/** Resolves to whether the order was sent. */
 export async function giveVoiceOrder(
   place: VoicePlace,
   target: Pubkey,
@@ -51,10 +51,13 @@ function remember(channel: ChannelId, target: Pubkey, verb: VoiceVerb): void {
   }
 }
 
-/** By the address of the channel's stream. Several screens moderate one call, and one of them is enough. */
+/**
+ * By the public key of the channel's stream. If several components moderate the same call, only the first repeats
+ * orders.
+ */
 const keepers = new Map<Pubkey, readonly VoicePlace[]>();
 
-/** An order reaches only the session in which it was given, so whoever comes back is silenced again. */
+/** An order only applies to the session in which it was given, so members who come back are muted or deafened again. */
 export function keepSilenced(place: VoicePlace): Release {
   const { channel, community, user } = place;
   const { pk } = channel.current.group;

@@ -10,9 +10,9 @@ import {
 import { ScreenShareButton } from '../controls/screen-share/screen-share-button.tsx';
 
 export interface CallControlsBarProps {
-  /** Over a picture, with a ground of its own. */
+  /** Placed over a video, with a background of its own. */
   readonly isFloating?: boolean;
-  /** For a whole window. */
+  /** For a call that fills the window. */
   readonly isLarge?: boolean;
 }
 

@@ -20,15 +20,18 @@ import { GAP, STRIP } from './tiles/place-tiles.ts';
 import { TileArea } from './tiles/tile-area.tsx';
 import { useStagePlan } from './use-stage-plan.ts';
 
-/** Pictures that come this soon after joining are why the person has joined. */
+/** If video starts this soon after joining, the user most likely joined to watch it. */
 const OPENS_WITHIN_MS = 10_000;
 
 export interface CallStageProps {
-  /** The person wants the pictures, and not only the people. */
+  /** Whether the user wants to see video, not only the list of people. */
   readonly open: boolean;
 }
 
-/** All that one sees of a call besides its bar: above its conversation, in a small window elsewhere, or over the whole page. */
+/**
+ * Everything visible of a call except its bar: above its conversation, in a small window on other pages, or over the
+ * whole page.
+ */
 export function CallStage({ open }: CallStageProps) {
   const { setStageOpen, stageFloating, floatingVariant, stageDocked, exiting } = useCall();
   const { participants } = useRoomState();
@@ -47,15 +50,15 @@ export function CallStage({ open }: CallStageProps) {
   const shareKeys = shareKeysOf(tiles);
   const hasVideo = tiles.some((tile) => isVideoTile(tile) || tile.key === OWN_SCREEN_KEY);
 
-  // What the person looked at has gone.
+  // The focused tile has gone.
   if (focusedKey && !tiles.some(({ key }) => key === focusedKey)) setFocusedKey(undefined);
   if (isTheater && !open) setTheater(false);
-  // The conversation may make room for the stage only after the first pictures have come.
+  // The conversation may make room for the stage only after the first video has started.
   if (stageDocked && !hasDocked) setHasDocked(true);
   const canShow = hasVideo && hasDocked;
   if (canShow !== couldShow) {
     setCouldShow(canShow);
-    // A small screen has no room for pictures beside the conversation.
+    // A small screen has no room for video beside the conversation.
     if (canShow && !isWide && stageDocked && open) setTheater(true);
   }
 
@@ -165,7 +168,7 @@ interface KeptFocusProps {
   readonly children: ReactNode;
 }
 
-/** Both views have the same buttons. The keyboard goes on at the one that it was on, when another view takes its place. */
+/** Both views have the same buttons. When one view replaces the other, the button that had focus gets it again. */
 function KeptFocus({ children, view }: KeptFocusProps) {
   const stage = useRef<HTMLDivElement>(null);
   const control = useRef<string>(undefined);
@@ -189,7 +192,7 @@ function KeptFocus({ children, view }: KeptFocusProps) {
   );
 }
 
-/** A call that rings lasts from the moment in which the other one comes. */
+/** A direct call's duration counts from the moment in which the other person joins. */
 function useCallStatus(peopleCount: number): CallStatusProps {
   const isDirect = useCall().activeCall?.dm !== undefined;
   const [mountedMs] = useState(steadyMs);

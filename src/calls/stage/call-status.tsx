@@ -20,9 +20,9 @@ const RECONNECTING: ReadonlySet<ConnectionState> = new Set([
 ]);
 
 export interface CallStatusProps {
-  /** The other one has not come yet. */
+  /** Whether the other person hasn't joined yet. */
   readonly calling: boolean;
-  /** By the steady clock. */
+  /** By the monotonic clock, in milliseconds. */
   readonly since: number;
 }
 

@@ -23,7 +23,7 @@ interface Drag {
   readonly startHeight: number;
 }
 
-/** The pictures above the conversation, as high as the person wants them. */
+/** The stage above the conversation, at a height that the user can change. */
 export function DockedStage({ children }: { readonly children: ReactNode }) {
   const { formatMessage } = useAppIntl();
   const [height, setHeight] = useState(loadDockedStageHeight);

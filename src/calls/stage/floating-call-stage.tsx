@@ -18,7 +18,7 @@ const TEXTS = messageDescriptorMap({
   restoreSize: { id: 'floatingCallStage.restoreSize', defaultMessage: 'Restore size' },
 });
 
-/** The call over other pages of a wide window. */
+/** The small call window on other pages, for wide screens. */
 export const FloatingCallStage = (props: FloatingWindowProps) => useIsDesktop() && <DesktopWindow {...props} />;
 
 function DesktopWindow(props: FloatingWindowProps) {

@@ -12,7 +12,7 @@ const TEXTS = messageDescriptorMap({
   hide: { id: 'mobileCallPreview.hidePreview', defaultMessage: 'Hide video preview' },
 });
 
-/** The call over other pages of a narrow window, above its bar. */
+/** The small call window on other pages, for narrow screens. It stands above the call bar. */
 export const MobileCallPreview = (props: FloatingWindowProps) => !useIsDesktop() && <PhoneWindow {...props} />;
 
 function PhoneWindow(props: FloatingWindowProps) {

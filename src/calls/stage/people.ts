@@ -1,12 +1,12 @@
-// Who counts as a person in a call, and whose stream it is.
+// Tells which connections are people, and who owns a stream.
 import { Track } from 'livekit-client';
 import type { RoomParticipant } from '../rooms/room-state.ts';
 import type { CallIdentityResolver, MediaIdentity } from '../types.ts';
 
-/** How the desktop shell names the screen that it publishes. */
+/** The name that the desktop shell gives to the screen track that it publishes. */
 export const HEVC_TRACK_NAME = 'Sarvik H.265 screen share';
 
-/** A connection that only carries somebody's screen, encoded by the desktop shell. It is nobody of its own. */
+/** Whether a connection only carries somebody's screen, encoded by the desktop shell. It doesn't count as a person. */
 export function isHevcPublisher(participant: RoomParticipant, resolve: CallIdentityResolver): boolean {
   const { verified, role } = resolve(participant.identity);
   const [track, ...others] = participant.tracks;
@@ -20,7 +20,7 @@ export function isHevcPublisher(participant: RoomParticipant, resolve: CallIdent
   );
 }
 
-/** The person, or the bare identity while nobody has claimed it. */
+/** The owner's public key, or the identity itself while nobody has claimed it. */
 export function streamOwnerOf(identity: MediaIdentity, resolve: CallIdentityResolver): string {
   const { verified, pubkey } = resolve(identity);
   return verified ? pubkey : identity;
@@ -32,7 +32,7 @@ export function callPersonKey(identity: MediaIdentity, resolve: CallIdentityReso
   return verified ? `pubkey:${pubkey}` : `identity:${identity}`;
 }
 
-/** Each person once, by the first of their devices. */
+/** Lists each person once, by the first of their devices. */
 export function listCallPeople(
   participants: readonly RoomParticipant[],
   resolve: CallIdentityResolver,

@@ -18,11 +18,11 @@ const MESSAGES = messageDescriptorMap({
 export interface StageHeaderProps {
   readonly status: CallStatusProps;
   readonly peopleCount: number;
-  /** While one picture is in focus. */
+  /** Set while one tile is focused. */
   readonly onShowAll: (() => void) | undefined;
   readonly isTheater: boolean;
   readonly onToggleTheater: () => void;
-  /** Not in the theater. */
+  /** Missing in the theater. */
   readonly onHideVideo?: () => void;
 }
 
@@ -33,7 +33,7 @@ export function StageHeader(props: StageHeaderProps) {
     <div
       className={cn(
         'flex items-center justify-end gap-2 text-sm text-muted-foreground',
-        // Over a picture it has a ground of its own.
+        // Over a video it needs a background.
         isTheater && 'rounded-lg border border-line bg-popover py-0.5 ps-3 pe-0.5 shadow-lg',
       )}
     >

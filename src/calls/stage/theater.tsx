@@ -25,7 +25,7 @@ export interface TheaterProps {
   readonly children: ReactNode;
 }
 
-/** The call over the whole window. Escape and Back leave it; menus open inside. */
+/** Shows the call over the whole window. Escape and Back close it, and menus open inside it. */
 export function Theater({ onClose, children }: TheaterProps) {
   const { formatMessage } = useAppIntl();
   const [dialog, setDialog] = useState<HTMLElement | null>(null);
@@ -40,7 +40,7 @@ export function Theater({ onClose, children }: TheaterProps) {
           aria-describedby={undefined}
           className="fixed inset-0 z-200 animate-[ostrel-fade_200ms] overflow-hidden bg-chrome-deep outline-none"
           onOpenAutoFocus={(event) => {
-            // The stage itself, so that no button seems to be chosen.
+            // Focuses the stage itself, so that no button looks selected.
             event.preventDefault();
             (event.currentTarget as HTMLElement).focus({ preventScroll: true });
           }}
@@ -58,7 +58,7 @@ export function Theater({ onClose, children }: TheaterProps) {
 }
 
 const EDGE_TO_EDGE = { '--radius': '0px' } as CSSProperties;
-/** What stands at the edges of a picture moves aside. */
+/** Makes room for the controls: what stands at the edges of a video moves aside. */
 const WITH_CONTROLS = {
   ...EDGE_TO_EDGE,
   '--controls-room': 'calc(4rem + env(safe-area-inset-bottom))',
@@ -67,12 +67,15 @@ const WITH_CONTROLS = {
 
 interface TheaterPicturesProps {
   readonly header: ReactNode;
-  /** Of pictures at the lower edge that the controls keep clear of, in pixels. */
+  /** Height of the strip of tiles at the lower edge that the controls must not cover, in pixels. */
   readonly stripHeight: number;
   readonly children: ReactNode;
 }
 
-/** Inside the theater: pictures up to all edges. What lies over them goes while somebody only looks. */
+/**
+ * Video that fills the theater up to all edges. The header and the controls over it disappear while the user only
+ * watches.
+ */
 export function TheaterPictures({ header, stripHeight, children }: TheaterPicturesProps) {
   const hasControls = useSelfHidingControls(usePortalContainer(), true);
   const fade = cn('absolute z-10 transition-opacity', !hasControls && 'pointer-events-none opacity-0');

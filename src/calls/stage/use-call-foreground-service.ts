@@ -6,7 +6,7 @@ import type { CallSummary } from '../types.ts';
 
 const VOICE_CALL = messageDescriptor({ id: 'useCallForegroundService.voiceCall', defaultMessage: 'Voice call' });
 
-/** Android keeps a notification of the call for as long as it goes on. Its button hangs up. */
+/** Android shows a notification for as long as the call goes on. Its button hangs up. */
 export function useCallForegroundService(
   active: boolean,
   summary: CallSummary | undefined,

@@ -4,7 +4,7 @@ import { useRoomState } from '../rooms/room-state.ts';
 import { subscribeVoicePermissions, voiceMayVideo } from '../signals/permission-resolver.ts';
 import { planTiles, type StagePlan } from './tiles/plan-tiles.ts';
 
-/** What there is to see in the present call. */
+/** The tiles of the current call. */
 export function useStagePlan(): StagePlan {
   const { participants } = useRoomState();
   const resolve = useCallIdentityResolver();
@@ -22,7 +22,7 @@ export function useStagePlan(): StagePlan {
   });
 }
 
-/** Whose pictures may be seen. Permissions change without anybody coming or going. */
+/** The people whose video may be shown. Permissions can change without anybody joining or leaving. */
 function useAllowedPictures(pubkeys: readonly string[]): ReadonlySet<string> {
   const allowed = useSyncExternalStore(subscribeVoicePermissions, () => JSON.stringify(pubkeys.filter(voiceMayVideo)));
   return new Set(JSON.parse(allowed) as string[]);

@@ -1,13 +1,13 @@
-// Tags that came along with a shared or forwarded text. They stay with it as long as it still uses them.
+// Tags of a shared or forwarded text. They are kept as long as the text still uses them.
 import { imetaTagUrl } from '#src/core/profiles/imeta.ts';
 
-/** What is tagged already. */
+/** Media and emoji that already have tags. */
 export interface TaggedMedia {
   readonly urls?: Iterable<string>;
   readonly shortcodes?: Iterable<string>;
 }
 
-/** Of these tags, the first for each attachment and each custom emoji that the content names. */
+/** The first tag for each attachment and custom emoji that the content contains. */
 export function carryMediaTags(
   tags: readonly (readonly string[])[],
   content: string,

@@ -41,7 +41,7 @@ beforeEach(async () => {
   chat++;
 });
 
-/** They come a moment later. */
+/** The writing tools load a moment later. */
 const writingTools = () => expect.poll(() => document.querySelector('[data-painted]')).not.toBeNull();
 
 const composer = (props: Partial<ChatComposerProps> = {}) => (
@@ -66,7 +66,7 @@ test('a draft outlives leaving the chat and the page, and only its writer sees i
   await screen.unmount();
 
   const seenBy = async (user: Pubkey) => {
-    await runExitResets(); // as a new page begins
+    await runExitResets(); // simulates a new page
     const visit = await open({}, { user });
     await userEvent.keyboard('!');
     await expect.element(box).toHaveValue(expect.stringMatching(/!$/));
@@ -185,7 +185,8 @@ test('Enter that ends what an input method composes sends nothing', async () => 
   await open();
   await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 });
   const enter = { key: 'Enter', code: 'Enter' };
-  // Chromium tells of the key while it composes, others just after, with nothing but this code.
+  // Chromium reports the key while the input method is composing; other browsers afterwards, and only with this key
+  // code.
   await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 13, ...enter });
   await cdp().send('Input.insertText', { text: '日本' });
   await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, ...enter });

@@ -1,7 +1,7 @@
 'use no memo';
 
-// Where people write, in every kind of chat: a text box with its draft, and all that sends what is in it. What only helps
-// to write comes a moment later.
+// The composer of every kind of chat: a text box with its draft, and everything needed to send it. Further tools load a
+// moment later.
 import { Plus, SendHorizontal } from 'lucide-react';
 import {
   useEffect,
@@ -70,25 +70,25 @@ export interface ChatComposerProps extends ChatWriting {
   readonly onCancelReply?: (() => void) | undefined;
   readonly onJumpToReply?: ((id: string) => void) | undefined;
   readonly onTyping?: (() => void) | undefined;
-  /** Opens the writer's last message for a change; false when there is none. */
+  /** Opens the user's last message for editing. Returns false if there is none. */
   readonly onEditLast?: (() => boolean) | undefined;
-  /** Escape, where nothing is written. */
+  /** Called on Escape if the text box is empty. */
   readonly onLeave?: (() => void) | undefined;
   readonly placeholder?: string | undefined;
-  /** Tells several composers of one chat apart. */
+  /** Distinguishes several composers of the same chat. */
   readonly draftScope?: string | undefined;
   readonly autoFocus?: boolean | undefined;
-  /** The path of the chat: what somebody shares to it or forwards comes here. */
+  /** The chat's path, which receives shared and forwarded content. */
   readonly shareRoute?: string | undefined;
-  /** For longer texts: the text box is large, and a button that says this stands below it. */
+  /** For longer texts: enlarges the text box and adds a submit button with this label below it. */
   readonly submitLabel?: string | undefined;
-  /** With `submitLabel`: what stands beside that button. */
+  /** With `submitLabel`: adds a cancel button. */
   readonly onCancel?: (() => void) | undefined;
-  /** Enter begins a new line, whatever the person has chosen for chats. */
+  /** Enter always starts a new line, whatever the user's setting for chats is. */
   readonly hasLines?: boolean | undefined;
 }
 
-/** Another chat gets another composer, with its own draft. */
+/** Each chat gets a new composer with its own draft. */
 export function ChatComposer(props: ChatComposerProps) {
   const key = composerKeyOf(props.relayUrl, props.groupId, props.draftScope);
   return <Composer key={key} composerKey={key} {...props} />;
@@ -156,7 +156,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   useMentionListener(insert);
 
   const cancelReply = useEffectEvent(() => onCancelReply?.());
-  // What is being answered belongs to this chat; the next one must not show it for a moment.
+  // The reply belongs to this chat. The next one must not show it even for a moment.
   useLayoutEffect(() => () => cancelReply(), []);
   const replyId = replyTo?.id;
   useEffect(() => {
@@ -177,7 +177,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (handlers.onKeyDown(event)) return;
-    // Some browsers end the composing before they tell of the key that has ended it; then only the code 229 is left.
+    // Some browsers end the composition before they report the key that ended it. Only the key code 229 identifies it
+    // then.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const hasCommandKey = event.ctrlKey || event.metaKey;
     const isSendKey = sendsOnEnter ? !event.shiftKey : hasCommandKey;
@@ -209,7 +210,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     if (shouldSignalTyping(event.currentTarget.value, inputType)) onTyping?.();
   };
 
-  // On a phone the text takes the place of a button.
+  // On a phone, the text takes the place of a button.
   const isCrowded = isTouch && !isEmpty;
   const hasGifs = props.attachments !== undefined && HAS_GIF_SEARCH;
   const label = poll.isOpen
@@ -292,7 +293,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               enterKeyHint={sendsOnEnter ? 'send' : 'enter'}
               onKeyDown={onKeyDown}
               onInput={onInput}
-              // Its text stands below that of the messages.
+              // Its text is aligned with that of the messages.
               className="px-1.5 py-1.75 text-base touch:px-0.5 touch:py-2.75"
             />
             <LaterPart>
@@ -334,7 +335,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               attached.isPending ? MESSAGES.uploading : poll.isOpen ? MESSAGES.publishPoll : MESSAGES.send,
             )}
             disabled={attached.isPending || left < 0 || !isReady}
-            // The text box keeps the focus, and a phone its keyboard.
+            // Keeps the focus in the text box, and the keyboard of a phone open.
             onMouseDown={(press) => press.preventDefault()}
             onClick={submit}
             className="size-9 rounded-md touch:size-11 [[data-microphone]+&]:hidden"

@@ -1,10 +1,10 @@
-/** What the writer has decided for a message beside its text. */
+/** The author's choices for a message in addition to its text. */
 export interface Choices {
-  /** Roles that were picked from the list. */
+  /** Roles that were selected from the list. */
   readonly roleIds: ReadonlySet<string>;
-  /** References, as they stand in the text, that are only to be links. */
+  /** References in the text that should remain plain links, without a preview. */
   readonly plainLinks: ReadonlySet<string>;
-  /** What came along with a forwarded text: custom emoji that the writer may not have, and media. */
+  /** Tags of a forwarded text: media, and custom emoji that the user may not have. */
   readonly carriedTags: readonly string[][];
 }
 

@@ -5,13 +5,13 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 export interface DocumentButtonsProps {
   readonly submitLabel: string;
   readonly isReady: boolean;
-  /** Files are on their way. */
+  /** Files are still uploading. */
   readonly isBusy: boolean;
   readonly onCancel: (() => void) | undefined;
   readonly onSubmit: () => void;
 }
 
-/** Below a longer text. */
+/** The buttons below a longer text. */
 export function DocumentButtons({ isBusy, isReady, onCancel, onSubmit, submitLabel }: DocumentButtonsProps) {
   const { formatMessage } = useAppIntl();
   return (
@@ -25,7 +25,7 @@ export function DocumentButtons({ isBusy, isReady, onCancel, onSubmit, submitLab
         variant="primary"
         busy={isBusy}
         disabled={!isReady}
-        // The text box keeps the focus, and a phone its keyboard.
+        // Leaves the focus in the text box, which keeps a phone's keyboard open.
         onMouseDown={(press) => press.preventDefault()}
         onClick={onSubmit}
       >

@@ -1,7 +1,7 @@
 import { type CustomEmoji, emojiTagMap } from '#src/personal/emoji/custom-emojis.ts';
 import { emojiTagsForText } from './message-tags.ts';
 
-/** All pictures that an edited text needs: those that the message has brought along stay as they are. */
+/** All emoji tags that an edited text needs. Emoji that the message already used keep their images. */
 export function editedEmojiTags(
   text: string,
   tags: readonly (readonly string[])[],

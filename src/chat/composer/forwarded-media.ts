@@ -1,4 +1,4 @@
-// Media of a message that goes on to another chat.
+// The media tags of a message that is forwarded to another chat.
 import { buildImetaTag, imetaTagUrl } from '#src/core/profiles/imeta.ts';
 import { carryMediaTags } from './carried-tags.ts';
 
@@ -13,20 +13,20 @@ interface ForwardedMessage {
 const FILE_FIELDS = ['x', 'ox', 'size', 'dim', 'blurhash', 'thumb', 'image'] as const;
 const KEY_FIELDS = ['encryption-algorithm', 'decryption-key', 'decryption-nonce'] as const;
 
-/** What has to go along when a message is forwarded, or only this part of it. */
+/** The tags needed to forward a message, or only the given part of its content. */
 export function mediaTagsForContent(message: ForwardedMessage, content = message.content): string[][] {
   const carried = carryMediaTags(message.tags, content);
   const url = message.content.trim();
   const isNamed = !content.includes(url) || carried.some((tag) => imetaTagUrl(tag) === url);
   if (message.kind !== FILE_MESSAGE_KIND || isNamed || !/^https?:\/\//i.test(url)) return carried;
-  // A message that is nothing but a file says in plain tags what others say in one.
+  // A message that consists only of a file describes it in separate tags instead of one `imeta` tag.
   const valueOf = (name: string) => message.tags.find(([key, value]) => key === name && value !== undefined)?.[1];
   const facts = [...FILE_FIELDS, ...KEY_FIELDS].map((name) => [name, valueOf(name)] as const);
   const tag = buildImetaTag([['url', url], ['m', valueOf('file-type') ?? valueOf('m')], ...facts]);
   return tag.length > 2 ? [...carried, tag] : carried;
 }
 
-/** The text around files that stand beside it now. Its own empty lines stay, one at a time. */
+/** Removes the URLs of files that are now attached. Keeps single empty lines of the text. */
 export function removeUrlsFromText(text: string, urls: readonly string[]): string {
   const lines = text.split('\n').flatMap((line) => {
     const rest = urls

@@ -1,4 +1,4 @@
-// The tags of a new message. Their order is fixed: hosts and other clients rely on it.
+// Builds the tags of a new message. Their order is fixed, because hosts and other clients rely on it.
 import { mediaUrlsIn } from '#src/core/media/media-url-patterns.ts';
 import { mimeFromExtension } from '#src/core/media/file-types.ts';
 import { imetaTagUrl } from '#src/core/profiles/imeta.ts';
@@ -15,27 +15,27 @@ import { mentionedPubkeys } from './text/model/mentions.ts';
 
 export interface MessageTagsInput {
   readonly groupId: string;
-  /** Where others find the message that is answered. */
+  /** A relay that has the answered message. */
   readonly relayUrl?: string | undefined;
-  /** Nothing of the message may lead to where others could read it. */
+  /** The message is encrypted: its tags must not reveal where it could be read. */
   readonly sealed: boolean;
   readonly me: string;
   readonly replyTo?: ReplyTarget | undefined;
-  /** The events that the text points at, without those that the writer took out. */
+  /** The events that the text refers to, without those whose preview the author has removed. */
   readonly quotes: readonly QuoteEmbed[];
   readonly emojis: readonly CustomEmoji[];
-  /** The `imeta` tags of the attachments whose address the text holds, in the order in which they were added. */
+  /** The `imeta` tags of the attachments whose URLs are in the text, in the order in which they were attached. */
   readonly attachmentTags?: readonly string[][];
-  /** What came along with a shared or forwarded text. */
+  /** Tags of a shared or forwarded text. */
   readonly carriedTags?: readonly string[][] | undefined;
   readonly roles: readonly MentionableRole[];
-  /** Those that the writer picked: a role's name alone mentions nobody. */
+  /** The roles that the author selected. A role's name alone isn't a mention. */
   readonly pickedRoleIds: ReadonlySet<string>;
 }
 
 export function buildMessageTags(content: string, input: MessageTagsInput): string[][] {
   const { attachmentTags = [], carriedTags = [], emojis, groupId, me } = input;
-  /** What stands in code mentions nobody and leads nowhere. */
+  /** Mentions and links in code don't count. */
   const words = maskCodeSpans(content);
   const mentioned = mentionedPubkeys(words).filter((pubkey) => pubkey !== me);
   const emojiTags = emojiTagsForText(content, emojis);
@@ -69,7 +69,7 @@ function quoteTag(quote: QuoteEmbed): string[] {
   return ['q', quote.eventId, quote.relay ?? '', ...(quote.author ? [quote.author] : [])];
 }
 
-/** The pictures of the custom emoji that a text names, each once. */
+/** A tag for each custom emoji that the text uses. */
 export function emojiTagsForText(text: string, emojis: readonly CustomEmoji[]): string[][] {
   const urls = new Map(emojis.map(({ shortcode, url }) => [shortcode, url]));
   return shortcodesIn(text).flatMap((shortcode) => {
@@ -82,11 +82,11 @@ const shortcodesIn = (text: string): string[] => [
   ...new Set([...text.matchAll(/:([\w-]+)(?=:)/g)].map(([, shortcode = '']) => shortcode)),
 ];
 
-/** Whether a text may name emoji that are not among these. A time of day has no letters. */
+/** Whether the text may use custom emoji that aren't in the list. Codes without letters are times of day. */
 export const namesOtherEmoji = (text: string, emojis: readonly CustomEmoji[]): boolean =>
   shortcodesIn(text).some((code) => /[a-z]/i.test(code) && !emojis.some(({ shortcode }) => shortcode === code));
 
-/** For media that the writer only links to. */
+/** Tags for media that the text only links to. */
 function mediaLinkTags(words: string, tagged: ReadonlySet<string>): string[][] {
   const linked = new Map(mediaUrlsIn(words).map(({ extension, url }) => [url, mimeFromExtension(extension)]));
   return [...linked].filter(([url]) => !tagged.has(url)).map(([url, mime]) => ['imeta', `url ${url}`, `m ${mime}`]);

@@ -42,7 +42,7 @@ test('what is written before the writing tools are there is sent, and goes on in
 test('a message has left before its text box is drawn anew', async () => {
   const shownThen: string[] = [];
   const send = async () => {
-    // Signing takes some steps, and then it goes to the relays.
+    // Simulates signing, which takes some steps before the message goes to the relays.
     for (let step = 0; step < 50; step++) await Promise.resolve();
     shownThen.push((box.element() as HTMLTextAreaElement).value);
   };

@@ -1,9 +1,9 @@
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { maskCodeSpans } from '#src/chat/render/text/markdown/inline-code.ts';
 
-/** An event that the text points at. */
+/** An event that the text refers to. */
 export type QuoteEmbed = {
-  /** As it stands in the text. */
+  /** The reference as written in the text. */
   readonly value: string;
   readonly index: number;
 } & (
@@ -13,14 +13,14 @@ export type QuoteEmbed = {
 
 const REFERENCE = /(?:nostr:)?\b((?:nevent1|note1|naddr1)[02-9ac-hj-np-z]+)\b/g;
 
-/** In the order of the text; what stands in code is no reference. */
+/** In text order. References in code don't count. */
 export const findQuotedReferences = (text: string): QuoteEmbed[] =>
   [...maskCodeSpans(text).matchAll(REFERENCE)].flatMap(({ 0: value, 1: code = '', index }) => {
     const target = decodeReference(code);
     return target ? [{ value, index, ...target }] : [];
   });
 
-/** Nothing for a code that is cut or mistyped. */
+/** `undefined` for a truncated or mistyped code. */
 function decodeReference(code: string) {
   const id = parseNostrId(code);
   if (id?.kind === 'addr') return { type: 'naddr', ...id.addr } as const;

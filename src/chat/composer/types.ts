@@ -4,43 +4,49 @@ import type { SlashCommandAction } from '../timeline/panels/slash/slash-commands
 import type { MentionableRole, NamedPeer } from './complete/mention-autocomplete.tsx';
 import type { AttachOffers } from './panels/attach-button.tsx';
 
-/** What a kind of chat gives to every composer in it, also to those of threads. */
+/** What a conversation provides to all its composers, including those of threads. */
 export interface ChatPlace {
-  /** Where the chat lies, if that is one relay: answers name it. */
+  /** The chat's relay, if it has exactly one. Replies name it. */
   readonly relayUrl?: string | undefined;
   readonly groupId: string;
   readonly mentionPubkeys?: readonly string[] | undefined;
-  /** Those here who have no profile. Whoever offers only them gives an empty list of public keys. */
+  /** People without a profile. If these are the only ones to mention, `mentionPubkeys` is an empty list. */
   readonly mentionPeers?: readonly NamedPeer[] | undefined;
-  /** Files may be added, and are encrypted where the messages are. Their servers may forget them with the messages. */
+  /**
+   * Files can be attached. They are encrypted if the messages are, and their servers may delete them together with the
+   * messages.
+   */
   readonly attachments?: { readonly isEncrypted: boolean; readonly lifetimeSecs: number } | undefined;
-  /** What the chat offers beside files, such as polls and apps. */
+  /** What the chat can attach beside files, such as polls and apps. */
   readonly offers?: AttachOffers | undefined;
-  /** Who among these people is a bot offers its commands, which these relays know. A bot alone with the person needs no tag. */
+  /**
+   * The bots among these people offer their commands, which are read from these relays. In a direct chat with a bot,
+   * commands need no tag to address it.
+   */
   readonly bots?: {
     readonly pubkeys: readonly string[];
     readonly relays?: readonly string[] | undefined;
     readonly isDirect?: boolean;
   };
-  /** The person may act on others here, also by commands. */
+  /** The user may moderate others here, including by commands. */
   readonly canModerate?: boolean | undefined;
-  /** Does what a command asks of the chat: without it such commands are plain text. */
+  /** Performs the actions of slash commands. If undefined, these commands are plain text. */
   readonly onSlashAction?: ((action: SlashCommandAction) => void | Promise<void>) | undefined;
-  /** The only commands of the chat, where others of the program are refused and not sent as text. */
+  /** The only commands of this chat. Other built-in commands are rejected instead of being sent as text. */
   readonly commands?: { readonly names: ReadonlySet<string>; readonly refusal: MessageDescriptor } | undefined;
 }
 
-/** How messages are written to a chat. */
+/** How to write messages in a chat. */
 export interface ChatWriting extends ChatPlace {
-  /** Sends what was written. A failure is told here, and the text comes back. */
+  /** Sends the message. If this rejects, the composer reports the error and restores the text. */
   readonly sendOverride: (content: string, tags: string[][]) => Promise<void>;
-  /** The message travels encrypted, and nothing in its tags may lead out. */
+  /** The message is encrypted, so its tags must not reveal anything outside it. */
   readonly sealed?: boolean | undefined;
-  /** Why nothing can be sent now. */
+  /** Returns the reason why messages can't be sent now, if any. */
   readonly canSend?: (() => string | undefined) | undefined;
-  /** Polls are offered where there is a way to ask them. */
+  /** Polls are only offered if this is defined. */
   readonly sendPoll?: ((poll: NewPoll) => Promise<void>) | undefined;
-  /** Whoever wrote last comes first. */
+  /** Most recent authors first. */
   readonly recentAuthors?: (() => readonly string[]) | undefined;
   readonly replyTo?: ReplyTarget | undefined;
   readonly onSent?: (() => void) | undefined;

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 
 /**
- * Keeps an element on the page while it leaves. `visible` follows `mounted` by two frames, so that the element begins
- * where it comes from.
+ * Keeps an element mounted during its exit transition. `visible` follows `mounted` after two frames, so that the entry
+ * transition starts from the hidden state.
  */
 export function useMountTransition(
   open: boolean,

@@ -4,10 +4,10 @@ import { useMediaQuery } from '#src/shell/gestures/use-media-query.ts';
 const BAR_MAX_PX = 160;
 const DOCUMENT_MIN_PX = 120;
 
-/** Heights of empty text boxes, so that opening a chat measures nothing. */
+/** Cached heights of empty text boxes, so that opening a chat needs no measuring. */
 const emptyHeights = new Map<string, string>();
 
-/** Lets a text box grow with its text. While someone types on, it never shrinks. */
+/** Lets a text box grow with its text. It never shrinks while the user is appending text. */
 export function useTextBoxHeight(
   field: RefObject<HTMLTextAreaElement | null>,
   display: string,
@@ -32,7 +32,7 @@ export function useTextBoxHeight(
     if (!box) return undefined;
     const onResize = () => measure(box, layout);
     let width = box.clientWidth;
-    // Buttons beside it come and go. An empty box has one line at any width.
+    // The width changes when buttons beside the box appear or disappear. An empty box has one line at any width.
     const observer = new ResizeObserver(() => {
       if (box.clientWidth !== width && box.value) onResize();
       width = box.clientWidth;
@@ -58,7 +58,7 @@ function growTo(box: HTMLElement, height: number): void {
 
 function measure(box: HTMLTextAreaElement, layout: 'bar' | 'document'): string {
   const parent = box.parentElement;
-  // The page must not jump while the box has no height of its own.
+  // Keeps the page from jumping while the box has no fixed height.
   if (parent) parent.style.height = `${parent.offsetHeight}px`;
   box.style.height = 'auto';
   box.style.height = inRem(clampHeight(box.scrollHeight, layout));
@@ -66,7 +66,7 @@ function measure(box: HTMLTextAreaElement, layout: 'bar' | 'document'): string {
   return box.style.height;
 }
 
-/** So that the box follows the reader's text size. */
+/** In rem, so that the box follows the user's text size. */
 const inRem = (px: number): string =>
   `${px / Number.parseFloat(getComputedStyle(document.documentElement).fontSize)}rem`;
 

@@ -22,7 +22,7 @@ import type { ChatWriting } from './types.ts';
 
 type Commands = typeof import('../timeline/panels/slash/run-slash-command.ts');
 
-/** Once they are here a command runs at once, so that no letter overtakes it. */
+/** Once loaded, commands run synchronously, so that no typing can come in between. */
 let commands: Commands | undefined;
 const loadCommands = lazyModule(
   'page',
@@ -51,34 +51,39 @@ export interface WriterOptions {
   readonly onChoose: Dispatch<SetStateAction<Choices>>;
   readonly maxLength: number;
   readonly attached: Attached;
-  /** What was typed is on its way, and the next message begins. */
+  /** The message is being sent, and the composer is ready for the next one. */
   readonly onDone: (written: string) => void;
-  /** The text becomes a question. */
+  /** Turns the text into a poll's question. */
   readonly onOpenPoll: () => void;
 }
 
 export interface Writer {
   /** For the text box. */
   readonly rich: RichText;
-  /** Events that the text names and that are to show below the message. */
+  /** Events that the text refers to and that will be shown below the message. */
   readonly quotes: readonly QuoteEmbed[];
   readonly capabilities: ReadonlySet<SlashCapability>;
   readonly submit: () => void;
   readonly runCommand: (command: SlashCommand) => void;
   readonly replaceAll: (text: string) => void;
-  /** Sends a line that was not typed, with tags of its own. */
+  /** Sends a line that wasn't typed, with its own tags. */
   readonly sendLine: (line: string, tags: string[][]) => void;
-  /** Runs a typed line that is meant for a bot; false when it is none, and nothing while that isn't known. */
+  /**
+   * Runs a typed line as a bot's command. Returns false if it isn't one, and `undefined` while that isn't known yet.
+   */
   readonly botsRef: RefObject<((line: string) => boolean | undefined) | null>;
-  /** Mentions whom a text names; nothing while somebody in it isn't known. */
+  /** Turns typed names into mentions; `undefined` while a name isn't known yet. */
   readonly namesRef: RefObject<((text: string) => NamedText | undefined) | null>;
 }
 
-/** Lists that a text needs can come after it. It waits for them in the text box, but not for long. */
+/**
+ * The lists needed to send a text may still be loading. The text waits for them in the text box, but only for a limited
+ * time.
+ */
 const WAIT_STEP_MS = 100;
 const WAIT_STEPS = 20;
 
-/** Writing in a chat, from the first letter to the message or command that it becomes. */
+/** Handles writing in a chat, from typing to sending a message or running a command. */
 export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   const { attached, choices, draft, maxLength, onChoose, onDone, textareaRef } = options;
   const { canModerate = false, onSlashAction } = chat;
@@ -103,7 +108,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   });
   const quotesIn = (text: string) => findQuotedReferences(text).filter(({ value }) => !choices.plainLinks.has(value));
 
-  /** What was written comes back. */
+  /** Restores the text and reports the error. */
   const fail = (title: MessageDescriptor, description: string, written: string) => {
     draft.giveBack(written);
     toast({ title: formatMessage(title), description, variant: 'destructive' });
@@ -111,7 +116,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   const botsRef: Writer['botsRef'] = useRef(null);
   const namesRef: Writer['namesRef'] = useRef(null);
   const send = async (content: string, written: string, ownTags: string[][] = []) => {
-    // The addresses of files don't count: nobody sees them in the text.
+    // Checks the written text without the files' URLs, which the user doesn't see in it.
     if (!content || !user || written.trim().length > maxLength) return draft.giveBack(written);
     const refusal = chat.canSend?.();
     if (refusal) return fail(MESSAGES.notSent, refusal, written);
@@ -131,13 +136,14 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     const sending = chat.sendOverride(content, [...tags, ...ownTags]);
     let bringBack = () => {};
     try {
-      // Others see it sooner when it leaves before the text box is drawn anew. What is refused at once stays there.
+      // The message leaves before the text box renders again, so that others see it sooner. If it is rejected
+      // immediately, the text stays in the box.
       await endsInSameTask(sending);
       bringBack = attached.handOver(content);
       onDone(written);
       chat.onSent?.();
       await sending;
-      // A command that was chosen or trimmed is not what stood in the text box.
+      // The sent text can differ from that in the text box, for instance if a command was selected from the list.
       draft.forget(draft.text);
     } catch (error) {
       bringBack();
@@ -189,7 +195,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     const written = draft.text;
     const trimmed = written.trim();
     const content = withoutTracking ? stripTrackingParams(trimmed) : trimmed;
-    /** Acts at once where it can, so that no letter overtakes the message. */
+    /** Acts synchronously if possible, so that no typing can come in between. */
     const whenKnown = <Found>(find: () => Found | undefined, act: (found?: Found) => void, steps = WAIT_STEPS) => {
       const found = find();
       isWaiting.current = found === undefined && steps > 0 && latest.current.text.startsWith(written);
@@ -207,7 +213,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
         (named = asTyped) => void send(withUrls(named.content, attached.urls), written, named.tags),
       );
     if (!content.startsWith('/') || attached.urls.length > 0) return sendAsText();
-    // A slash can also begin an ordinary text, which must not wait for code that can't come.
+    // An ordinary text can also begin with a slash, and must be sent even if the command code can't be loaded.
     withCommands((commands) => {
       const typed = commands.findTypedCommand(content, chat.commands ? undefined : capabilities);
       if (typed) runCommand(commands, typed);
@@ -233,7 +239,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   };
 }
 
-/** Each address on a line of its own, unless the text names it. */
+/** Adds each URL on its own line, unless the text already contains it. */
 const withUrls = (text: string, urls: readonly string[]): string =>
   [text, ...urls.filter((url) => !text.includes(url))].filter(Boolean).join('\n');
 

@@ -12,14 +12,14 @@ export interface WritingToolsProps extends Pick<
   'bots' | 'canModerate' | 'canMentionEveryone' | 'mentionPeers' | 'mentionPubkeys' | 'mentionRoles' | 'recentAuthors'
 > {
   readonly writer: Writer;
-  /** Of the box, which stands beside the tools in an `rt-field`. */
+  /** The text box, which must be beside the tools in an `rt-field` element. */
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** Where a form can stand in place of the text. */
+  /** The element in which a form can replace the text. */
   readonly place: HTMLElement | null;
   readonly onPickRole: (id: string) => void;
 }
 
-/** What helps to write in a text box: its formatting shows, and lists suggest people, commands and emoji. */
+/** The tools of a text box: visible formatting, and suggestions for people, commands and emoji. */
 export function WritingTools({ writer, textareaRef, place, onPickRole, ...chat }: WritingToolsProps) {
   const { rich } = writer;
   return (

@@ -15,8 +15,8 @@ const loadWatching = lazyModule('elsewhere', async () => ({
 }));
 
 /**
- * Has the reader's explorers look at the transactions of zaps. An explorer learns from it who reads here, so nobody can
- * bring it about whose pictures and links wait as well.
+ * Verifies on-chain zaps with the user's block explorers. An explorer thereby learns the user's address, so zaps from
+ * people whose media is held back aren't checked.
  */
 export function CheckZaps({ claims }: { readonly claims: readonly OnchainClaim[] }): null {
   const hold = useContext(MediaHoldContext);

@@ -24,32 +24,32 @@ import { useZapDialog } from './use-zap-dialog.tsx';
 
 const ConversationUpkeep = lazyPart('page', async () => (await import('./conversation-upkeep.tsx')).ConversationUpkeep);
 
-/** For a list that draws the messages in a way of its own. */
+/** For a list that renders the messages itself. */
 export interface ConversationList {
-  /** All that a `ConversationMessage` needs but its place among the others. */
+  /** All props of a `ConversationMessage` except its position among the others. */
   readonly messageProps: (message: TimelineMessage) => ConversationMessageProps;
   readonly handle: Ref<TimelineHandle>;
-  /** For composers that stand among the messages. Missing where nothing can be edited. */
+  /** For composers among the messages. `undefined` if no message can be edited. */
   readonly onEditLast?: (() => boolean) | undefined;
 }
 
 export interface ConversationColumnProps extends Omit<ConversationProps, 'room' | 'threads'> {
-  /** Links to the messages are made of it, unless others reach it by another address. */
+  /** Used for links to the messages, unless `permalink` is set. */
   readonly room: AppRoute | undefined;
   readonly permalink?: AppRoute | undefined;
-  /** What the composer answers at first. */
+  /** The message to which the composer replies at first. */
   readonly initialReply?: ReplyTarget | undefined;
   readonly onOpenThread?: ((message: TimelineMessage) => void) | undefined;
-  /** In place of the scrolling timeline. */
+  /** Replaces the scrolling timeline. */
   readonly renderList?: ((list: ConversationList) => ReactNode) | undefined;
-  /** Something lies over it. */
+  /** Whether another element covers the column. */
   readonly isCovered?: boolean;
   readonly className?: string;
 }
 
 const NOWHERE: ConversationWriting = { groupId: '', send: async () => {} };
 
-/** Messages, all that can be done with them, and a composer for more: a whole conversation, or one thread of it. */
+/** The list of messages with all actions, and a composer. Used for a whole conversation and for a thread. */
 export function ConversationColumn(props: ConversationColumnProps) {
   const { aroundMessage, id, insteadOfComposer, renderMessage, transport, writing = NOWHERE } = props;
   const isWritten = props.writing !== undefined && !insteadOfComposer;
@@ -67,7 +67,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
     messages,
     self: user?.pubkey,
     isPending: (messageId) => transport.sendStatusFor?.(messageId) !== undefined,
-    // The editor of one that is drawn comes into view by itself.
+    // If the message is already rendered, its editor scrolls into view itself.
     reveal: (messageId) => {
       if (!document.querySelector(`[${EVENT_ID}="${messageId}"]`)) timelineRef.current?.scrollToMessage(messageId);
     },
@@ -76,7 +76,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
     id,
     initialReply: props.initialReply,
     send: hand,
-    // Whoever answers from far above wants to see the answer.
+    // Users who reply from further up want to see their reply.
     onSend: () => timelineRef.current?.pinToBottom(),
     onSent: () => {
       clearMessageFocus();
@@ -110,7 +110,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
       }),
   );
 
-  // A thread lies under the address of its chat, which is the one that can be chosen.
+  // A thread belongs to its chat, and only whole chats can be share targets.
   const isWhole = props.room && !('threadRoot' in props.room && props.room.threadRoot);
   const shareRoute = props.room && isWhole ? buildRouteBasePath(props.room) : undefined;
 

@@ -5,14 +5,14 @@ import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { ChatComposerProps } from '../composer/chat-composer.tsx';
 
-/** People read first. Its place is kept meanwhile. */
+/** Loaded after the messages, because people read first. Its space is reserved. */
 export const ChatComposer = lazyPart(
   'reading',
   async () => (await import('../composer/chat-composer.tsx')).ChatComposer,
 );
 export const ComposerPlace = () => <div className="composer-box h-11 touch:h-13" />;
 
-/** The composer below the list. Messages arrive, and it doesn't draw for them: it is given the same functions each time. */
+/** The composer below the list. Its props keep their identity, so that it doesn't render when messages arrive. */
 export const ConversationComposer = memo(function ConversationComposer(props: ChatComposerProps) {
   const isTouch = useIsCoarsePointer();
   const { autoFocus = !isTouch } = props;

@@ -11,18 +11,21 @@ export interface ConversationMessageProps extends Omit<
   ChatMessageProps,
   'replyContext' | 'replyCount' | 'threadParticipants' | 'lastReplyAt'
 > {
-  /** Of the thread below the message, oldest first. */
+  /** The replies in the message's thread, oldest first. */
   readonly replies?: readonly TimelineMessage[] | undefined;
-  /** The message that this one answers. */
+  /** The id of the message that this one replies to. */
   readonly replyToId?: string | undefined;
-  /** Missing while that one isn't loaded. */
+  /** Undefined while that message isn't loaded. */
   readonly replyParent?: TimelineMessage | undefined;
   readonly onJumpToReply: (id: string) => void;
 }
 
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
-/** A message with what it answers and the thread that it began. It draws again only when one of its properties changes. */
+/**
+ * A message with the message it replies to and a summary of its thread. Renders again only if one of its properties
+ * changes.
+ */
 export const ConversationMessage = memo(function ConversationMessage(props: ConversationMessageProps) {
   const { onJumpToReply, replies = NO_REPLIES, replyParent, replyToId, ...message } = props;
   return (
@@ -40,7 +43,7 @@ export const ConversationMessage = memo(function ConversationMessage(props: Conv
             onJump={onJumpToReply}
           />
         ) : (
-          // The quoted words are there, whoever has written them.
+          // The quoted text can be shown without the original message.
           parseQuoteTag(message.event.tags) && <MissingParentLine />
         )
       }

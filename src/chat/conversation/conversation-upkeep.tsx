@@ -11,7 +11,7 @@ interface ConversationUpkeepProps extends Pick<ConversationProps, 'messageLook'>
   readonly transport: TimelineTransport;
 }
 
-/** What an open conversation does beside showing itself. */
+/** Everything that an open conversation does in the background. */
 export function ConversationUpkeep({ messageLook, room, transport }: ConversationUpkeepProps) {
   return (
     <>

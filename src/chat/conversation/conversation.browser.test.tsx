@@ -27,11 +27,11 @@ vi.mock(import('../timeline/message/message-body.tsx'), { spy: true });
 const ROOM: AppRoute = { kind: 'dm' };
 const FIRST = messageBy(MIRA, 'Is the ladder back?');
 let arrive: (message: TimelineMessage) => void;
-/** The newest message is all that is left; the others come back when somebody scrolls up. */
+/** Releases all but the newest message; the others return when the user scrolls up. */
 let letGo: () => void;
 let remove: (message: TimelineMessage) => void;
 
-/** A chat of a kind of its own: notes that stay on this page. */
+/** A simple kind of chat: notes that exist only on this page. */
 function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => Promise<void>] {
   const [messages, setMessages] = useState<readonly TimelineMessage[]>([FIRST]);
   const [hasMore, setHasMore] = useState(false);
@@ -65,7 +65,7 @@ function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => 
 }
 
 interface NotesProps extends Partial<ConversationProps> {
-  /** Stand among the notes. */
+  /** Other entries between the notes. */
   readonly others?: readonly DrawnEntry[];
 }
 
@@ -106,7 +106,7 @@ test('a new kind of chat is written, answered, edited and reacted in with nothin
   await box.click();
   await userEvent.keyboard('Since this morning{Enter}');
   await expect.element(rowOf('Since this morning')).toBeVisible();
-  // A phone offers the chat from now on when something is to be shared.
+  // From now on, the phone's share sheet offers this chat.
   await expect.poll(() => recentShareTargets(ADA).map(({ route }) => route)).toEqual(['/dm']);
 
   await rowOf(FIRST.content).hover();
@@ -202,7 +202,7 @@ test('a message at the upper edge stays in view while it is edited', async () =>
     }
   };
   await isSeen();
-  await page.viewport(900, 350); // As above a keyboard.
+  await page.viewport(900, 350); // Simulates an open on-screen keyboard.
   await isSeen();
   const field = messages.getByRole('textbox').element();
   field.blur();

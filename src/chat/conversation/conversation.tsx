@@ -10,7 +10,7 @@ import type { ConversationProps } from './types.ts';
 
 const NOBODY_TYPING = <TypingIndicator pubkeys={[]} />;
 
-/** Any chat: what was said, a composer below it, and the thread that is open beside it. */
+/** Any kind of chat: messages, a composer and the open thread. */
 export function Conversation({ threads, ...props }: ConversationProps) {
   const { allMessages, room, transport, typing = NOBODY_TYPING } = props;
   const { isLoading, messages } = transport;
@@ -32,6 +32,6 @@ export function Conversation({ threads, ...props }: ConversationProps) {
   );
 }
 
-/** A thread can be older than everything that is loaded. */
+/** The root of a thread can be older than all loaded messages. */
 const withThreadRoot = (messages: readonly TimelineMessage[], rootId: string | undefined) =>
   !rootId || messages.some(({ id }) => id === rootId) ? messages : [...messages, tombstoneRoot(rootId)];

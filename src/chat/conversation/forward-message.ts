@@ -5,7 +5,7 @@ import type { NavigateFunction } from '#src/shell/routes/router.tsx';
 import { mediaTagsForContent } from '../composer/forwarded-media.ts';
 import type { TimelineMessage } from '../timeline/fold/types.ts';
 
-/** Leads to the choice of a conversation. Nothing goes along that says who wrote the message, where, or when. */
+/** Opens the page to choose a conversation. Doesn't pass on the author, conversation or time of the message. */
 export function forwardMessage(message: TimelineMessage, from: AppRoute, navigate: NavigateFunction): void {
   setPendingShare({ text: message.content, files: [], tags: mediaTagsForContent(message) });
   const state: RouteState = { forwardFrom: buildRoutePath(from) };

@@ -2,7 +2,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { isExpired } from '../timeline/fold/disappearing/expiration.ts';
 import type { ReplyTarget, TimelineTransport } from '../timeline/fold/types.ts';
 
-/** Whether a message that is not listed lies beyond what is loaded. Otherwise it was deleted, or its time is over. */
+/** Whether a message that isn't in the list is outside the loaded range. Otherwise it was deleted or has expired. */
 export function isOutOfReach(
   { created_at, tags }: ReplyTarget,
   { hasMore, hasNewer, messages }: Pick<TimelineTransport, 'hasMore' | 'hasNewer' | 'messages'>,

@@ -4,7 +4,7 @@ import { openRoom } from '#src/core/wire/active-rooms.ts';
 import { useIsCovered } from '#src/shell/gestures/covers.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 
-/** What arrives in a conversation that lies open needs no notification. */
+/** Suppresses notifications for the open conversation. */
 export function OpenRoomMark({ room }: { readonly room: AppRoute }) {
   const isCovered = useIsCovered();
   const key = isCovered ? undefined : roomKeyOf(room);

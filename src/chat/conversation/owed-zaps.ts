@@ -9,7 +9,7 @@ import { useSteady } from './use-steady.ts';
 
 const loadWatching = lazyModule('elsewhere', () => import('#src/wallet/payments/watch-owed-proofs.ts'));
 
-/** An open conversation hears of payments for its messages that it was not told of in time. */
+/** Reports payments for messages of the open conversation that couldn't be reported when they were made. */
 export function OwedZaps({ transport }: { readonly transport: TimelineTransport }): null {
   const payer = usePayer();
   const has = useSteady(({ id }: { readonly id: string }) => transport.messages.some((message) => message.id === id));

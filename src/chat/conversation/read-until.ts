@@ -1,8 +1,8 @@
 import type { TimelineMessage } from '../timeline/fold/types.ts';
 
 /**
- * Up to when a thread has been read, in unix seconds: as far as its reader has seen it. What follows and is hidden from
- * them counts too, or the thread would stay new for ever. `replies` are all there are, oldest first.
+ * The time up to which a thread has been read, in Unix seconds. Includes hidden replies that follow the last one seen;
+ * otherwise the thread would stay unread. `replies` must be complete and oldest first.
  */
 export function readUntil(
   seen: readonly TimelineMessage[],

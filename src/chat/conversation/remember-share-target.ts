@@ -6,12 +6,12 @@ import type { ConversationWriting } from './types.ts';
 
 const loadShareTargets = lazyModule('page', () => import('#src/media/device/recent-share-targets.ts'));
 
-/** The phone's share sheet offers the conversations of late first. */
+/** Recent conversations come first in the phone's share sheet. */
 export async function rememberShareTarget(
   self: Pubkey,
   room: AppRoute,
   shareAs: ConversationWriting['shareAs'],
 ): Promise<void> {
-  const targets = await loadShareTargets().catch(() => undefined); // The message is sent all the same.
+  const targets = await loadShareTargets().catch(() => undefined); // The message is sent regardless.
   targets?.recordShareSent(self, buildRouteBasePath(room), shareAs);
 }

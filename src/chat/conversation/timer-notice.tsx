@@ -7,13 +7,13 @@ import { timerNoticeText } from '../timeline/fold/disappearing/timer-notices.ts'
 
 export interface DisappearingTimerNoticeProps {
   readonly author: string;
-  /** 0 for off. */
+  /** 0 means off. */
   readonly seconds: number;
-  /** For a place with words of its own. */
+  /** For conversations with their own wording. */
   readonly textOf?: (seconds: number, byMe: boolean, name: string) => string;
 }
 
-/** Says that somebody has changed how long messages stay. */
+/** Says that a person has changed the lifetime of messages. */
 export function DisappearingTimerNotice({ author, seconds, textOf = timerNoticeText }: DisappearingTimerNoticeProps) {
   const self = useContext(CurrentUserContext).user?.pubkey;
   const name = useDisplayName(author, useAuthor(author).data?.metadata);

@@ -9,27 +9,30 @@ import type { MessageFocusOptions } from '../timeline/list/page/use-message-focu
 import type { ChatMessageProps, MessageAction } from '../timeline/message/types.ts';
 import type { ConversationMessageProps } from './conversation-message.tsx';
 
-/** Where what is written goes, and what its composers offer. */
+/** Where the composers of a conversation send messages, and what they offer. */
 export interface ConversationWriting
   extends ChatPlace, Pick<ChatComposerProps, 'autoFocus' | 'draftScope' | 'onLeave' | 'onTyping' | 'placeholder'> {
-  /** Rejects when the message could not be handed over; its text then comes back into the composer. */
+  /** Rejects if the message couldn't be handed over. Its text is then restored in the composer. */
   readonly send: (content: string, tags: string[][], replyTo: ReplyTarget | undefined) => Promise<void>;
-  /** False where a message can't name the one that it answers. */
+  /** False if messages can't refer to the one that they reply to. */
   readonly canAnswer?: boolean | undefined;
-  /** Asked before the transport's own. */
+  /** Called before the transport's own `canSend`. */
   readonly canSend?: (() => string | undefined) | undefined;
-  /** How the phone's share sheet shows the conversation once something was sent there. Private ones say nothing. */
+  /**
+   * How the system's share sheet shows the conversation after something was sent there. Omitted for private
+   * conversations.
+   */
   readonly shareAs?: Omit<ShareSentEntry, 'sentAt'> | undefined;
 }
 
-/** How a thread differs that began elsewhere, such as with an issue of a repository. */
+/** How a thread differs that belongs to something else, such as an issue of a repository. */
 export interface ThreadLook {
   readonly place: ChatPlace;
   readonly transport: TimelineTransport;
   readonly canWrite: boolean;
   readonly title: string;
   readonly placeholder: string;
-  /** For those who can't write. */
+  /** Shown to users who can't write. */
   readonly readOnlyNotice: ReactNode;
   readonly rootHeader: ReactNode;
   readonly rootReadOnly: true;
@@ -38,32 +41,32 @@ export interface ThreadLook {
   readonly messageLook: NonNullable<ConversationProps['messageLook']>;
 }
 
-/** A conversation whose messages begin threads. */
+/** For conversations with threads. */
 export interface ConversationThreads {
-  /** Nothing for a thread of the conversation's own. */
+  /** Returns `undefined` for an ordinary thread of the conversation. */
   readonly lookOf?: ((rootId: string) => ThreadLook | undefined) | undefined;
-  /** The thread that the address names. It can be older than everything that is loaded. */
+  /** The thread named by the URL. It can be older than all loaded messages. */
   readonly rootId: string | undefined;
-  /** Told how far a thread has been read. */
+  /** Called with how far a thread has been read. */
   readonly onRead: (rootId: string, newestSecs: number) => void;
 }
 
-/** What a kind of chat shows at its messages beside what every kind shows. */
+/** What a kind of chat adds to its messages. */
 export interface MessageLook extends Pick<
   ChatMessageProps,
   'identityOverride' | 'nameBadge' | 'heading' | 'highlight' | 'knownCommands' | 'mentionHighlight' | 'permalink'
 > {
-  /** It stays as it is: nobody can edit or delete it. */
+  /** Nobody can edit or delete the message. */
   readonly isFixed?: boolean;
-  /** False for a message that stands in the conversation but was written elsewhere. */
+  /** False for a message that was written elsewhere and is only shown in this conversation. */
   readonly canPin?: boolean;
 }
 
-/** What stands around a message, such as a band that it shares with its neighbours. */
+/** Elements around a message, such as a band that it shares with its neighbours. */
 export interface MessageSurroundings {
-  /** Draws the row that it is given and more, or leaves it out. */
+  /** Renders the given row with its surroundings, or omits it. */
   readonly draw: (row: ReactNode) => ReactNode;
-  /** A new group of rows begins here: the message names its author, also when the one above is by the same person. */
+  /** Starts a new group of rows: the message shows its author even if the previous one has the same author. */
   readonly beginsGroup?: boolean;
 }
 
@@ -71,35 +74,38 @@ export interface ConversationProps extends Pick<
   MessageTimelineProps,
   'beginning' | 'emptyState' | 'entries' | 'newDividerId' | 'syncFailed' | 'syncing'
 > {
-  /** Names the conversation: another one begins anew. */
+  /** Identifies the conversation. A new ID resets the component. */
   readonly id: string | undefined;
-  /** Its address, without a message or a thread in it. */
+  /** The conversation's route, without a message or a thread. */
   readonly room: AppRoute;
-  /** Which message is looked for here, and whether it is now. */
+  /** Which message to look for here, and whether to do so now. */
   readonly focus?: Pick<MessageFocusOptions, 'enabled' | 'messageId' | 'scope'>;
   readonly transport: TimelineTransport;
-  /** Replies in threads too, where they are not among those of the list. */
+  /** Includes replies in threads if the list doesn't show them. */
   readonly allMessages?: readonly TimelineMessage[] | undefined;
-  /** Missing while nobody knows yet where messages go. */
+  /** `undefined` until it is known where messages are sent. */
   readonly writing: ConversationWriting | undefined;
   readonly threads?: ConversationThreads | undefined;
-  /** Who is typing, as a `TypingIndicator`. */
+  /** A `TypingIndicator`. */
   readonly typing?: ReactNode;
-  /** Above the messages; a thread has its own. */
+  /** Shown above the messages. Threads have their own header. */
   readonly header?: ReactNode;
-  /** What somebody has searched for and found. It lies over the messages and the composer, which stay as they are. */
+  /** Search results, which cover the messages and the composer without changing them. */
   readonly found?: ReactNode;
   readonly aboveComposer?: ReactNode;
-  /** Says why nobody can write here now. */
+  /** Replaces the composer, and explains why the user can't write. */
   readonly insteadOfComposer?: ReactNode;
-  /** They come first in the menus of a message, in threads too. */
+  /** Shown first in the menus of a message, in threads too. */
   readonly messageActions?: ((message: TimelineMessage) => readonly MessageAction[]) | undefined;
-  /** For messages that are drawn in a way of their own; nothing for all others. `propsOf` tells what can be done with it. */
+  /**
+   * Renders messages that need a component of their own, and returns `undefined` for all others. `propsOf` returns the
+   * available actions.
+   */
   readonly renderMessage?:
     | ((message: TimelineMessage, continuation: boolean, propsOf: () => ConversationMessageProps) => ReactNode)
     | undefined;
-  /** Nothing for messages that stand alone. In threads nothing stands around any. */
+  /** Returns `undefined` for messages without surroundings. Not used in threads. */
   readonly aroundMessage?: ((message: TimelineMessage) => MessageSurroundings | undefined) | undefined;
-  /** The same values while the message is the same, or its row draws again. */
+  /** Must return the same values while the message is unchanged, or its row renders again. */
   readonly messageLook?: ((message: TimelineMessage) => MessageLook) | undefined;
 }

@@ -4,21 +4,21 @@ import type { ConversationWriting } from './types.ts';
 import { useSteady } from './use-steady.ts';
 
 export interface AnsweringOptions {
-  /** Of the conversation; what is answered in one is forgotten in the next. */
+  /** The conversation's id. A reply that was started in one isn't kept in the next. */
   readonly id: string | undefined;
   readonly initialReply: ReplyTarget | undefined;
   readonly send: ConversationWriting['send'];
-  /** The message is about to stand in the conversation, which is still open. */
+  /** Called if the conversation is still open, just before the message appears in it. */
   readonly onSend: () => void;
-  /** The message is on its way. */
+  /** Called when the message has been handed over for sending. */
   readonly onSent: () => void;
 }
 
-/** Which message the composer answers, and sending what it has written. */
+/** Manages which message the composer replies to, and sends replies. */
 export function useAnswering({ id, initialReply, onSend, onSent, ...writing }: AnsweringOptions) {
   const [answering, setAnswering] = useState({ id, replyTo: initialReply });
   const replyTo = answering.id === id ? answering.replyTo : undefined;
-  // A message that failed comes back into the composer, and it still answers the same one.
+  // If sending fails, the text returns to the composer and still replies to the same message.
   const giveBack = (failed: ReplyTarget | undefined) =>
     setAnswering((current) => (current.id === id && !current.replyTo ? { id, replyTo: failed } : current));
 
@@ -27,7 +27,7 @@ export function useAnswering({ id, initialReply, onSend, onSent, ...writing }: A
     openId.current = id;
   });
   const send = useSteady((text: string, tags: string[][], answered: ReplyTarget | undefined): Promise<void> => {
-    // A voice message can be ready only when another conversation is open.
+    // A voice message may only be ready when another conversation is open.
     if (openId.current === id) onSend();
     return writing.send(text, tags, answered).then(onSent, (error: unknown) => {
       giveBack(answered);

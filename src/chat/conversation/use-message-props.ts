@@ -16,22 +16,22 @@ const loadForward = lazyModule('page', () => import('./forward-message.ts'));
 
 export interface MessagePropsOptions {
   readonly transport: TimelineTransport;
-  /** By id, also those that are answered but not listed. */
+  /** By id. Includes messages that are replied to but not listed. */
   readonly known: ReadonlyMap<string, TimelineMessage>;
   readonly room: AppRoute | undefined;
   readonly permalink: AppRoute | undefined;
   readonly messageLook: ((message: TimelineMessage) => MessageLook) | undefined;
   readonly controls: Pick<ReturnType<typeof useTimelineControls>, 'activeId' | 'jumpToMessage' | 'toggleActive'>;
   readonly editing: ReturnType<typeof useChatEditing>;
-  /** Missing while nothing can be written. */
+  /** Undefined while the user can't write. */
   readonly answer: ((target: ReplyTarget) => void) | undefined;
   readonly onOpenThread: ((message: TimelineMessage) => void) | undefined;
   readonly onZap: ((message: TimelineMessage) => void) | undefined;
 }
 
 /**
- * The one place that says what a message of a conversation is drawn with. The functions among it stay the same while the
- * transport changes with every arrival, so that no row draws again for them.
+ * Determines the props of every message in a conversation. Callbacks keep their identity although the transport changes
+ * with every new message, so that existing rows don't render again.
  */
 export function useMessageProps(options: MessagePropsOptions): (message: TimelineMessage) => ConversationMessageProps {
   const { answer, controls, editing, known, messageLook, permalink, room, transport } = options;
@@ -49,7 +49,7 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
   );
   const isShown = useIsShown();
   const [replyLists] = useState(() => new StableResults((_, replies: readonly TimelineMessage[]) => replies));
-  /** A thread leads to as many replies as it says. */
+  /** Counts only visible replies, so that the number matches what the thread shows. */
   const repliesTo = (id: string) => {
     const replies = transport.threadRepliesFor?.(id);
     return replies?.every(isShown) === false ? replyLists.get(id, replies.filter(isShown)) : replies;

@@ -12,7 +12,7 @@ import type {
 } from '../timeline/fold/types.ts';
 import { useSteady } from './use-steady.ts';
 
-/** What stands under each message. It stays the same object until something about it changes. */
+/** The reactions under each message. Returns the same object until they change. */
 export function useReactionPills(
   reactionsTo: (messageId: string) => readonly TimelineMessage[],
   react: (messageId: string, choice: ReactionIntent) => void,

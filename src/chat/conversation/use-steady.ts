@@ -3,11 +3,11 @@
 import { useLayoutEffect, useState } from 'react';
 
 /**
- * The same function from one draw to the next, which does what the latest one does. Whoever holds it, such as every row of
- * a list, need not draw again because the caller has made a new one. A missing function stays missing.
+ * Returns a function with a stable identity that calls the latest `act`. Components that receive it, such as rows of a
+ * list, needn't render again when the caller creates a new function. An undefined function remains undefined.
  *
- * It belongs to its `place`: another place gets another function, and whoever still holds the first one, such as a voice
- * message on its way to the media servers, goes on there.
+ * The function belongs to its `place`: another place gets another function. Code that still holds the previous one,
+ * such as an upload of a voice message, continues with the previous place.
  */
 export function useSteady<Args extends readonly unknown[], Result>(
   act: (...args: Args) => Result,

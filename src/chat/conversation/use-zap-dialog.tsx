@@ -8,7 +8,7 @@ import { tellConversation } from './tell-of-payment.ts';
 const ZapDialog = lazyPart('elsewhere', async () => (await import('./zap-dialog.tsx')).ZapDialog);
 
 export interface ZapOffer {
-  /** Missing where nobody can be thanked with money. The same function while the conversation is open. */
+  /** Undefined if zaps aren't available. Keeps its identity while the conversation is open. */
   readonly onZap: ((message: TimelineMessage) => void) | undefined;
   readonly dialog: ReactNode;
 }
@@ -18,7 +18,7 @@ export function useZapDialog(transport: TimelineTransport): ZapOffer {
   const isOn = useSetting('zapsEnabled');
   const [target, setTarget] = useState<TimelineMessage>();
   const close = () => setTarget(undefined);
-  // Where members count zaps by their proofs, whoever can't write can't hand over any.
+  // If zaps are counted by proofs within the conversation, users who can't write can't submit any.
   const isOffered = isOn && zapsFor && (canWrite || !sendZap);
   return {
     onZap: isOffered ? setTarget : undefined,

@@ -5,7 +5,7 @@ import { ZapDialogImpl, type ZapDialogImplProps } from '#src/wallet/zaps/dialog/
 
 const TITLE = messageDescriptor({ id: 'zapDialog.title', defaultMessage: 'Zap' });
 
-/** Thanks the author of a message. Loaded when it is opened, with all that pays. */
+/** The dialog to zap the author of a message. Loaded on demand together with the payment code. */
 export function ZapDialog(props: ZapDialogImplProps) {
   const { formatMessage } = useAppIntl();
   return (

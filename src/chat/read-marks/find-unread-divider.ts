@@ -6,13 +6,13 @@ export interface UnreadRow {
 }
 
 export interface UnreadDivider {
-  /** The first row that somebody else wrote after the last visit. */
+  /** The id of the first row by another person since the last visit. */
   readonly id: string | undefined;
-  /** Older rows can't move it up any more. */
+  /** Loading older rows can no longer move the divider up. */
   readonly isSettled: boolean;
 }
 
-/** Where the new part of a conversation begins. `lastRead` is 0 for one that was never read. */
+/** Finds where the unread part of a conversation begins. `lastRead` is 0 if it has never been read. */
 export function findUnreadDivider(
   rows: readonly UnreadRow[],
   lastRead: number,

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { ReadMarkerContext } from '#src/accounts/read-marks/read-state-context.ts';
 import { useUnreadDividerId } from './use-unread-divider-id.ts';
 
-/** Draws one thing after another in the same place and returns the text that each shows. */
+/** Renders one element after another in the same container and returns the text that each shows. */
 function stage(): (element: ReactNode) => string {
   const place = document.createElement('div');
   const root = createRoot(place);

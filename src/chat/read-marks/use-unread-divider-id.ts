@@ -5,14 +5,16 @@ import { findUnreadDivider, type UnreadDivider, type UnreadRow } from './find-un
 
 interface Visit {
   readonly readKey: string;
-  /** When the visit began; reading on must not move the divider. */
+  /** The read position when the visit began. Reading on must not move the divider. */
   readonly lastRead: number;
   readonly settled?: UnreadDivider;
-  /** Nothing was new at first. What was written before this time, in unix seconds, has been missed and comes late. */
+  /**
+   * Set if nothing was unread at first. Messages dated before this time, in Unix seconds, were missed and arrive late.
+   */
   readonly missedUntil?: number;
 }
 
-/** The first message that is new on this visit to a conversation. `rows` are oldest first. */
+/** The id of the first message that is unread on this visit. `rows` must be oldest first. */
 export function useUnreadDividerId(
   readKey: string,
   rows: readonly UnreadRow[],
@@ -23,7 +25,7 @@ export function useUnreadDividerId(
   const [known, setVisit] = useState<Visit>(() => ({ readKey, lastRead: lastReadNow(readKey) }));
   const visit = known.readKey === readKey ? known : { readKey, lastRead: lastReadNow(readKey) };
   const { lastRead, missedUntil = 0, settled } = visit;
-  // Relays send the newest first, so each of these may stand above the last one.
+  // Relays send the newest messages first, so each missed one may be above the previous.
   const missed = rows.find(
     ({ author, createdAt }) => createdAt > lastRead && createdAt < missedUntil && author !== self,
   );

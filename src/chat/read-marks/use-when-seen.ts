@@ -2,8 +2,8 @@ import { useContext, useEffect, useEffectEvent } from 'react';
 import { CoverDepthContext, isBeneathCover, useIsCovered } from '#src/shell/gestures/covers.ts';
 
 /**
- * Calls back while somebody can see the page: at first, whenever `occasion` changes, and on each return to it, from another
- * tab, or once nothing hides it any more.
+ * Calls `action` while the page is visible: initially, whenever `occasion` changes, and each time the user returns to
+ * it, from another tab or after an overlay has closed.
  */
 export function useWhenSeen(occasion: unknown, action: () => void): void {
   const isCovered = useIsCovered();

@@ -4,7 +4,7 @@ import { PersonFace } from '../timeline/message/person-face.tsx';
 
 const SOMEONE = { id: 'typingIndicator.someoneTyping', defaultMessage: 'Someone is typing' };
 
-/** Their faces, and three dots that move. */
+/** Avatars of the people who are typing, with an animation. */
 export function Typers({ pubkeys }: { readonly pubkeys: readonly string[] }) {
   const { formatMessage } = useAppIntl();
   const others = pubkeys.length - TYPING_AVATARS_MAX;

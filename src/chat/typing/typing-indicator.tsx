@@ -7,7 +7,7 @@ import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 
 const Typers = lazyPart('page', async () => (await import('./typers.tsx')).Typers);
 
-/** Who is typing. It keeps its height when nobody is, so that the conversation above never moves for it. */
+/** Shows who is typing. Keeps its height when nobody is, so that the conversation above doesn't move. */
 export function TypingIndicator({ pubkeys }: { readonly pubkeys: readonly string[] }) {
   const { mutedPubkeys } = useContext(MuteListContext);
   const typers = pubkeys.filter((pubkey) => !mutedPubkeys.has(pubkey));

@@ -1,16 +1,16 @@
 import { steadyMs } from '#src/core/clock.ts';
 import { keepTypersIdentity, TYPING_WINDOW_MS, type TypingSignal } from './typing-rules.ts';
 
-/** The latest signal of each person in a conversation. It reports who types now, whenever that changes. */
+/** Keeps each person's latest typing signal in a conversation, and reports changes of who is typing. */
 export class TypingLog {
   readonly #onChange: (signals: readonly TypingSignal[]) => void;
   readonly #windowMs: number;
-  /** Also those that no longer count: a relay may send an old signal once more. */
+  /** Includes expired signals, because relays may send old ones again. */
   readonly #heard = new Map<string, { readonly heardMs: number; readonly date: number }>();
   #last: readonly TypingSignal[] = [];
   #lapse: ReturnType<typeof setTimeout> | undefined;
 
-  /** `windowMs`: how long one signal lasts. */
+  /** `windowMs` is how long a signal counts. */
   constructor(onChange: (signals: readonly TypingSignal[]) => void, windowMs = TYPING_WINDOW_MS) {
     this.#onChange = onChange;
     this.#windowMs = windowMs;

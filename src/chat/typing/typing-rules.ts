@@ -1,16 +1,19 @@
-// When a person counts as typing.
+// Rules for typing signals.
 
-/** For how long one signal lasts, and how often one is sent. */
+/** How long a signal counts, and the interval at which signals are sent. */
 export const TYPING_WINDOW_MS = 30_000;
 export const TYPING_AVATARS_MAX = 3;
 
 export interface TypingSignal {
   readonly pubkey: string;
-  /** When it was sent, in milliseconds, by its sender's account. */
+  /** When it was sent, in milliseconds, by the sender's clock. */
   readonly date: number;
 }
 
-/** Whether somebody can still be typing whose signal a relay had stored. Clocks of devices differ too much to ask it of all. */
+/**
+ * Whether a signal that a relay has stored is recent enough. Only applies to stored signals, because device clocks
+ * differ too much.
+ */
 export const isFreshSignal = (sentMs: number, nowMs: number): boolean => nowMs - sentMs <= TYPING_WINDOW_MS;
 
 export interface SentMessage {
@@ -18,11 +21,11 @@ export interface SentMessage {
   readonly created_at: number;
 }
 
-/** Deleting and commands tell nobody. */
+/** Deleting text and typing commands aren't signalled. */
 export const shouldSignalTyping = (text: string, inputType: string): boolean =>
   text !== '' && !text.startsWith('/') && !inputType.startsWith('delete');
 
-/** Whoever has sent a message since their signal has stopped typing. */
+/** People who have sent a message after their signal no longer count as typing. */
 export const activeTypers = (typers: readonly TypingSignal[], messages: readonly SentMessage[] = []): string[] =>
   typers
     .filter(
@@ -31,7 +34,7 @@ export const activeTypers = (typers: readonly TypingSignal[], messages: readonly
     )
     .map(({ pubkey }) => pubkey);
 
-/** The previous list when nothing has changed, so that nothing is drawn again. */
+/** Returns the previous array if nothing has changed, which avoids rendering. */
 export const keepTypersIdentity = (
   previous: readonly TypingSignal[],
   next: readonly TypingSignal[],
@@ -41,7 +44,7 @@ export const keepTypersIdentity = (
     ? previous
     : next;
 
-/** Whether one has written a message since one's last signal. */
+/** Whether the user has sent a message since their last signal. */
 export function hasSentSince(lastSignalMs: number, messages: readonly SentMessage[], me: string): boolean {
   const newestSecs = messages.reduce(
     (newest, { created_at, pubkey }) => (pubkey === me ? Math.max(newest, created_at) : newest),

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { activeTypers, type SentMessage, type TypingSignal } from './typing-rules.ts';
 
-/** A message ends its writer's signal for good, also when it is deleted at once. */
+/** A message ends its author's signal permanently, even if it is deleted immediately. */
 export function useStillTyping(signals: readonly TypingSignal[], messages: readonly SentMessage[]): readonly string[] {
   const [ended, setEnded] = useState<ReadonlyMap<string, number>>(new Map());
   const open = signals.filter(({ date, pubkey }) => date > (ended.get(pubkey) ?? 0));

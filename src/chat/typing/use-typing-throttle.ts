@@ -3,8 +3,9 @@ import { nowMs, steadyMs } from '#src/core/clock.ts';
 import { hasSentSince, TYPING_WINDOW_MS, type SentMessage } from './typing-rules.ts';
 
 /**
- * Asked before each signal: true once in the time that a signal lasts, and at once again after a message of one's own,
- * which has ended the last one for everybody. A view that goes on to another `place` signals there at once.
+ * Returns a function to call before sending a signal. It returns true once per signal duration, and immediately after
+ * an own message, because that has ended the last signal for everyone. Switching to another `place` also allows a
+ * signal immediately.
  */
 export function useTypingThrottle(
   messages: readonly SentMessage[],

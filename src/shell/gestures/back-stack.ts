@@ -1,20 +1,20 @@
-// What Back closes. Whatever opens over a page stands here while it is open; the start-up code listens to the phone's
-// Back button and to the browser's history, and asks this file what to do.
+// The stack of everything that Back closes. Overlays and screens register here while they are open; the start-up code
+// listens to the phone's Back button and the browser's history, and calls this module.
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 
-/** Returns true when it has handled the press; the next older one is asked otherwise. */
+/** Returns true if it has handled the press. Otherwise the next older handler is called. */
 export type BackHandler = () => boolean;
 /**
- * Overlays are asked before screens. A browser's Back closes them as well; what has an address of its own, such as the
- * settings over a page, it leaves by that.
+ * Overlays are asked before screens. The browser's Back button closes them, too; overlays with their own URL, such as
+ * the settings, are closed by navigation instead.
  */
 export type BackLayer = 'overlay' | 'addressed overlay' | 'screen';
 
 const overlays: BackHandler[] = [];
 const screens: BackHandler[] = [];
-/** The overlays for which a browser tab keeps an entry in its history. */
+/** The overlays for which a browser tab keeps a history entry. */
 const guarded: BackHandler[] = [];
 const guardChanges = new Listeners();
 
@@ -30,22 +30,22 @@ function pushBackHandler(layer: BackLayer, handler: BackHandler): Release {
   };
 }
 
-/** Lets the topmost open thing close itself; false when nothing wanted the press. */
+/** Closes the topmost open item; returns false if no handler wanted the press. */
 export const runBackHandlers = (): boolean => askNewestFirst(overlays) || askNewestFirst(screens);
 
 export const countGuarded = (): number => guarded.length;
 export const runGuardedHandlers = (): boolean => askNewestFirst(guarded);
-/** Calls back after every change of what is guarded. */
+/** Notifies after every change of the guarded overlays. */
 export const subscribeGuarded = (listener: () => void): Release => guardChanges.subscribe(listener);
 
-/** While enabled, Back asks the handler: a phone's button always, a browser's for overlays. */
+/** While enabled, calls the handler on Back: always for a phone's button, for a browser's only if it is an overlay. */
 export function useAndroidBack(handler: BackHandler, enabled = true, layer: BackLayer = 'screen'): void {
   const onBack = useEffectEvent(handler);
   useEffect(() => (enabled ? pushBackHandler(layer, () => onBack()) : undefined), [enabled, layer]);
 }
 
 export interface ClosableState {
-  /** Given: the caller keeps the state. */
+  /** If set, the caller owns the state. */
   readonly open?: boolean | undefined;
   readonly defaultOpen?: boolean | undefined;
   readonly onOpenChange?: ((open: boolean) => void) | undefined;
@@ -81,7 +81,7 @@ function askNewestFirst(stack: readonly BackHandler[]): boolean {
     try {
       return handler();
     } catch (error) {
-      console.error(error); // A broken overlay must not lock the person in.
+      console.error(error); // A broken overlay must not block the Back button.
       return false;
     }
   });

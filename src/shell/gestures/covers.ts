@@ -1,18 +1,22 @@
-// What lies over the page and hides it, so that nobody reads what is there: a picture in full size, the members on a phone.
+// Keeps track of overlays that hide the page, such as an image in full size or the member list on a phone, so that
+// hidden messages don't count as read.
 import { createContext, useContext, useLayoutEffect, useSyncExternalStore } from 'react';
 import { Listeners } from '#src/core/listeners.ts';
 import { ProfileOverlayContext, useIsSettingsOverlayOpen } from '../routes/overlays.ts';
 import { PaneCoveredContext } from './pane-covered.ts';
 
-/** How many covers the place lies above. A cover can hold a conversation itself, as a thread does. */
+/** The number of covers below the current component. A cover can itself contain a conversation, as a thread does. */
 export const CoverDepthContext = createContext(0);
 
 let covers = 0;
 const changes = new Listeners();
 
-/** For a component that hides the page. Resolves what it shows, which stands above it. */
+/**
+ * For components that hide the page. Returns the value of `CoverDepthContext` for their content, which is above the
+ * cover.
+ */
 export function useCover(isCovering = true): number {
-  // Before the effects of what is hidden, which ask whether it is.
+  // A layout effect, so that it runs before the effects of hidden components, which check whether they are covered.
   useLayoutEffect(() => {
     if (!isCovering) return undefined;
     covers++;
@@ -25,7 +29,7 @@ export function useCover(isCovering = true): number {
   return useContext(CoverDepthContext) + (isCovering ? 1 : 0);
 }
 
-/** Whether something hides this place: a list that pushed it aside, or what has opened over the page. */
+/** Whether this component is hidden, by a list that pushed it aside or by an overlay. */
 export function useIsCovered(): boolean {
   const isAside = useContext(PaneCoveredContext);
   const hasSettings = useIsSettingsOverlayOpen();
@@ -35,7 +39,7 @@ export function useIsCovered(): boolean {
   return isAside || hasSettings || hasProfile || isBeneath;
 }
 
-/** The same of covers alone, for effects: one that has opened in this very drawing counts already. */
+/** The same check for covers only, for use in effects: includes covers that were mounted in the same render. */
 export const isBeneathCover = (depth: number): boolean => covers > depth;
 
 const subscribe = (listener: () => void) => changes.subscribe(listener);

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 
 /**
- * Where the processor draws, blurring the page behind a dialog takes a tenth of a second for each frame, as long as
- * anything moves. The styles leave the blur out then. Browsers that don't tell keep it.
+ * Without a graphics card, blurring the page behind a dialog takes a tenth of a second per frame while anything moves.
+ * The style sheet then omits the blur. Browsers that don't report the card keep it.
  */
 export function GraphicsCardCheck(): null {
   useEffect(() => {

@@ -1,4 +1,4 @@
-// A short knock in the hand. Devices without one stay quiet.
+// Short vibrations. Does nothing on devices without support.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { nativePlugin } from '#src/core/native/native-plugin.ts';
 
@@ -22,14 +22,14 @@ export function hapticNotification(type: NotificationStyle = 'success'): void {
   knock(native, type === 'error' ? [10, 40, 10] : 20);
 }
 
-/** The tick of a switch. */
+/** Feedback for toggling a switch. */
 export const hapticSelection = (): void => hapticImpact('light');
 
 function knock(native: () => Promise<void>, vibration: number | number[]): void {
-  if (isNativePlatform()) return void native().catch(() => {}); // Nothing depends on being felt.
+  if (isNativePlatform()) return void native().catch(() => {}); // Failures don't matter.
   try {
     navigator.vibrate?.(vibration);
   } catch {
-    // Pages without the right to vibrate stay quiet.
+    // Pages without permission to vibrate do nothing.
   }
 }

@@ -5,13 +5,13 @@ import { holdTimeout } from './hold-timeout.ts';
 import { openContextMenuAt } from './open-context-menu.ts';
 import { swallowClick } from './swallow-click.ts';
 
-/** Browsers that ask for the menu themselves do so earlier. */
+/** Longer than browsers wait that open context menus themselves. */
 const HOLD_MS = 700;
 const SLOP_PX = 10;
 
 /**
- * Not every browser asks for a context menu when a finger stays, iPhones never do. What has `data-held-menu` gets its
- * menu all the same.
+ * Not every browser fires `contextmenu` on a long press; iPhones never do. This opens the menu of elements with
+ * `data-held-menu` in any case.
  */
 export function HeldMenus(): null {
   useEffect(watchHeldTouches, []);
@@ -38,7 +38,7 @@ function watchHeldTouches(): Release {
   ) => window.addEventListener(type, react, { capture: true, passive: true, signal: stop.signal });
 
   on('pointerdown', (event) => {
-    letGo(); // A second finger means something else.
+    letGo(); // A second finger means a different gesture.
     if (event.pointerType !== 'touch' || !event.isPrimary) return;
     if (!(event.target instanceof Element) || !event.target.closest('[data-held-menu]')) return;
     start = event;

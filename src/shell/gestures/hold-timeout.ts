@@ -3,8 +3,8 @@ import type { Release } from '#src/core/contracts/release.ts';
 const LATE_MS = 50;
 
 /**
- * The timer behind press-and-hold. One that fires late comes out of a stall in which the finger may have left, so it
- * first lets the waiting input events arrive; they can still cancel it.
+ * A timer for long presses. If it fires late, the page was blocked and the finger may have lifted meanwhile, so pending
+ * input events are processed first and can still cancel it.
  */
 export function holdTimeout(callback: () => void, ms: number): Release {
   let timer: ReturnType<typeof setTimeout>;

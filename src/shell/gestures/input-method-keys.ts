@@ -1,12 +1,13 @@
 import type { Release } from '#src/core/contracts/release.ts';
 
 /**
- * Keys with which somebody writes a Japanese word, say, are the input method's: its Escape drops the word, and neither
- * closes nor clears anything. Nothing else in the program hears of them.
+ * Keys pressed while an input method is composing, for instance a Japanese word, belong to the input method: Escape
+ * then cancels the composition instead of closing or clearing anything. This hides these events from the rest of the
+ * app.
  */
 export function keepInputMethodKeys(): Release {
   const keep = (event: KeyboardEvent) => {
-    // Some browsers end the composing before they tell of the key that has ended it; then only the code 229 is left.
+    // Some browsers end the composition before they report the key that ended it. Key code 229 is then the only sign.
     if (event.isComposing || event.keyCode === 229) event.stopImmediatePropagation();
   };
   window.addEventListener('keydown', keep, true);

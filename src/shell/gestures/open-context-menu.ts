@@ -1,4 +1,4 @@
-/** Whether someone took the event, which is how a menu says that it opens. */
+/** Returns whether the event was handled, which means that a menu opens. */
 export function openContextMenuAt(target: EventTarget | null, clientX: number, clientY: number): boolean {
   const event = new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY, button: 2 });
   return target !== null && !target.dispatchEvent(event);

@@ -1,4 +1,4 @@
 import { createContext } from 'react';
 
-/** True inside a pane that is pushed aside, so that what it shows is not being read. */
+/** True inside a pane that is pushed aside, whose content therefore isn't being read. */
 export const PaneCoveredContext = createContext(false);

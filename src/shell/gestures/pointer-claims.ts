@@ -1,4 +1,4 @@
-// Gestures that meet on one pointer: whoever has begun to drag claims it and tells the others to let go.
+// Coordinates gestures on the same pointer: the gesture that starts dragging claims it, and the others are cancelled.
 import type { Release } from '#src/core/contracts/release.ts';
 
 const claimed = new Set<number>();
@@ -12,10 +12,13 @@ export function claimPointer(pointerId: number): Release {
   return () => void claimed.delete(pointerId);
 }
 
-/** True while `cancelOtherGestures` runs: the pointer itself goes on, so a gesture that owns it ignores this cancel. */
+/**
+ * True while `cancelOtherGestures` runs. The real pointer is still down, so the gesture that owns it ignores this
+ * event.
+ */
 export const isSyntheticPointerCancel = (): boolean => cancelling;
 
-/** Makes press and swipe handlers below the pointer let go. `own` is the element whose gesture has won. */
+/** Cancels other press and swipe handlers on the pointer's target. `own` is the element whose gesture continues. */
 export function cancelOtherGestures(
   target: EventTarget | null,
   own: Element | null,

@@ -29,7 +29,7 @@ test('a list runs on after a fast pan and slows down to a stop', () => {
   );
   let velocity = releaseVelocity(samples, 80);
   expect(velocity).toBe(2);
-  expect(releaseVelocity(samples, 111)).toBe(0); // The finger had come to rest.
+  expect(releaseVelocity(samples, 111)).toBe(0); // The finger had stopped before lifting.
 
   let [distance, frames] = [0, 0];
   while (velocity !== 0 && frames < 1_000) {

@@ -1,10 +1,10 @@
-// What a press in a scrolling list turns into, how the list scrolls by itself, and how it runs on after a pan.
-// Distances in pixels, times in milliseconds, speeds in pixels a millisecond.
+// The rules for presses in a scrolling list, scrolling at its edges, and momentum after a pan. Distances are in pixels,
+// times in milliseconds, speeds in pixels per millisecond.
 
 export const HOLD_MS = 300;
 export const CLICK_SUPPRESSION_MS = 300;
 export const MENU_SLOP_PX = 6;
-/** A press that has moved this far ends in a drop, one that has not in nothing. */
+/** Ending a press that has moved this far drops the row; otherwise nothing happens. */
 export const MOVED_SLOP_PX = 10;
 
 const PICKUP_SLOP_PX = 5;
@@ -17,12 +17,12 @@ const FLING_START = 0.1;
 const FLING_LIMIT = 8;
 const FLING_STOP = 0.02;
 const MOMENTUM_TIME_MS = 325;
-/** A press that stops a list at least this fast means the list and not the row under the finger. */
+/** A press that stops a list moving at least this fast doesn't also activate the row under the finger. */
 export const FAST_FLING = 0.3;
 
 export type PressOutcome = 'wait' | 'pickup' | 'pan' | 'leave';
 
-/** What a press becomes after moving by (dx, dy). A finger that goes sideways belongs to someone else. */
+/** The meaning of a press after moving by (dx, dy). Horizontal movement is left to other gestures. */
 export function planPressMove(dx: number, dy: number, pickupOnMove: boolean): PressOutcome {
   const distance = Math.hypot(dx, dy);
   if (pickupOnMove) return distance > PICKUP_SLOP_PX ? 'pickup' : 'wait';
@@ -37,7 +37,7 @@ export interface ScrollBox {
   readonly scrollHeight: number;
 }
 
-/** How far the list scrolls in this frame while something is held at `y`, faster towards the edge. */
+/** How far the list scrolls per frame while a row is dragged at `y`; faster towards the edge. */
 export function edgeScrollStep(y: number, { top, height, scrollTop, scrollHeight }: ScrollBox): number {
   const zone = Math.min(EDGE_ZONE_PX, height / 2);
   const speed = (distance: number) =>
@@ -58,7 +58,7 @@ export const addPanSample = (samples: readonly PanSample[], next: PanSample): Pa
   next,
 ];
 
-/** The speed with which the list runs on; 0 when the finger had come to rest. */
+/** The initial speed of the momentum; 0 if the finger had stopped before lifting. */
 export function releaseVelocity(samples: readonly PanSample[], nowMs: number): number {
   const [first, last] = [samples[0], samples.at(-1)];
   if (!first || !last || last.timeMs <= first.timeMs || nowMs - last.timeMs > FLING_FRESH_MS) return 0;
@@ -66,7 +66,7 @@ export function releaseVelocity(samples: readonly PanSample[], nowMs: number): n
   return Math.abs(velocity) < FLING_START ? 0 : Math.max(-FLING_LIMIT, Math.min(FLING_LIMIT, velocity));
 }
 
-/** One frame of the run: the way it makes and the speed that is left, 0 at its end. */
+/** One frame of the momentum: the distance to scroll and the remaining speed, 0 at the end. */
 export function momentumStep(velocity: number, elapsedMs: number): { distance: number; velocity: number } {
   const decay = Math.exp(-elapsedMs / MOMENTUM_TIME_MS);
   const left = velocity * decay;

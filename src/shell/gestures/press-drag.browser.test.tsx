@@ -40,7 +40,7 @@ async function showList(options: Partial<PressDragOptions<string>> = {}) {
   const send = (type: string, pointerType: string, clientX = 50, clientY = 100) => {
     const where = { pointerId: 7, pointerType, clientX, clientY };
     const event = new PointerEvent(type, { bubbles: true, cancelable: true, ...where });
-    // A finger is as quick on each machine.
+    // Fixed time stamps make the finger's speed the same on every machine.
     row.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: (timeMs += 8) }));
   };
   return { screen, row, send, list: row.parentElement as HTMLElement };

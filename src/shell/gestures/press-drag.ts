@@ -1,5 +1,5 @@
-// The gesture engine behind lists whose rows can be moved. A mouse that moves or a finger that stays picks a row up;
-// a finger that moves pans the list, so that scrolling and dragging never fight over one touch.
+// The gesture engine for lists with movable rows. Moving a mouse or holding a finger picks up a row; moving a finger
+// pans the list, so that scrolling and dragging don't compete for a touch.
 import type { Release } from '#src/core/contracts/release.ts';
 import { hapticImpact } from './haptics.ts';
 import { holdTimeout } from './hold-timeout.ts';
@@ -21,23 +21,23 @@ import {
 
 export interface PressDragOptions<Item> {
   onPickup(item: Item, x: number, y: number): void;
-  /** The pointer has moved, or the list under it. */
+  /** The pointer has moved, or the list has scrolled under it. */
   onAim(item: Item, x: number, y: number): void;
   onDrop(item: Item): void;
   onAbort(): void;
   onContainerScroll?(): void;
-  /** Which pointers pick up by moving; a finger otherwise has to stay first. */
+  /** Which pointers pick up a row by moving; otherwise a finger has to be held first. */
   readonly pickupOnMove?: 'mouse' | 'all';
   /** "menu" leaves touches to the row's own menu, except on the armed row. */
   readonly touchHold?: 'drag' | 'menu';
-  /** A finger that stays opens the row's menu; moving on from there drags. */
+  /** Holding a finger opens the row's menu; moving on from there starts dragging. */
   readonly heldTouchOpensMenu?: boolean;
 }
 
 export interface PressDragState<Item> {
-  /** What is being dragged. */
+  /** The item being dragged. */
   readonly source: Item | undefined;
-  /** What the next press picks up by its first movement. */
+  /** The item that the next press picks up as soon as it moves. */
   readonly armed: Item | undefined;
 }
 
@@ -68,7 +68,7 @@ export function createPressDrag<Item>(
   let press: Press<Item> | undefined;
   let velocity = 0;
   let momentumFrame = 0;
-  /** The press that has stopped a fast run of the list. */
+  /** The pointer whose press has stopped a fast-moving list. */
   let stoppingPointer: number | undefined;
   let clicksFromMs = 0;
   let lastPressEvent: Event | undefined;
@@ -89,7 +89,7 @@ export function createPressDrag<Item>(
   function arm(item: Item): void {
     disarm();
     update({ armed: item });
-    // Rows report their press before the event reaches the window, so any other press is seen here.
+    // Rows report a press before the event reaches the window, so any other event here is a press elsewhere.
     const onPointerDown = (event: Event) => event !== lastPressEvent && disarm();
     window.addEventListener('pointerdown', onPointerDown);
     stopWatchingArmed = () => window.removeEventListener('pointerdown', onPointerDown);
@@ -97,7 +97,7 @@ export function createPressDrag<Item>(
 
   function begin(event: PointerEvent, item: Item | undefined): void {
     if (event.pointerType === 'mouse' && event.button !== 0) return;
-    if (press && press.pointerId !== event.pointerId) return; // A second finger changes nothing.
+    if (press && press.pointerId !== event.pointerId) return; // Ignores a second finger.
     if (press) cancel();
     lastPressEvent = event;
     const armed = item !== undefined && item === state.armed;
@@ -258,7 +258,7 @@ export function createPressDrag<Item>(
     event.preventDefault();
     event.stopPropagation();
     cancel();
-    // The pointer is still down, and letting go of it is no click.
+    // The pointer is still down; releasing it must not cause a click.
     window.addEventListener('pointerup', suppressClicks, { once: true });
   }
 
@@ -278,7 +278,7 @@ export function createPressDrag<Item>(
       lastMs = timeMs;
       velocity = run.velocity;
       const moved = container !== undefined && scrollBy(container, run.distance);
-      // A list that has come to its end stands still.
+      // Stops when the list has reached its end.
       if (!moved && Math.abs(run.distance) >= 1) velocity = 0;
       if (velocity !== 0) momentumFrame = requestAnimationFrame(step);
     };
@@ -303,7 +303,7 @@ export function createPressDrag<Item>(
     window.addEventListener('pointercancel', released);
   }
 
-  /** Keeps the browser from scrolling by itself while a gesture owns the touch. */
+  /** Prevents native scrolling while a gesture owns the touch. */
   const holdBackScrolling = (event: TouchEvent) => {
     if (press && event.cancelable) event.preventDefault();
   };
@@ -325,20 +325,23 @@ export function createPressDrag<Item>(
   }
 
   return {
-    /** From now on these answer. */
+    /** Replaces the options. */
     configure: (next: PressDragOptions<Item>) => void (options = next),
     attachContainer,
     attachPanSurface,
     arm,
     disarm,
     begin,
-    /** Pans from the list's empty space. True when the touch has stopped a fast run and means nothing else. */
+    /**
+     * Pans from the empty area of the list. Returns true if the touch has stopped a fast-moving list and must have no
+     * other effect.
+     */
     panFrom: (event: PointerEvent): boolean => {
       if (event.pointerType !== 'touch') return false;
       begin(event, undefined);
       return stoppingPointer === event.pointerId;
     },
-    /** Asked by the rows' click handlers. */
+    /** Click handlers of rows call this first. */
     shouldSuppressClick: () => stoppingPointer !== undefined || performance.now() < clicksFromMs,
     release: () => {
       cancelAnimationFrame(momentumFrame);
@@ -348,7 +351,7 @@ export function createPressDrag<Item>(
   };
 }
 
-/** The browser would drag links and pictures away from under the gesture. */
+/** Prevents the browser's own dragging of links and images. */
 function preventDefault(event: Event): void {
   event.preventDefault();
 }
@@ -363,7 +366,7 @@ function scrollBoxOf(element: HTMLElement) {
   return { top, height, scrollTop: element.scrollTop, scrollHeight: element.scrollHeight };
 }
 
-/** Whether the list has moved. */
+/** Returns whether the list has scrolled. */
 function scrollBy(element: HTMLElement, distance: number): boolean {
   const before = element.scrollTop;
   if (distance !== 0) element.scrollTop = before + distance;

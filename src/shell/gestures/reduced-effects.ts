@@ -1,5 +1,5 @@
-// A calmer, lighter program on this device: less motion, still pictures, no blur, no decoration.
-// The boot script `public/theme.js` sets the attributes of the page for the first frame.
+// Reduces visual effects on this device: motion, animated images, blur and decoration. The boot script
+// `public/boot/theme.js` sets the page's attributes for the first frame.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -9,10 +9,10 @@ import { isWindowResting, onWindowRestingChange } from './window-resting.ts';
 
 export type EffectPart = keyof typeof REDUCE_EFFECT_PART_KEYS;
 
-/** Each part says whether it is reduced now. */
+/** For each part, whether it is reduced. */
 export interface ReducedEffects extends Readonly<Record<EffectPart, boolean>> {
   readonly enabled: boolean;
-  /** The system asks for reduced motion. */
+  /** The system requests reduced motion. */
   readonly system: boolean;
 }
 
@@ -20,12 +20,12 @@ const REDUCED_EFFECTS_KEYS: readonly string[] = [REDUCE_EFFECTS_KEY, ...Object.v
 
 const SYSTEM_QUERY = '(prefers-reduced-motion: reduce)';
 
-/** What the person chose, read at the first question; a device without storage keeps it until the page closes. */
+/** The user's choices, read lazily. Without storage they last until the page closes. */
 let choices: Map<string, string | null> | undefined;
 let snapshot: ReducedEffects | undefined;
 const changes = new Listeners();
 
-/** The same object until something changes. */
+/** Returns the same object until something changes. */
 function getReducedEffects(): ReducedEffects {
   const system = typeof matchMedia !== 'undefined' && matchMedia(SYSTEM_QUERY).matches;
   if (snapshot?.system !== system) snapshot = undefined;
@@ -50,7 +50,7 @@ export const setReduceEffects = (on: boolean): void => writeChoice(REDUCE_EFFECT
 export const setReduceEffectPart = (part: EffectPart, included: boolean): void =>
   writeChoice(REDUCE_EFFECT_PART_KEYS[part], included ? null : '0');
 
-/** For canvases, scrolling and timers; styles follow the attributes of the page. */
+/** For canvases, scrolling and timers. Style sheets use the page's attributes instead. */
 export const isReducedMotion = (): boolean => getReducedEffects().motion;
 export const scrollBehaviorForMotion = (): ScrollBehavior => (isReducedMotion() ? 'auto' : 'smooth');
 
@@ -64,11 +64,11 @@ export function useStillMedia(): boolean {
   return useStillMediaPreference() || resting;
 }
 
-/** Formats that never move are left alone; everything else may. */
+/** False only for formats that are never animated. */
 export const mayBeAnimatedImage = (url: string | undefined): boolean =>
   !!url && !/\.(?:jpe?g|svg|bmp|ico)(?:[?#].*)?$/i.test(url);
 
-/** Keeps the attributes of the page in step, from which the styles take their orders. */
+/** Updates the page's attributes, which the style sheets use. */
 export function watchReducedEffects(): Release {
   const apply = () => {
     const { blur, flair, motion } = getReducedEffects();

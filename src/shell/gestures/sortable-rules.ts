@@ -1,11 +1,11 @@
-// Where the items of a short list stand while one of them is dragged.
+// Computes the positions in a short list while an item is dragged.
 
 export interface SortableBox {
   readonly start: number;
   readonly size: number;
 }
 
-/** The item whose place the dragged one would take: the one whose middle is nearest, of two the earlier. */
+/** The index that the dragged item would take: that of the item with the nearest centre, or the earlier of two. */
 export function sortableTarget(boxes: readonly SortableBox[], from: number, deltaPx: number): number {
   const dragged = boxes[from];
   if (!dragged) return from;
@@ -14,7 +14,7 @@ export function sortableTarget(boxes: readonly SortableBox[], from: number, delt
   return distances.indexOf(Math.min(...distances));
 }
 
-/** How far the others make room: by the dragged item and the gap beside it. */
+/** How far the other items move aside: by the size of the dragged item and the gap. */
 export function sortableShift(boxes: readonly SortableBox[], from: number): number {
   const dragged = boxes[from];
   const neighbour = boxes[from + 1] ?? boxes[from - 1];
@@ -23,13 +23,13 @@ export function sortableShift(boxes: readonly SortableBox[], from: number): numb
   return dragged.size + Math.max(0, second.start - first.start - first.size);
 }
 
-/** By how much an item stands beside its place while another one is on its way from one place to the next. */
+/** The displacement of an item while another one is dragged from one index to another. */
 export function sortableOffset(index: number, from: number, to: number, shiftPx: number): number {
   if (from < index && index <= to) return -shiftPx;
   return to <= index && index < from ? shiftPx : 0;
 }
 
-/** A place outside the list changes nothing. */
+/** An index outside the list leaves the order unchanged. */
 export function moveArrayItem<Item>(list: readonly Item[], from: number, to: number): Item[] {
   if (to < 0 || to >= list.length) return [...list];
   const rest = list.toSpliced(from, 1);

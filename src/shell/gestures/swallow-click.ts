@@ -1,6 +1,6 @@
 /**
- * Some platforms end a long press with a click. By then the finger may lie on what the press has opened. The signal
- * aborts as soon as that click or another press has come.
+ * Some platforms end a long press with a click, which could hit whatever the press has opened. Swallows that click. The
+ * signal aborts after the click or at the next press.
  */
 export function swallowClick(): AbortController {
   const stop = new AbortController();
@@ -11,7 +11,7 @@ export function swallowClick(): AbortController {
     'click',
     (event) => {
       forget();
-      if (event.detail === 0) return; // by a key
+      if (event.detail === 0) return; // triggered by keyboard
       event.preventDefault();
       event.stopPropagation();
     },

@@ -1,4 +1,4 @@
-// Recognises one finger that drags an element sideways. Nothing is drawn here; the owner hears the distance.
+// Recognises a horizontal one-finger drag. Only reports distances; the owner moves the element.
 import { steadyMs, every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
@@ -15,7 +15,7 @@ export interface SwipeGestureEvents {
   isEnabled(): boolean;
   onDragMove(distance: number): void;
   onRelease(velocity: number, committed: boolean): void;
-  /** The drag ended without a release: the finger went elsewhere, the page was hidden, nothing moved for too long. */
+  /** The drag ended without a release: the touch was cancelled, the page was hidden, or nothing moved for too long. */
   onCancel(): void;
 }
 
@@ -31,7 +31,7 @@ interface Tracking {
   end: Release;
 }
 
-/** Ends with the element's owner. `cancel` drops a drag under way. */
+/** The owner of the element must release it. `cancel` aborts a drag in progress. */
 export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { cancel(): void; release: Release } {
   const sign = events.direction === 'open' ? 1 : -1;
   let tracking: Tracking | undefined;
@@ -147,7 +147,7 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
   };
 }
 
-/** A strip that was scrolled to the right takes the swipe: the person is scrolling it back. */
+/** Elements that are scrolled to the right keep the swipe, which scrolls them back. */
 function isScrolledSideways(from: Element, upTo: Element): boolean {
   for (let box: Element | null = from; box && box !== upTo; box = box.parentElement) {
     if (box.scrollLeft <= 0 || box.scrollWidth <= box.clientWidth) continue;

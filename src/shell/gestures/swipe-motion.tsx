@@ -1,5 +1,5 @@
-// On phones a page covers its list: a swipe to the right uncovers the list, a swipe back or a choice covers it again.
-// While a finger drags, the two layers are moved directly; React draws again only when the pane has settled.
+// On phones a page covers its list. A swipe to the right uncovers the list; a swipe back or choosing an item covers it
+// again. While dragging, the layers are moved directly; React only renders when the pane has settled.
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, type RefObject } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -12,34 +12,37 @@ import { watchSwipe } from './swipe-gesture.ts';
 import { DEFAULT_SETTLE_MS, settleMs, UNDERLAY_SHIFT } from './swipe-rules.ts';
 import type { SwipeRailPaneProps } from './swipe-rail-pane.tsx';
 
-/** How long the pane's own state waits for its page to agree. */
+/** How long the pane keeps its own state while waiting for the page to follow. */
 const OPTIMISTIC_MS = 1_000;
 const ENTRY_MS = 600;
-/** After the last movement. Layers of their own move without being painted, but take memory. */
+/**
+ * How long the elements keep their compositing layers after the last movement. Layers move without repainting but use
+ * memory.
+ */
 const KEEP_LAYERS_MS = 200;
 const REPORT_MS = 80;
-/** The styles of the layers while a page slides in. */
+/** Set on the layers while a page slides in, for the style sheet. */
 const ENTERING = 'data-entering';
-/** What is set on the layers directly. */
+/** The properties that are set directly on the layers. */
 const MOVED = ['transition', 'will-change', 'transform', 'visibility'];
 
 interface SwipeMotionProps extends Required<Omit<SwipeRailPaneProps, 'underlay' | 'children'>> {
-  /** The two layers: the list, and the page over it. */
+  /** The list, and the page above it. */
   readonly below: RefObject<HTMLElement | null>;
   readonly pane: RefObject<HTMLElement | null>;
-  /** True until the page is drawn for the first time. */
+  /** True until the page has rendered for the first time. */
   readonly isOpening: RefObject<boolean>;
-  /** What the person did last, until the page has followed. */
+  /** The user's last action, until the page has followed it. */
   readonly own: boolean | undefined;
   readonly setOwn: (own: boolean | undefined) => void;
-  /** A finger begins to move the page aside. */
+  /** Called when a finger starts to move the page aside. */
   readonly onUncover: () => void;
 }
 
-/** Moves the layers for as long as one lies over the other. */
+/** Moves the layers while one covers the other. */
 export function SwipeMotion(props: SwipeMotionProps): null {
   const { below: belowRef, pane: paneRef, isOpening, open, own, setOwn, onReveal, onClose, canClose } = props;
-  /** How long the next change takes; 0 for one that comes from outside. */
+  /** The duration of the next transition; 0 for changes from outside. */
   const transitionMs = useRef(0);
   const endReport = useRef<Release>(undefined);
   const endDrags = useRef<() => void>(undefined);
@@ -64,7 +67,7 @@ export function SwipeMotion(props: SwipeMotionProps): null {
       transition,
       willChange: 'transform',
       transform: x > 0 ? `translateX(${x}px)` : 'none',
-      // Its shadow would still fall on the list.
+      // Hidden because its shadow would still be visible on the list.
       visibility: x < viewWidth() ? 'visible' : 'hidden',
     });
     Object.assign(below.style, {
@@ -138,7 +141,7 @@ export function SwipeMotion(props: SwipeMotionProps): null {
 
   useLayoutEffect(() => {
     const layers = [belowRef.current, paneRef.current];
-    // The first page of the program takes the place of a picture of itself.
+    // The first page after the start replaces a snapshot of itself, so it doesn't slide in.
     const slidesIn = isOpening.current && !open && isBootSettled() && !wasRecentDeepLink();
     const endEntry = () => layers.forEach((layer) => layer?.removeAttribute(ENTERING));
     if (slidesIn) layers.forEach((layer) => layer?.setAttribute(ENTERING, ''));
@@ -147,13 +150,13 @@ export function SwipeMotion(props: SwipeMotionProps): null {
       clearTimeout(timer);
       endEntry();
       clearTimeout(dropLayers.current);
-      // From now on they stand side by side.
+      // From now on, both are side by side.
       for (const property of MOVED) layers.forEach((layer) => layer?.style.removeProperty(property));
     };
     // oxlint-disable-next-line react/exhaustive-deps -- only when it begins
   }, []);
 
-  // An outside change shows at once; an own one with the speed that the finger left.
+  // Changes from outside apply immediately; the user's own continue with the speed of the finger.
   useLayoutEffect(() => {
     if (transitionMs.current === 0) endDrags.current?.();
     settle(transitionMs.current);
@@ -186,10 +189,10 @@ export function SwipeMotion(props: SwipeMotionProps): null {
   return null;
 }
 
-/** Not that of the window, which in some browsers shrinks while somebody has zoomed in. */
+/** Not `innerWidth`, which shrinks in some browsers when the user zooms in. */
 const viewWidth = (): number => document.documentElement.clientWidth || 1;
 
-/** The transition has begun by then, so that the page's own drawing doesn't hold it up. */
+/** Waits until the transition has started, so that rendering the page doesn't delay it. */
 function afterTwoFrames(action: () => void): Release {
   let frame = requestAnimationFrame(() => {
     frame = requestAnimationFrame(run);

@@ -15,14 +15,14 @@ type Point = readonly [x: number, y: number];
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 async function touch(type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]): Promise<void> {
-  // The frame of the tests is drawn smaller than it is.
+  // The test's iframe is displayed at a smaller scale.
   const { left, top, width } = (window.frameElement as HTMLElement).getBoundingClientRect();
   const scale = width / window.innerWidth;
   const touchPoints = points.map(([x, y], id) => ({ x: left + x * scale, y: top + y * scale, id }));
   await cdp().send('Input.dispatchTouchEvent', { type, touchPoints });
 }
 
-/** A finger that comes to rest before it is lifted, so that only the distance counts. */
+/** Drags and then holds still before lifting, so that only the distance counts. */
 async function drag(from: Point, to: Point): Promise<void> {
   await touch('touchStart', from);
   for (const share of [0.25, 0.5, 0.75, 1]) {
@@ -73,12 +73,12 @@ async function show(props: PlaceProps = {}) {
   const main = screen.getByText('page').element().closest('main') as HTMLElement;
   const left = () => Math.round(main.getBoundingClientRect().left);
   await expect.poll(left).toBe(0);
-  await wait(250); // It has slid in.
+  await wait(250); // Waits until it has slid in.
   return { screen, main, left, width: window.innerWidth };
 }
 
 beforeAll(async () => {
-  // A window as narrow as this one has room for one column, also with a mouse.
+  // At this width there is only one column, even with a mouse.
   await page.viewport(390, 800);
   preloadSwipePane();
   await vi.dynamicImportSettled();
@@ -87,7 +87,7 @@ beforeAll(async () => {
 test('the page follows the finger, uncovers the list past a quarter of the way, and comes back the same way', async () => {
   const { left, screen, width } = await show();
   const list = screen.getByText('list', { exact: true });
-  expect(list.query()).toBeNull(); // It comes later than the page, unless it is asked for.
+  expect(list.query()).toBeNull(); // The list is mounted after the page, or when a drag uncovers it.
   await drag([60, 400], [130, 405]);
   expect(left()).toBe(70);
   await expect.element(list).toBeVisible();

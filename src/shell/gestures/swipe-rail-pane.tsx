@@ -8,37 +8,37 @@ import { isSwipeRailLayout, useSwipeRailLayout } from './use-swipe-rail-layout.t
 
 const SwipeMotion = lazyPart('page', async () => (await import('./swipe-motion.tsx')).SwipeMotion);
 
-/** Phones need it for their first page, others hardly ever. */
+/** Phones need this code for their first page; other devices hardly ever. */
 export function preloadSwipePane(): void {
   if (isSwipeRailLayout()) SwipeMotion.preload();
 }
 
 export interface SwipeRailPaneProps {
-  /** The list beneath. */
+  /** The list beneath the page. */
   readonly underlay: ReactNode;
   readonly children: ReactNode;
   /** The list is uncovered. */
   readonly open: boolean;
   readonly onReveal: () => void;
   readonly onClose: () => void;
-  /** False while there is nothing to cover the list with. */
+  /** False if there is no page that could cover the list. */
   readonly canClose?: boolean;
 }
 
 /**
- * A page beside its list; on phones it lies over the list. Both are one tree: whoever turns a tablet or narrows a window
- * goes on with the same page.
+ * A page beside its list, or on phones above it. Both layouts use the same tree, so that rotating a tablet or resizing
+ * the window preserves the page.
  */
 export function SwipeRailPane({ underlay, children, open, canClose = true, ...events }: SwipeRailPaneProps) {
   const swipes = useSwipeRailLayout();
   const below = useRef<HTMLDivElement>(null);
   const pane = useRef<HTMLDivElement>(null);
-  /** Only a page that opens slides in, none that was there before. */
+  /** Only a newly opened page slides in. */
   const isOpening = useRef(true);
   useLayoutEffect(() => {
     isOpening.current = false;
   }, []);
-  /** What the person did last, until the page has followed. */
+  /** The user's last action, until the page has followed it. */
   const [own, setOwn] = useState<boolean>();
   const [openBefore, setOpenBefore] = useState(open);
   if (open !== openBefore) {
@@ -48,7 +48,7 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
   const isRevealed = own ?? open;
   const isAside = swipes && isRevealed;
   const isBelow = swipes && !isRevealed;
-  // People read first: a list that is covered comes with the rest of the page, or with the finger that uncovers it.
+  // A covered list is mounted after the visible page is complete, or when a drag uncovers it.
   const isPageComplete = useIsPageComplete();
   const [hasList, setHasList] = useState(false);
   if (!hasList && (!isBelow || isPageComplete)) setHasList(true);
@@ -61,7 +61,7 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
         className={cn(
           'contents swipes:absolute swipes:inset-0 swipes:flex swipes:contain-[layout_paint]',
           isRevealed ? 'swipes:touch-list' : 'swipes:invisible',
-          // The page slides in over its list.
+          // Visible while the page slides in over it.
           'data-entering:visible!',
         )}
       >

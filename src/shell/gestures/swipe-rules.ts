@@ -1,4 +1,4 @@
-// What a sideways swipe means. Distances are pixels along the gesture's own direction, times milliseconds.
+// The rules for horizontal swipes. Distances are in pixels along the gesture's direction, times in milliseconds.
 
 const SLOP = 10;
 const VERTICAL_DOMINANCE = 1.5;
@@ -17,7 +17,7 @@ export interface SwipeSample {
 
 export type SwipeIntent = 'undecided' | 'ignore' | 'drag';
 
-/** Up and down belong to the list below the finger, the other way round to nobody. */
+/** Vertical movement is left to the list; movement in the opposite direction is ignored. */
 export function planSwipeStart(dx: number, dy: number): SwipeIntent {
   const vertical = Math.abs(dy);
   if (vertical > SLOP && vertical > VERTICAL_DOMINANCE * Math.abs(dx)) return 'ignore';
@@ -30,7 +30,7 @@ export function addSwipeSample(samples: readonly SwipeSample[], next: SwipeSampl
   return all.slice(Math.max(0, Math.min(firstKept, all.length - 2)));
 }
 
-/** A finger that rested before it was lifted throws nothing. */
+/** 0 if the finger stopped before lifting. */
 export function swipeVelocity(samples: readonly SwipeSample[], releasedMs: number): number {
   const first = samples[0];
   const last = samples.at(-1);
@@ -41,7 +41,7 @@ export function swipeVelocity(samples: readonly SwipeSample[], releasedMs: numbe
 export const isSwipeCommitted = (distance: number, width: number, velocity: number): boolean =>
   velocity > FLING || (distance > COMMIT_FRACTION * width && velocity > -FLING);
 
-/** How long the pane takes for the rest of its way: a fast finger hands its speed on. */
+/** The duration of the remaining movement, which continues at the finger's speed. */
 export function settleMs(distance: number, width: number, speed: number): number {
   if (speed <= 0.2) return DEFAULT_SETTLE_MS;
   const relaxed = 90 + (distance / width) * 160;

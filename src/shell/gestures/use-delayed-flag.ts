@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** True once `active` has lasted for a while: a spinner for a short wait would only flicker. */
+/** True once `active` has lasted for a while, because a spinner for a short wait would only flicker. */
 export function useDelayedFlag(active: boolean, delayMs = 200): boolean {
   const [elapsed, setElapsed] = useState(false);
   useEffect(() => {

@@ -5,7 +5,7 @@ export interface ElementSize {
   readonly height: number;
 }
 
-/** Give the first to the element as its `ref`. */
+/** Returns a ref callback for the element, and its size. */
 export function useElementSize(): [RefCallback<HTMLElement>, ElementSize] {
   const [size, setSize] = useState<ElementSize>({ width: 0, height: 0 });
   const ref = useCallback((element: HTMLElement | null) => {

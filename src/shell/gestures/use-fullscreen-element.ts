@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 
-/** What fills the screen now. Nothing outside of it can be seen, so what opens meanwhile is drawn inside. */
+/** The element in fullscreen mode, or null. Nothing outside it is visible, so overlays must render inside it. */
 export function useFullscreenElement(): HTMLElement | null {
   const element = useSyncExternalStore(subscribe, () => document.fullscreenElement);
   return element instanceof HTMLElement ? element : null;

@@ -3,9 +3,9 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import { useTextScale } from '../theme/text-scale.ts';
 
-/** Whether the query matches now; false where there is no window. */
+/** Whether the query matches; false without a window. */
 export function useMediaQuery(query: string): boolean {
-  // To parse a query takes longer than to draw what depends on it.
+  // Memoised because parsing a query takes longer than rendering what depends on it.
   const [subscribe, matches] = useMemo(() => {
     const list = typeof matchMedia === 'undefined' ? undefined : matchMedia(query);
     const listen = (onChange: () => void) => {
@@ -17,10 +17,12 @@ export function useMediaQuery(query: string): boolean {
   return useSyncExternalStore(subscribe, matches);
 }
 
-/** A window as narrow as a phone. */
+/** The window is as narrow as a phone. */
 export const useIsMobile = (): boolean => useMediaQuery('(max-width: 767px)');
-/** Wide enough for a conversation between the lists of channels and members, which grow with their text. */
+/**
+ * Wide enough for a conversation between the channel list and the member list, whose widths grow with the text size.
+ */
 export const useIsDesktop = (): boolean => useMediaQuery(`(min-width: ${56.25 * useTextScale()}rem)`);
 
-/** The first pointer is a finger. */
+/** The primary pointer is a finger. */
 export const useIsCoarsePointer = (): boolean => useMediaQuery('(pointer: coarse)');

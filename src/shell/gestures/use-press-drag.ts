@@ -2,13 +2,14 @@ import { useEffect, useLayoutEffect, useState, type PointerEvent, type RefObject
 import { createPressDrag, type PressDragOptions, type PressDragState } from './press-drag.ts';
 
 export interface UsePressDragOptions<Item> extends PressDragOptions<Item> {
-  /** Set to the list that `attachContainer` gets. */
+  /** Set to the list's element by `attachContainer`. */
   readonly containerRef?: RefObject<HTMLElement | null>;
 }
 
 /**
- * Moves the rows of a scrolling list by mouse or finger. `begin(row)` goes on each row's pointer-down, `panFrom` on that
- * of the empty space, `attachContainer` is the `ref` of the list; click handlers ask `shouldSuppressClick` first.
+ * Makes the rows of a scrolling list movable by mouse or touch. Use `begin(row)` as each row's pointer-down handler,
+ * `panFrom` as that of the empty area and `attachContainer` as the list's ref; click handlers must check
+ * `shouldSuppressClick` first.
  */
 export function usePressDrag<Item>(options: UsePressDragOptions<Item>) {
   const { containerRef } = options;
@@ -29,7 +30,7 @@ export function usePressDrag<Item>(options: UsePressDragOptions<Item>) {
     },
     attachPanSurface: (element: HTMLElement | null) => (element ? engine.attachPanSurface(element) : undefined),
     begin: (item: Item) => (event: PointerEvent) => engine.begin(event.nativeEvent, item),
-    /** The same for a list that hears all its rows itself. */
+    /** The same for lists with one shared handler for all rows. */
     press: engine.begin,
     panFrom: (event: PointerEvent) => engine.panFrom(event.nativeEvent),
     source,

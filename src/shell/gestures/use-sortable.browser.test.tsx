@@ -25,7 +25,7 @@ function Letters() {
 }
 const order = () => page.getByRole('list').element().textContent;
 
-/** Presses an item, moves by so many pixels and lets go, as the browser reports it. */
+/** Simulates the events of pressing an item, moving by a distance in pixels and releasing. */
 async function drag(name: string, byPx: number, last: 'pointerup' | 'pointercancel' = 'pointerup') {
   const element = page.getByRole('button', { name, exact: true }).element();
   const { left, top } = element.getBoundingClientRect();
@@ -54,7 +54,7 @@ test('items move by pointer and arrow keys, and a press stays a press', async ()
   expect(order()).toBe('cdba');
   expect(onPress).toHaveBeenCalledTimes(2);
 
-  // What an item has opened lies elsewhere.
+  // Content opened from an item is elsewhere in the DOM.
   await drag('card', 105);
   expect(onPress).toHaveBeenLastCalledWith('card');
   page.getByRole('button', { name: 'card' }).element().focus();

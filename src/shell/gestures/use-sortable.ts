@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent, type PointerEvent } from 'react';
 import { moveArrayItem, sortableOffset, sortableShift, sortableTarget, type SortableBox } from './sortable-rules.ts';
 
-/** Hands move a little while they click. */
+/** The pointer moves a little during a click. */
 const MOUSE_SLOP_PX = 5;
 const TOUCH_SLOP_PX = 10;
 
@@ -13,8 +13,7 @@ interface Drag {
 }
 
 /**
- * Lets people put a short row in another order, with the pointer or the arrow keys. Nothing changes until an item is
- * dropped; then `onSort` gets the new order.
+ * Lets the user reorder a short row by pointer or arrow keys. When an item is dropped, `onSort` receives the new order.
  */
 export function useSortable<Item>(items: readonly Item[], onSort: (items: Item[]) => void, isDisabled = false) {
   const elements = useRef<(HTMLElement | null)[]>([]);
@@ -60,12 +59,12 @@ export function useSortable<Item>(items: readonly Item[], onSort: (items: Item[]
       end.abort();
       setDrag(undefined);
     });
-    // The browser would drag pictures on its own.
+    // Prevents the browser's own dragging of images.
     window.addEventListener('dragstart', (event) => event.preventDefault(), { capture: true, signal: end.signal });
   };
 
   return {
-    /** For the element of each item. */
+    /** Props for each item's element. */
     itemProps: (index: number) => ({
       ref: (element: HTMLElement | null) => void (elements.current[index] = element),
       'aria-roledescription': isDisabled ? undefined : 'sortable',
@@ -84,7 +83,7 @@ export function useSortable<Item>(items: readonly Item[], onSort: (items: Item[]
   };
 }
 
-/** What opens from an item, such as a picker, hands its events on to it as well. */
+/** Events from popups that an item has opened, such as a picker, bubble to it through React. */
 const isInside = ({ currentTarget, target }: PointerEvent | KeyboardEvent): boolean =>
   currentTarget.contains(target as Node);
 
@@ -105,7 +104,7 @@ function styleOf(index: number, drag: Drag | undefined): CSSProperties {
   };
 }
 
-/** What follows a drop is no press. */
+/** Swallows the click that follows a drop. */
 function swallowClick(): void {
   const end = new AbortController();
   const swallow = (event: Event) => {

@@ -1,9 +1,11 @@
 import { useMediaQuery } from './use-media-query.ts';
 
-/** As `swipes:` in the styles: what a finger holds, and any window where two columns would leave a conversation no room. */
+/**
+ * The media query of the `swipes:` variant: touch devices, and windows too narrow for a conversation beside a column.
+ */
 const SWIPES = '((pointer: coarse) and (max-width: 56.24rem)) or (max-width: 47.99rem)';
 
-/** Where a page lies over its list: it is swiped aside, or left by the button in its header. */
+/** Whether pages cover their list, so that they are swiped aside or closed by a button in their header. */
 export const useSwipeRailLayout = (): boolean => useMediaQuery(SWIPES);
 
 export const isSwipeRailLayout = (): boolean => matchMedia(SWIPES).matches;

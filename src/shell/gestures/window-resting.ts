@@ -1,4 +1,4 @@
-// The desktop shell keeps a hidden window running. After a while such a window rests: pictures stand still in it.
+// The desktop shell keeps hidden windows running. After a while such a window is "resting", and animated images stop.
 import type { Release } from '#src/core/contracts/release.ts';
 import { onDesktopWindowVisibility } from '#src/core/desktop/desktop-window.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -8,12 +8,12 @@ const REST_DELAY_MS = 10_000;
 let resting = false;
 const changes = new Listeners();
 
-/** Never true outside the desktop shell. */
+/** Always false outside the desktop shell. */
 export const isWindowResting = (): boolean => resting;
 
 export const onWindowRestingChange = (listener: () => void): Release => changes.subscribe(listener);
 
-/** Follows the desktop shell's notices about its window. */
+/** Follows the desktop shell's notifications about the window's visibility. */
 export function watchWindowResting(): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const wake = () => {

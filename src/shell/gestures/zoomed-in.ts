@@ -1,12 +1,15 @@
-// Two fingers enlarge the page. As long as it is enlarged, one finger moves the picture, and nothing else may follow it.
+// While the page is pinch-zoomed, dragging with one finger moves the viewport, so other gestures must be disabled.
 import type { Release } from '#src/core/contracts/release.ts';
 
-/** The scale is seldom exactly 1 again when somebody has zoomed out. */
+/** After zooming out, the scale is seldom exactly 1. */
 const ENLARGED = 1.01;
 
 export const isZoomedIn = (): boolean => (globalThis.visualViewport?.scale ?? 1) > ENLARGED;
 
-/** Panes, messages and sheets then hear of no moving finger, and their styles hold it back no more (`touch-list`). */
+/**
+ * While zoomed, hides touch movements from panes, messages and sheets, and marks the page so that their styles allow
+ * panning (`touch-list`).
+ */
 export function watchZoom(): Release {
   const viewport = globalThis.visualViewport;
   if (!viewport) return () => {};

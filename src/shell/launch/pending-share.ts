@@ -1,5 +1,5 @@
-// What somebody shares with the program or forwards in it, on its way to a conversation. Its composer takes it, and nothing
-// is sent before the person says so.
+// Content that is shared with the app or forwarded within it, until a conversation's composer takes it. Nothing is sent
+// without the user's action.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { dropSharedFiles } from './share-inbox.ts';
@@ -7,9 +7,9 @@ import { dropSharedFiles } from './share-inbox.ts';
 export interface SharedContent {
   readonly text: string;
   readonly files: readonly File[];
-  /** Of a forwarded message: its media with their keys, and its custom emoji. */
+  /** For a forwarded message: its media with their keys, and its custom emoji. */
   readonly tags?: readonly string[][];
-  /** Where the service worker keeps the files. */
+  /** Identifies the files that the service worker has stored. */
   readonly inboxId?: string;
 }
 
@@ -29,13 +29,13 @@ function change(next: PendingShare | undefined): void {
 
 export const subscribePendingShare = (listener: () => void): Release => changes.subscribe(listener);
 
-/** There is one at a time. */
+/** Replaces any previous content. */
 export const setPendingShare = (content: SharedContent, route?: string): void => change({ content, route });
 
-/** What still needs a conversation. */
+/** Content for which no conversation has been chosen yet. */
 export const unroutedShare = (): SharedContent | undefined => (pending?.route ? undefined : pending?.content);
 
-/** For the composer of this conversation, which keeps it from now on. */
+/** Hands the content over to the composer of this conversation. */
 export function takePendingShare(route: string): SharedContent | undefined {
   return pending?.route === route ? drop() : undefined;
 }
@@ -45,7 +45,7 @@ export const clearPendingShare = (): void => void drop();
 function drop(): SharedContent | undefined {
   const content = pending?.content;
   change(undefined);
-  if (content?.inboxId) dropSharedFiles(content.inboxId).catch(() => {}); // They go with the next ones.
+  if (content?.inboxId) dropSharedFiles(content.inboxId).catch(() => {}); // They are deleted with the next ones.
   return content;
 }
 
@@ -55,6 +55,6 @@ interface SharedTexts {
   readonly url?: string | null | undefined;
 }
 
-/** Many programs say the title or the address in the text already. */
+/** Many apps already include the title or URL in the text. */
 export const joinSharedTexts = ({ text, title, url }: SharedTexts): string =>
   [!text?.includes(title ?? '') && title, text, !text?.includes(url ?? '') && url].filter(Boolean).join('\n');

@@ -18,13 +18,13 @@ afterEach(() => {
 });
 
 interface Wishes {
-  /** What started the program, and how long the shell takes to say so. */
+  /** The link that started the app, and how long the shell takes to report it. */
   readonly link?: string;
   readonly afterMs?: number;
   readonly share?: { subject?: string; text?: string; shortcutId?: string; files?: object[] };
 }
 
-/** A phone program that has just started; `opened` has what it was led to afterwards. */
+/** Simulates a freshly started phone app. `opened` collects the paths that it opens afterwards. */
 async function start(platform: 'android' | 'ios', { afterMs = 0, link, share }: Wishes = {}) {
   let waiting = share;
   const state = {
@@ -69,7 +69,7 @@ test.each<[string, 'android' | 'ios', Wishes, string | undefined]>([
 ])('started by %s', async (_, platform, wishes, path) => {
   const { first, opened, takeLaunchPath, tellPhoneReady } = await start(platform, wishes);
   expect([first, opened]).toEqual([path, []]);
-  // Whoever comes back to the start later is not led away once more.
+  // Returning to the start page later must not navigate again.
   expect(await takeLaunchPath()).toBeUndefined();
   await tellPhoneReady();
   await vi.advanceTimersByTimeAsync(100);
@@ -106,7 +106,7 @@ test('links and shares lead on while the program runs', async () => {
   share({ subject: 'Roof', text: 'It is tight', shortcutId: PEER });
   await vi.advanceTimersByTimeAsync(100);
   expect(takePendingShare(PEER)).toMatchObject({ text: 'Roof\nIt is tight', files: [] });
-  // The shell waits for an answer, whatever it has asked for.
+  // The shell waits for this signal after every request.
   expect([opened, signals.length]).toEqual([['/dm', '/share', PEER], 4]);
 
   release();

@@ -1,5 +1,5 @@
-// What a phone wants the program to open: links, taps on notifications, launcher shortcuts, shares of other apps. What has
-// started the program is its first page; whatever comes later leads there from any other.
+// Handles what the phone asks the app to open: links, tapped notifications, launcher shortcuts and shares from other
+// apps. The request that started the app determines its first page; later ones navigate there.
 import { sleep } from '#src/core/clock.ts';
 import { isAndroid } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -19,7 +19,7 @@ import { clearPendingShare, joinSharedTexts, setPendingShare } from './pending-s
 type OpenPath = (path: string) => void;
 type Path = string | undefined;
 
-/** The first page waits no longer for the shell's answers. */
+/** How long the first page waits for the shell's answers. */
 const MAX_LINK_WAIT_MS = 4_000;
 const MAX_SHARE_WAIT_MS = 3_000;
 const SHARE_PAGE = '/share';
@@ -27,10 +27,10 @@ const NOTHING_SHARED: ReceivedShare = { subject: '', text: '', files: [], shortc
 
 let launch: Promise<Path> | undefined;
 let openLater: OpenPath | undefined;
-/** What came when nobody listened yet. */
+/** A path that arrived before anything was listening. */
 let missed: Path;
 
-/** Which page the program was started for. The phone is asked once. */
+/** The path for which the app was started. The phone is only asked once. */
 export function askPhone(): Promise<Path> {
   launch ??= Promise.all([
     inTime(askLaunchLink(), MAX_LINK_WAIT_MS),
@@ -39,24 +39,24 @@ export function askPhone(): Promise<Path> {
   return launch;
 }
 
-/** For the first page: the next one that asks is told of nothing. */
+/** For the first page. Further calls return `undefined`. */
 export async function takeLaunchPath(): Promise<Path> {
   const path = await askPhone();
   launch = Promise.resolve(undefined);
   return path;
 }
 
-/** The first page is drawn, or knows at least which one it will be. */
+/** Call this when the first page is rendered or its path is known. */
 export const tellPhoneReady = async (): Promise<void> => {
   await askPhone();
   signalAndroidReady();
 };
 
-/** Calls back with each page that the phone asks for while the program runs. */
+/** Calls back with each path that the phone asks to open while the app is running. */
 export function watchPhoneRequests(openPath: OpenPath): Release {
   const open = (path: Path) => {
     if (path) openPath(path);
-    // The shell waits, whether or not there was something to open.
+    // The shell waits for this signal even if there was nothing to open.
     signalDeepLinkNavigated();
   };
   openLater = open;
@@ -73,10 +73,10 @@ export function watchPhoneRequests(openPath: OpenPath): Release {
   };
 }
 
-/** What comes too late for the first page is opened from there. */
+/** If the answer arrives too late for the first page, the app navigates there afterwards. */
 async function inTime(asked: Promise<Path>, maxMs: number): Promise<Path> {
   let isLate = false;
-  const answer = asked.catch(() => undefined); // A shell that can't say wants nothing.
+  const answer = asked.catch(() => undefined); // If the shell fails, there is nothing to open.
   void answer.then((path) => {
     if (!isLate || !path) return;
     if (openLater) openLater(path);
@@ -90,7 +90,7 @@ async function inTime(asked: Promise<Path>, maxMs: number): Promise<Path> {
 }
 
 async function askLaunchLink(): Promise<Path> {
-  // The shell names the same link again when the page loads anew, such as for the next account.
+  // The shell reports the same link again after a reload, for instance when switching accounts.
   if (sessionStorage.getItem(LAUNCH_LINK_TAKEN_KEY)) return undefined;
   sessionStorage.setItem(LAUNCH_LINK_TAKEN_KEY, '1');
   const [link, tapped] = await Promise.allSettled([getLaunchUrl(), takePendingIosOpen()]);
@@ -98,11 +98,11 @@ async function askLaunchLink(): Promise<Path> {
   return path ?? (tapped.status === 'fulfilled' ? (tapped.value ?? undefined) : undefined);
 }
 
-/** Where a share leads that waits in the shell. Its files follow. */
+/** Returns the path for content that is waiting in the shell. Its files follow later. */
 async function receiveShare(): Promise<Path> {
   const { pending, shortcutId } = await peekReceivedShare();
   if (!pending) return undefined;
-  // Something that was never sent must not stand there until the files have come.
+  // Removes older content that was never sent, so that it isn't shown until the new files have arrived.
   clearPendingShare();
   const target = routeOf(shortcutId);
   void keepShare();
@@ -110,7 +110,7 @@ async function receiveShare(): Promise<Path> {
 }
 
 async function keepShare(): Promise<void> {
-  // A page may wait for it, and then says that there is nothing.
+  // After a failure, an empty share is stored, so that a waiting page can say that there is nothing.
   const share = await takeReceivedShare().catch(() => NOTHING_SHARED);
   if (!share) return;
   const { files, shortcutId, subject, text } = share;

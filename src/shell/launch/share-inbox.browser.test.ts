@@ -6,7 +6,7 @@ import { answerShare, dropSharedFiles, readSharedFiles } from './share-inbox.ts'
 beforeEach(() => caches.delete(SHARE_INBOX_CACHE));
 afterEach(() => void vi.restoreAllMocks());
 
-/** As the browser sends it when somebody has chosen this program in the share sheet. */
+/** Simulates the request that the browser sends when the app is chosen in the share sheet. */
 async function share(files: readonly File[], texts: Record<string, string> = {}): Promise<URL> {
   const form = new FormData();
   for (const [name, text] of Object.entries({ title: '', text: '', url: '', ...texts })) form.set(name, text);
@@ -25,7 +25,7 @@ test('shared files wait in their order until a composer has them', async () => {
   const { inbox = '', ...texts } = Object.fromEntries(page.searchParams);
   expect([page.pathname, texts]).toEqual(['/share', { text: 'Look & see', url: 'https://a.example/?b=1&c=2' }]);
   const shared = await describe(files);
-  // A page that loads again finds them once more.
+  // A reloaded page still finds them.
   expect(await describe(await readSharedFiles(inbox))).toEqual(shared);
   const found = await readSharedFiles(inbox);
   expect(await describe(found)).toEqual(shared);

@@ -1,16 +1,16 @@
-// Files that other programs share with the installed web app. The service worker takes them in and keeps them until a
-// composer has them, since the page may load again in between.
+// Receives files that other apps share with the installed web app. The service worker stores them until a composer has
+// taken them, because the page may reload meanwhile.
 import { deviceMs } from '#src/core/clock.ts';
 import { SHARE_INBOX_CACHE } from '#src/core/names/databases.ts';
 
-/** Where the app's manifest has the form sent. */
+/** The target of shares in the app's manifest. */
 const SHARE_PAGE = '/share';
 const INBOX = '/__share-inbox/';
 const FIELDS = ['title', 'text', 'url'] as const;
-/** Whoever hasn't chosen a conversation by then won't. */
+/** Shares without a chosen conversation are deleted after this time. */
 const KEPT_MS = 24 * 60 * 60_000;
 
-/** Nothing for requests that share nothing. */
+/** `undefined` for requests that aren't shares. */
 export function answerShare(request: Request): Promise<Response> | undefined {
   const { origin, pathname } = new URL(request.url);
   const isShare = request.method === 'POST' && origin === location.origin && pathname === SHARE_PAGE;
@@ -46,11 +46,11 @@ async function keepFiles(id: string, files: readonly File[]): Promise<void> {
       await inbox.put(`${INBOX}${id}/${index}`, new Response(file, { headers }));
     }
   } catch {
-    // On a full device the page shows those that have found room, and the text.
+    // If the device is full, the page shows the text and those files that could be stored.
   }
 }
 
-/** In the order in which they were shared. They stay where they are. */
+/** Returns the files in the order in which they were shared, without deleting them. */
 export async function readSharedFiles(id: string): Promise<File[]> {
   if (!/^[0-9a-f]{32}$/.test(id) || !(await caches.has(SHARE_INBOX_CACHE))) return [];
   const inbox = await caches.open(SHARE_INBOX_CACHE);
@@ -68,10 +68,10 @@ export async function readSharedFiles(id: string): Promise<File[]> {
   return files.flat();
 }
 
-/** A composer has them, or nobody wants them. */
+/** Call this when a composer has taken the files or they are no longer needed. */
 export const dropSharedFiles = (id: string): Promise<void> => dropWhere((each) => each === id);
 
-/** And all that has waited for too long. */
+/** Also deletes everything that has expired. */
 async function dropWhere(isDone: (id: string) => boolean): Promise<void> {
   if (!(await caches.has(SHARE_INBOX_CACHE))) return;
   const inbox = await caches.open(SHARE_INBOX_CACHE);

@@ -1,4 +1,4 @@
-// When an outside link last opened a page. Pages opened that way appear at once, without sliding in.
+// Remembers when an external link last opened a page, because such pages appear without a transition.
 import { steadyMs } from '#src/core/clock.ts';
 
 const RECENT_MS = 5_000;

@@ -1,19 +1,19 @@
-// The browser's history has an entry for each page, and over it a guard for each thing that is open there: Back then takes
-// a guard, and what it stood for closes. Steps through the history take a moment. Whoever wants to go somewhere else
-// meanwhile has to wait, or the step would take the new page away.
+// The browser's history has one entry per page, followed by a guard entry for each open overlay: Back then removes a
+// guard, and its overlay closes. Moving through the history is asynchronous, and navigation has to wait for it, because
+// otherwise the move would remove the new page.
 
 interface GuardState {
-  /** How many guards there are, with this one. */
+  /** The number of guards up to and including this entry. */
   readonly sarvikBackGuard?: unknown;
 }
 
-/** The browser may never report a step. */
+/** A time limit, because the browser may never report the move. */
 const SETTLE_MS = 1_000;
 
 let underway: ReturnType<typeof setTimeout> | undefined;
 let waiting: (() => void)[] = [];
 
-/** Over the entry of the open page. */
+/** The number of guards on top of the current page's entry. */
 export function guardCount(): number {
   const { sarvikBackGuard } = (history.state as GuardState | null) ?? {};
   return typeof sarvikBackGuard === 'number' ? sarvikBackGuard : 0;
@@ -29,14 +29,14 @@ export function setGuardCount(count: number): void {
 
 export const isStepUnderway = (): boolean => underway !== undefined;
 
-/** Runs when the history stands at the entry of the page itself, which mostly is at once. */
+/** Runs the action when the history is at the page's own entry, which is usually immediately. */
 export function onPageEntry(action: () => void): void {
   if (underway === undefined && guardCount() > 0) setGuardCount(0);
   if (underway === undefined) action();
   else waiting.push(() => onPageEntry(action));
 }
 
-/** Goes so many pages through the history, whatever is open. */
+/** Moves by this number of pages, regardless of open overlays. */
 export const goThroughPages = (steps: number): void => onPageEntry(() => go(steps));
 
 function go(steps: number): void {
@@ -48,7 +48,7 @@ function go(steps: number): void {
     waiting = [];
     for (const action of actions) action();
   };
-  // Whoever follows the history hears of the step before it counts as done.
+  // Registered here, so that other `popstate` listeners run before the move counts as finished.
   addEventListener('popstate', settle);
   underway = setTimeout(settle, SETTLE_MS);
   history.go(steps);

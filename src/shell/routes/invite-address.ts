@@ -1,15 +1,15 @@
-// Tells invite links from others. Reading one to the end is `invite-link.ts`.
+// Recognises invite links. They are fully parsed in `invite-link.ts`.
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 
 export const INVITE_PATH = '/invite/';
 
-/** True also when the secret part is missing or damaged: it was meant as an invite. */
+/** Also true if the secret part is missing or damaged, because the link was still meant as an invite. */
 export const isInviteLink = (text: string): boolean =>
   linkSignerOfNaddr(splitInviteLink(text)?.naddr ?? '') !== undefined;
 
-/** Whose bundle an naddr names; nothing when it names something else. */
+/** The public key of the invite bundle that an naddr refers to; `undefined` if it refers to something else. */
 export function linkSignerOfNaddr(naddr: string): string | undefined {
   const id = parseNostrId(naddr);
   const isBundle = id?.kind === 'addr' && id.addr.kind === INVITE_BUNDLE_KIND && id.addr.identifier === '';

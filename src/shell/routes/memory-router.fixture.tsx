@@ -6,7 +6,7 @@ interface MemoryRouterProps {
   readonly children: ReactNode;
 }
 
-/** A router whose addresses are its own; the one of the test's page stays. */
+/** A router with its own in-memory location, which leaves that of the test page alone. */
 export function MemoryRouter({ initialEntries = ['/'], children }: MemoryRouterProps) {
   const [{ entries, at, navigationType }, setHistory] = useState(() => ({
     entries: initialEntries.map((to) => locationOf(to)),

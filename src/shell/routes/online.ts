@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 
-/** False only when the platform says that the device is offline. */
+/** False only if the platform reports that the device is offline. */
 export const isOnline = (): boolean => typeof navigator === 'undefined' || navigator.onLine !== false;
 
-/** Resolves with the next change from offline to online. */
+/** Resolves when the device next comes online. */
 export const nextOnline = (): Promise<unknown> =>
   new Promise((resolve) => window.addEventListener('online', resolve, { once: true }));
 

@@ -1,14 +1,14 @@
-// A profile and the settings open over the page that was there: their entry in the history remembers that page as its
-// background, which stays mounted. The route table fills these contexts, the layout draws the overlays.
+// Profiles and settings open over the current page: their history entry stores that page as its background, which stays
+// mounted. The route table provides these contexts, and the layout renders the overlays.
 import { createContext, useContext } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Location } from './router.tsx';
 
-/** What the entries of the history carry. */
+/** The state stored in history entries. */
 export interface RouteState {
   /** The page beneath an overlay. */
   readonly backgroundLocation?: Location;
-  /** Where "/" leads once somebody has signed in. */
+  /** Where "/" leads after signing in. */
   readonly wanted?: string;
   /** The conversation whose message is being forwarded. */
   readonly forwardFrom?: string;
@@ -20,9 +20,9 @@ export const routeStateOf = ({ state }: Pick<Location, 'state'>): RouteState => 
 export const backgroundFor = (location: Location): Location => routeStateOf(location).backgroundLocation ?? location;
 
 export interface ProfileOverlay {
-  /** Whose profile lies over the page. */
+  /** The person whose profile is open. */
   readonly pubkey?: Pubkey | undefined;
-  /** From `begin` until the profile's entry is there. */
+  /** True from `begin` until the profile's history entry exists. */
   readonly opening: boolean;
   readonly begin: () => void;
 }
@@ -31,7 +31,7 @@ export const ProfileOverlayContext = createContext<ProfileOverlay>({ opening: fa
 
 export interface SettingsOverlay {
   readonly open: boolean;
-  /** Empty for the first page of the settings. */
+  /** Empty for the settings' first page. */
   readonly section: string;
   readonly show: (section?: string) => void;
   readonly close: () => void;

@@ -1,6 +1,6 @@
-// The words that stand in a path where an id could stand.
+// The reserved words that can take the position of an id in a path.
 
-/** Views of a whole community, in the order in which the router registers them. */
+/** The views of a community, in the order in which the router registers them. */
 export const TAVRINE_PANES = [
   'profile',
   'all',

@@ -1,2 +1,2 @@
-/** The state of a visit that somebody has chosen in the rail: on phones its page then comes over the list. */
+/** The history state of a navigation from the rail. On phones the page then covers its list. */
 export const RAIL_CHOICE = 'rail';

@@ -1,7 +1,7 @@
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import { buildRoutePath, parseRoutePath, type AppRoute } from './route-path.ts';
 
-/** The conversation or view itself, without what is open or marked in it. */
+/** The conversation or view without an open thread or highlighted message. */
 function routeBase(route: AppRoute): AppRoute {
   switch (route.kind) {
     case 'tavrine': {
@@ -19,13 +19,13 @@ function routeBase(route: AppRoute): AppRoute {
 
 export const buildRouteBasePath = (route: AppRoute): string => buildRoutePath(routeBase(route));
 
-/** The same place with no message marked; a thread stays open. */
+/** The same route without a highlighted message; an open thread is kept. */
 export const stripRouteMessage = (route: AppRoute): AppRoute => ({ ...route, messageId: undefined });
 
-/** A link that works outside the app. */
+/** A URL that also works outside the app. */
 export const buildShareUrl = (route: AppRoute): string => shareWebOrigin() + buildRoutePath(route);
 
-/** The canonical path of one that leads to a conversation, a group or a channel; null for any other. */
+/** The canonical form of a path to a conversation, group or channel; null for other paths. */
 export function shortcutTargetRoute(path: string): string | null {
   const route = parseRoutePath(path);
   return route && targetOf(route) ? buildRoutePath(route) : null;

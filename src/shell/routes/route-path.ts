@@ -1,39 +1,39 @@
-// A place in the app, as a path and as a structure. Both directions stand here, so that what one screen links to
-// another can show:
+// Converts between paths and routes, which are places in the app as objects. Both directions are defined here, so that
+// every link can be opened again:
 //   /c/<community>[/<pane> | /<channel> + focus]        /c/<community>/dialogs/<dialog>[/<source> + focus]
 //   /dm[/<peer>,<peer>… + message]                      /s/<relay>[/<pane> | /<group> + focus]
-// where the focus is [/t/<thread root>][/m/<message>]. Every other page is one word, or a word and what it is about.
+// where the focus is [/t/<thread root>][/m/<message>]. All other pages are a single word, or a word and an id.
 import { decodeRelayFromRoute, encodeRelayForRoute } from '#src/core/config/relay-url.ts';
 import { isHex64, type RelayUrl } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode, toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { isServerPane, isTavrinePane, type ServerPane, type TavrinePane } from './panes.ts';
 
-/** A thread that is open, a message to scroll to. */
+/** An open thread, and a message to scroll to. */
 export interface RouteFocus {
   readonly threadRoot?: string;
   readonly messageId?: string;
 }
 
-/** A pane and a channel exclude each other; with both, the path names the pane. */
+/** `pane` and `channelId` are mutually exclusive; if both are set, the path contains the pane. */
 export interface TavrineRoute extends RouteFocus {
   readonly kind: 'tavrine';
   readonly communityId: string;
   readonly pane?: TavrinePane;
-  /** Only with the pane "dialogs". */
+  /** Only valid with the pane "dialogs". */
   readonly dialogId?: string;
-  /** The channel that a dialog's thread lives in; it needs a thread root. */
+  /** The channel of a dialog's thread. Requires a thread root. */
   readonly dialogSource?: string;
   readonly channelId?: string;
 }
 
 export interface DmRoute {
   readonly kind: 'dm';
-  /** One person, or several joined by ",": each as hex, npub or nprofile. */
+  /** One or more people separated by ",", each as hex, npub or nprofile. */
   readonly peer?: string;
   readonly messageId?: string;
 }
 
-/** A group on a relay. A pane and a group exclude each other. */
+/** A group on a relay. `pane` and `groupId` are mutually exclusive. */
 export interface Nip29Route extends RouteFocus {
   readonly kind: 'nip29';
   readonly relayUrl: RelayUrl;
@@ -43,7 +43,7 @@ export interface Nip29Route extends RouteFocus {
 
 export type AppRoute = TavrineRoute | DmRoute | Nip29Route;
 
-/** Null for a path that leads to no conversation, whatever the address bar holds. */
+/** Null for any path that isn't a conversation, including malformed ones. */
 export function parseRoutePath(path: string): AppRoute | null {
   const [family, ...segments] = path.split('/').filter(Boolean);
   try {
@@ -57,7 +57,7 @@ export function parseRoutePath(path: string): AppRoute | null {
   }
 }
 
-/** Pages that are one word in the address. */
+/** Pages whose path is a single word. */
 const WORDS = [
   'welcome',
   'join',
@@ -76,18 +76,18 @@ const WORDS = [
   'create',
   'kit',
 ] as const;
-/** Pages about one thing, whose name follows the word. */
+/** Pages whose path is a word followed by an id. */
 const WORDS_WITH_ID = ['invite', 'gift'] as const;
 
-/** What an address leads to: a conversation, or another page. */
+/** The target of a path: a conversation or another page. */
 export type PageAddress =
   | AppRoute
   | { readonly kind: (typeof WORDS)[number] | 'home' | 'former-dms' | 'discord-import' }
   | { readonly kind: 'community-history'; readonly communityId: string }
-  /** `user`: a person, or something that was published. */
+  /** `user` is a person or a published event. */
   | { readonly kind: (typeof WORDS_WITH_ID)[number] | 'user'; readonly id: string };
 
-/** Null where nothing is. Words may be written in any case. */
+/** Null if there is no such page. Words are case-insensitive. */
 export function parsePageAddress(path: string): PageAddress | null {
   const [first = '', ...rest] = path.split('/').filter(Boolean);
   const word = first.toLowerCase();
@@ -108,7 +108,7 @@ export function parsePageAddress(path: string): PageAddress | null {
   return kind && more.length === 0 ? { kind, id: decodeLoosely(id) } : null;
 }
 
-/** Somebody may have typed a "%" that encodes nothing. */
+/** A typed path may contain an invalid "%". */
 function decodeLoosely(segment: string): string {
   try {
     return decodeURIComponent(segment);
@@ -139,7 +139,7 @@ export function buildRoutePath(route: AppRoute): string {
   }
 }
 
-/** People always stand in a path as npubs, whatever form the route held. */
+/** People are always written as npubs, whatever form the route contained. */
 export function encodePeerList(peer: string): string {
   return peer
     .split(',')
@@ -153,7 +153,7 @@ function appendThreadMessage(path: string, { threadRoot, messageId }: RouteFocus
   return path + thread + message;
 }
 
-/** The focus in the segments after a channel, group or peer; null for any other tail. */
+/** Parses the segments after a channel, group or peer; null if they are invalid. */
 function parseThreadMessageTail(segments: readonly string[]): RouteFocus | null {
   const [keyword, first = '', secondKeyword, second = ''] = segments;
   try {
@@ -169,7 +169,7 @@ function parseThreadMessageTail(segments: readonly string[]): RouteFocus | null 
   }
 }
 
-/** Ids from hostile events may hold half a character, which the plain encoder refuses with an error. */
+/** Ids from malicious events may contain a lone surrogate, for which the encoder throws. */
 const encodeSegment = (text: string): string => encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'));
 
 const target = (base: string, id: string, focus: RouteFocus): string =>

@@ -1,32 +1,32 @@
-// The address of the page: what it is, how to change it, and links that change it without loading the program again.
+// The app's router: reads and changes the URL, and renders links that navigate without reloading.
 import { createContext, use, useEffect, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { goThroughPages, onPageEntry } from './history-steps.ts';
 
 export interface Location {
   readonly pathname: string;
-  /** With its "?", or empty. */
+  /** Including the "?", or empty. */
   readonly search: string;
-  /** With its "#", or empty. */
+  /** Including the "#", or empty. */
   readonly hash: string;
-  /** What the entry of the history carries. */
+  /** The state of the history entry. */
   readonly state: unknown;
-  /** Tells entries of the history apart. */
+  /** Identifies the history entry. */
   readonly key: string;
 }
 
 export type NavigationType = 'POP' | 'PUSH' | 'REPLACE';
 
 export interface NavigateOptions {
-  /** Takes the place of the entry that is there. */
+  /** Replaces the current history entry. */
   readonly replace?: boolean | undefined;
   readonly state?: unknown;
 }
 
 export interface NavigateFunction {
-  /** Leads to an address of the program, beginning with its "/". */
+  /** Navigates to a path within the app, beginning with "/". */
   (to: string, options?: NavigateOptions): void | Promise<void>;
-  /** Goes so many steps through the history; back with a negative number. */
+  /** Moves by this number of history entries; negative numbers go back. */
   (steps: number): void | Promise<void>;
 }
 
@@ -35,23 +35,23 @@ export interface RouterState {
   readonly navigationType: NavigationType;
 }
 
-/** How an entry of the history keeps its state. Tabs live longer than a version of the program. */
+/** The format of the state in history entries. It must stay compatible, because tabs outlive versions of the app. */
 interface EntryState {
   readonly usr?: unknown;
   readonly key?: string;
-  /** Its place among the program's entries. */
+  /** The index among the app's history entries. */
   readonly idx?: number;
 }
 
 export const RouterContext = createContext<RouterState | undefined>(undefined);
 export const NavigateContext = createContext<NavigateFunction | undefined>(undefined);
-/** What the shown page is about, where its address names it. */
+/** The id in the current page's path, if any. */
 export const PageIdContext = createContext('');
 
 export const useLocation = (): Location => inRouter(use(RouterContext)).location;
-/** How the person came here. */
+/** How the current page was reached. */
 export const useNavigationType = (): NavigationType => inRouter(use(RouterContext)).navigationType;
-/** The function never changes. */
+/** The function keeps its identity. */
 export const useNavigate = (): NavigateFunction => inRouter(use(NavigateContext));
 export const usePageId = (): string => use(PageIdContext);
 
@@ -60,7 +60,7 @@ function inRouter<Value>(value: Value | undefined): Value {
   return value;
 }
 
-/** Follows the address of the browser. */
+/** Follows the browser's URL. */
 export function BrowserRouter({ children }: { readonly children: ReactNode }) {
   const [router, setRouter] = useState<RouterState>(() => {
     if (entryState().idx === undefined) history.replaceState({ ...entryState(), idx: 0 }, '');
@@ -76,7 +76,7 @@ export function BrowserRouter({ children }: { readonly children: ReactNode }) {
     }
   });
   useLayoutEffect(() => {
-    // A step that only closed something is no news of the address.
+    // Ignores moves that only closed an overlay.
     const onPop = () => setRouter((before) => (isShown(before.location) ? before : stateAfter('POP')));
     window.addEventListener('popstate', onPop);
     return () => window.removeEventListener('popstate', onPop);
@@ -110,14 +110,14 @@ function moveTo(address: string, { replace = false, state = null }: NavigateOpti
   return replace ? 'REPLACE' : 'PUSH';
 }
 
-/** Texts of others can be part of an address, and one that begins with two slashes would name another site. */
+/** Paths can contain other people's text. A path with two leading slashes would lead to another site. */
 const ownAddress = (to: string): string => `/${to.replace(/^[\s/\\]+/, '')}`;
 
-/** Leads on as soon as it is drawn. */
+/** Redirects when mounted. */
 export function Navigate({ to, replace, state }: { readonly to: string } & NavigateOptions) {
   const navigate = useNavigate();
   const { pathname } = useLocation();
-  // Drawn again at another address it leads on from there too.
+  // `pathname` is a dependency, so that it redirects again if the URL changes while it is mounted.
   useEffect(() => void navigate(to, { replace, state }), [navigate, pathname, replace, state, to]);
   return null;
 }
@@ -127,13 +127,13 @@ interface Way {
   readonly to: string;
 }
 
-/** `go` leads to the address, now or a moment later. */
+/** `go` performs the navigation and may be called later. */
 type FollowWay = (way: Way, go: () => void) => void;
 
 const AT_ONCE: FollowWay = (_, go) => go();
 let followWay = AT_ONCE;
 
-/** Until released, `follow` takes people where links and buttons lead, and may show them something first. */
+/** Until released, `follow` controls navigation by links and buttons, for instance to show something first. */
 export function takeOverWays(follow: FollowWay): Release {
   followWay = follow;
   return () => {
@@ -144,7 +144,7 @@ export function takeOverWays(follow: FollowWay): Release {
 interface LinkProps extends Omit<ComponentProps<'a'>, 'href'> {
   readonly to: string;
   readonly state?: unknown;
-  /** Called together with the change of the address, and not for a link that is opened elsewhere. */
+  /** Called when the link navigates, but not if it is opened in a new tab. */
   readonly onFollow?: (() => void) | undefined;
 }
 

@@ -1,5 +1,5 @@
-// From the first step of a new account until it is signed in. Meanwhile "/" stays with the sign-up, other pages lie under
-// it, and nothing else asks the person questions.
+// True from the first step of a sign-up until the new account is signed in. Meanwhile "/" shows the sign-up, other
+// pages open beneath it, and no other prompts appear.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -21,7 +21,7 @@ export const useSignupInProgress = (): boolean =>
     () => false,
   );
 
-/** Also while the account is there and its profile is not. */
+/** Also true while the account exists but its profile isn't finished. */
 export function useIsSigningUp(pubkey: string | undefined): boolean {
   const isRunning = useSignupInProgress();
   return useSignupProfilePending(pubkey) || isRunning;

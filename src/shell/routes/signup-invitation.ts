@@ -1,4 +1,4 @@
-// An invitation to sign up, from a /join link until the sign-up wizard takes it.
+// Holds an invitation to sign up, from a /join link until the sign-up wizard takes it.
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 
@@ -7,7 +7,7 @@ const MAX_NAME_LENGTH = 48;
 
 export interface SignupInvitation {
   readonly relays: readonly RelayUrl[];
-  /** Who or what invites, as the link says. */
+  /** The name of the person or community that invites, according to the link. */
   readonly name?: string;
 }
 
@@ -21,7 +21,7 @@ export function clearPendingSignupInvitation(): void {
   pending = undefined;
 }
 
-/** Reads the query of a /join link; null when it names no relay. */
+/** Parses the query of a /join link; null if it names no relay. */
 export function parseSignupInvitation(query: string): SignupInvitation | null {
   const params = new URLSearchParams(query);
   const addresses = params.getAll('relay').flatMap((value) => value.split(','));
@@ -31,7 +31,7 @@ export function parseSignupInvitation(query: string): SignupInvitation | null {
     .replace(/\p{Cc}/gu, '')
     .trim()
     .slice(0, MAX_NAME_LENGTH)
-    // Half of a character that the cut went through.
+    // Removes half of a surrogate pair that was cut.
     .replace(/[\uD800-\uDBFF]$/, '');
   return name ? { relays, name } : { relays };
 }

@@ -1,4 +1,4 @@
-// A new account that has not finished its profile yet: until then the sign-up goes on, whatever page is opened.
+// Marks new accounts whose profile isn't finished. Until it is, every page continues the sign-up.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -13,7 +13,7 @@ export const isSignupProfilePending = (pubkey: string | undefined): boolean =>
 export const markSignupProfilePending = (pubkey: string): void => setPending(pubkey, '1');
 export const clearSignupProfilePending = (pubkey: string): void => setPending(pubkey, null);
 
-/** Another tab may finish it. */
+/** Also follows other tabs. */
 export const useSignupProfilePending = (pubkey: string | undefined): boolean =>
   useSyncExternalStore(
     subscribe,

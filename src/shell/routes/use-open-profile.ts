@@ -4,7 +4,7 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { RouteNavigationContext } from './navigation.ts';
 import { backgroundFor, ProfileOverlayContext } from './overlays.ts';
 
-/** Opens somebody's profile over the page. Who is signed out gets to the person's public page. */
+/** Opens a person's profile over the page. Without a signed-in user, opens the person's public page. */
 export function useOpenProfile(): (pubkey: string) => void {
   const navigation = useContext(RouteNavigationContext);
   const { begin } = useContext(ProfileOverlayContext);

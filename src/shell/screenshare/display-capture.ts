@@ -1,10 +1,13 @@
-// The browser's way to capture a screen, with what this program adds to it.
+// Adds the app's own behaviour to the browser's screen capture.
 import { withLinuxShareAudio } from './linux-share-audio.ts';
 import { withOwnAudioPolicy } from './own-audio-policy.ts';
 
 let isPrepared = false;
 
-/** Before the first screen is shared, once a page: the media client asks the browser by itself. */
+/**
+ * Patches the browser's API once per page, before the first screen is shared, because the media client calls that API
+ * directly.
+ */
 export function prepareDisplayCapture(): void {
   const devices = globalThis.navigator?.mediaDevices;
   if (isPrepared || typeof devices?.getDisplayMedia !== 'function') return;

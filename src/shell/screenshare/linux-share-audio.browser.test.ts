@@ -10,7 +10,7 @@ const shell: DesktopShellBridge = {
   stopLinuxShareAudio: async () => void log.push('stop'),
 };
 
-/** The shell's microphone appears at the third look, if at all. */
+/** The shell's virtual microphone is found at the third attempt, or never. */
 function installShell(hasMicrophone = true): void {
   vi.stubGlobal('sarvikDesktop', shell);
   const device = { kind: 'audioinput', label: SHARE_AUDIO_DEVICE, deviceId: 'virtual' } as MediaDeviceInfo;

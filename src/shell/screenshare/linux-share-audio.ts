@@ -1,4 +1,4 @@
-// On Linux the desktop shell plays the sound of chosen applications into a virtual microphone, whose track joins the
+// On Linux the desktop shell plays the sound of selected apps into a virtual microphone, whose track is added to the
 // captured screen.
 import { sleep } from '#src/core/clock.ts';
 import { askDesktop, getDesktopShell } from '#src/core/desktop/desktop-shell.ts';
@@ -12,11 +12,11 @@ const APP_AUDIO_FAILED = messageDescriptor({
   defaultMessage: 'Application audio could not be loaded.',
 });
 
-/** The microphone appears some time after the shell was asked for it. */
+/** The microphone appears with a delay after the shell was asked for it. */
 const DEVICE_LOOKS = 20;
 const DEVICE_LOOK_MS = 50;
 
-/** The sound that was started last. */
+/** The most recently started sound session. */
 let session: number | undefined;
 let sessionCount = 0;
 let isNextSilent = false;
@@ -35,14 +35,14 @@ export async function startLinuxShareAudio(selection: LinuxShareAudioSelection):
   return hasStarted === true;
 }
 
-/** A sound that another one has replaced has ended already. */
+/** A session that another one has replaced has already ended. */
 async function stopLinuxShareAudio(which = session): Promise<void> {
   if (which !== session) return;
   session = undefined;
   await askDesktop('stopLinuxShareAudio', []);
 }
 
-/** The next captured screen goes without this sound. */
+/** The next captured screen won't include this sound. */
 export function skipNextLinuxShareAudio(): void {
   isNextSilent = true;
 }
@@ -67,7 +67,7 @@ export function withLinuxShareAudio(capture: DisplayCapture): DisplayCapture {
   };
 }
 
-/** A screen without its sound is better than none. */
+/** If this fails, the screen is shared without sound. */
 async function joinSound(stream: MediaStream, ofSession: number, request?: DisplayMediaStreamOptions): Promise<void> {
   if (!request?.audio || stream.getAudioTracks().length > 0) return stopLinuxShareAudio(ofSession);
   let track: MediaStreamTrack | undefined;
@@ -112,7 +112,7 @@ async function findShareAudioDevice(): Promise<MediaDeviceInfo | undefined> {
   return undefined;
 }
 
-/** The sound ends with the picture, whoever ends that. */
+/** Ends the sound together with the video, however that ends. */
 function endTogether(stream: MediaStream, sound: MediaStreamTrack, ofSession: number): void {
   const [picture] = stream.getVideoTracks();
   let hasEnded = false;

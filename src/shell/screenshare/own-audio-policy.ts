@@ -1,9 +1,9 @@
-// The sound of a shared screen must not hold the call itself: everybody would hear themselves.
+// The sound of a shared screen must not include the call, because participants would hear themselves.
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { applyShareAudioPolicy, type ShareAudioDrop } from '#src/core/media/share-audio.ts';
 import { type DisplayCapture, LOOPBACK, LOOPBACK_WITHOUT_BROWSER, SHARE_AUDIO_DEVICE } from './share-devices.ts';
 
-/** Why the sound is free of the call's own. */
+/** How the call's sound was excluded. */
 export type ShareAudioBasis =
   | 'restrictOwnAudio'
   | 'callPlayoutCancelled'
@@ -31,7 +31,7 @@ export function classifyShareAudio({ settings, label }: CapturedSound): ShareAud
   return { publish: false, reason: 'unconfirmed' };
 }
 
-/** Asks the browser to leave out what this program plays, and drops the sound where it doesn't say that it did. */
+/** Asks the browser to exclude the app's own sound, and drops the audio track if the browser doesn't confirm it. */
 export const withOwnAudioPolicy =
   (capture: DisplayCapture, cancelCallPlayout = !isDesktopShell()): DisplayCapture =>
   async (request) => {
@@ -46,7 +46,7 @@ const withoutOwnAudio = (request: DisplayMediaStreamOptions, cancelCallPlayout: 
     ...(cancelCallPlayout && { echoCancellation: true }),
     ...(typeof request.audio === 'object' && request.audio),
   };
-  // Chromium knows two more than the types do.
+  // Chromium supports two options that the types don't include.
   return {
     windowAudio: 'window',
     selfBrowserSurface: 'exclude',
@@ -55,6 +55,6 @@ const withoutOwnAudio = (request: DisplayMediaStreamOptions, cancelCallPlayout: 
   } as DisplayMediaStreamOptions;
 };
 
-/** The media client names all that it knows, also what nobody has chosen. */
+/** Removes undefined options, which the media client includes. */
 const definedFields = (request: object): object =>
   Object.fromEntries(Object.entries(request).filter(([, value]) => value !== undefined));

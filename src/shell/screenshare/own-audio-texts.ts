@@ -1,4 +1,4 @@
-// What people are told of the sound of a shared screen.
+// Texts about the sound of a shared screen.
 import { peekDroppedShareAudio, type ShareAudioDrop } from '#src/core/media/share-audio.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -44,7 +44,7 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Of the shared sound, or of why there is none. */
+/** Describes the shared sound, or why there is none. */
 export function shareAudioStateLabel(track?: MediaStreamTrack): string {
   if (track) {
     const decision = classifyShareAudio({ settings: track.getSettings(), label: track.label });

@@ -1,23 +1,25 @@
-// The desktop shell asks which screen or window to share.
+// Requests from the desktop shell to choose a screen or window to share.
 import { getDesktopScreenCaptureAccess } from '#src/core/desktop/desktop-access.ts';
 import { askDesktop, getDesktopShell, listenToDesktop } from '#src/core/desktop/desktop-shell.ts';
 import type { LinuxShareAudioSources, ScreenSource } from '#src/core/desktop/types.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { getLinuxShareAudioSources } from './linux-share-audio.ts';
 
-/** Null: nothing is shared. */
+/** Null if the user shares nothing. */
 export type AnswerPick = (sourceId: string | null) => void;
 
 export interface PickRequest {
   readonly number: number;
   readonly sources: readonly ScreenSource[];
-  /** Undefined where the choice of a sound means nothing. */
+  /** Undefined if the sound can't be chosen. */
   readonly audio: LinuxShareAudioSources | undefined;
   readonly problem: 'no-sources' | 'mac-denied' | 'failed' | undefined;
   readonly answer: AnswerPick;
 }
 
-/** Calls back with each request, and with nothing when it was answered. A new one ends the one before. */
+/**
+ * Calls back with each request, and with `undefined` when it has been answered. A new request cancels the previous one.
+ */
 export function watchPickRequests(onRequest: (request: PickRequest | undefined) => void): Release {
   let answerLast: AnswerPick | undefined;
   let count = 0;

@@ -27,7 +27,7 @@ afterEach(() => {
   started.length = 0;
 });
 
-/** What the shell will hear. */
+/** Resolves to the answer that the shell receives. */
 async function request(): Promise<{ readonly answer: Promise<string | null> }> {
   let answer: Promise<string | null> | undefined;
   await act(async () => {

@@ -52,10 +52,10 @@ const PROBLEMS = messageDescriptorMap({
   },
 });
 
-/** "system", "none" or "app:" with a source's id. */
+/** "system", "none", or "app:" followed by a source's id. */
 type AudioChoice = string;
 
-/** Answers the desktop shell when it asks what to share. */
+/** Lets the user choose what to share when the desktop shell asks. */
 export function ScreenSharePicker() {
   const [request, setRequest] = useState<PickRequest>();
   useEffect(() => watchPickRequests(setRequest), []);

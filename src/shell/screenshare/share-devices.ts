@@ -1,9 +1,9 @@
-// What display captures are called, and the devices that carry their sound.
+// Types and device names for screen capture with sound.
 export type DisplayCapture = (request?: DisplayMediaStreamOptions) => Promise<MediaStream>;
 
-/** Under this name the desktop shell's virtual microphone stands among the devices. */
+/** The name of the desktop shell's virtual microphone in the list of devices. */
 export const SHARE_AUDIO_DEVICE = 'OSTREL shared audio';
-/** All that the computer plays. */
+/** Everything that the computer plays. */
 export const LOOPBACK = 'loopback';
-/** The same but for what the browser plays. */
+/** The same without the sound of the browser. */
 export const LOOPBACK_WITHOUT_BROWSER = 'loopbackWithoutChrome';

@@ -9,7 +9,7 @@ import { clearThemePreview, startThemePreview } from './theme-preview.ts';
 import { onThemeEdit } from './theme-edits.ts';
 import { useTheme } from './use-theme.ts';
 
-// No picture can be opened here.
+// Images can't be decoded in this environment.
 vi.mock('#src/core/media/use-opened-picture.ts', () => ({ useDrawableSrc: (url?: string) => url }));
 
 const KEY = 'app-provider-test';

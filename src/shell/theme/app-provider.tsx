@@ -15,14 +15,14 @@ import { useThemePreview } from './theme-preview.ts';
 
 export interface AppProviderProps {
   readonly storageKey: string;
-  /** Hears which proof-of-work target the account has set, none included, before anything is drawn. */
+  /** Called with the account's proof-of-work target, or `undefined`, before the first paint. */
   readonly onPowDifficulty?: (difficulty: number | undefined) => void;
   readonly children: ReactNode;
 }
 
 const STORED_FORMAT = { deserialize: parseStoredAppConfig, serialize: writeStoredAppConfig };
 
-/** Holds the settings of the active account, and gives the page their look. */
+/** Provides the active account's settings and applies its theme to the page. */
 export function AppProvider({ storageKey, onPowDifficulty, children }: AppProviderProps) {
   const pubkey = useSyncExternalStore(subscribeActivePubkey, getActivePubkey, () => null);
   const stored = useStoredValue(claimConfigKey(storageKey, pubkey), DEFAULT_APP_CONFIG, STORED_FORMAT);
@@ -44,7 +44,10 @@ export function AppProvider({ storageKey, onPowDifficulty, children }: AppProvid
   );
 }
 
-/** Where the account's settings are kept. Claiming has to come before the first read, and doing it again changes nothing. */
+/**
+ * The storage key of the account's settings. Claims settings of older versions first, which must happen before the
+ * first read and can be repeated.
+ */
 function claimConfigKey(storageKey: string, pubkey: Pubkey | null): string {
   if (pubkey) claimLegacyAccountConfig(storageKey, pubkey);
   return accountScopedKey(storageKey, pubkey);
@@ -52,7 +55,7 @@ function claimConfigKey(storageKey: string, pubkey: Pubkey | null): string {
 
 function settingsIn({ change, read, subscribe }: StoredValue<AppConfig>): AppContextValue {
   if (!isIos()) return { getConfig: read, updateConfig: change, subscribe };
-  // The iOS store allows no zaps. The account's own choice stays for its other devices, whatever is written here.
+  // Apple's App Store rules forbid zaps. The stored setting is preserved for the account's other devices.
   return {
     getConfig: () => ({ ...read(), zapsEnabled: false }),
     updateConfig: (next) =>

@@ -1,4 +1,4 @@
-// Apart from the presets: every start needs these.
+// Separate from the presets, because every start needs these.
 import type { ThemeColors } from '#src/core/config/app-config.ts';
 
 export const BUILTIN_THEME_COLORS: Readonly<Record<'light' | 'dark', ThemeColors>> = {

@@ -1,4 +1,4 @@
-// Colours are texts such as "222.2 84% 4.9%": hue, saturation, lightness. That is how themes store and CSS reads them.
+// Colours are strings such as "222.2 84% 4.9%": hue, saturation and lightness, as in stored themes and CSS.
 
 export interface Hsl {
   readonly h: number;
@@ -8,7 +8,7 @@ export interface Hsl {
 /** Channels from 0 to 255. */
 export type Rgb = readonly [r: number, g: number, b: number];
 
-/** Parts that are no numbers become NaN. */
+/** Invalid parts become NaN. */
 export function parseHsl(text: string): Hsl {
   const [h = NaN, s = NaN, l = NaN] = text.replaceAll('%', '').trim().split(/\s+/).map(Number.parseFloat);
   return { h, s, l };
@@ -46,10 +46,10 @@ function hueOf(r: number, g: number, b: number, max: number, spread: number): nu
   return (r - g) / spread + 4;
 }
 
-/** Three or six hexadecimal digits; the "#" may be missing. */
+/** Three or six hexadecimal digits, with or without "#". */
 export const isHexColor = (text: string): boolean => /^#?(?:[0-9a-f]{3}|[0-9a-f]{6})$/i.test(text);
 
-/** Ask `isHexColor` first. */
+/** The text must satisfy `isHexColor`. */
 export function hexToRgb(text: string): Rgb {
   const digits = text.replace('#', '');
   const full = digits.length === 3 ? digits.replaceAll(/./g, '$&$&') : digits;
@@ -72,7 +72,7 @@ export function rgbOf(text: string): Rgb {
   return hslToRgb(h, s, l);
 }
 
-/** WCAG 2. */
+/** As defined by WCAG 2. */
 function relativeLuminance(r: number, g: number, b: number): number {
   const linear = (channel: number): number => {
     const share = channel / 255;
@@ -81,16 +81,16 @@ function relativeLuminance(r: number, g: number, b: number): number {
   return 0.2126 * linear(r) + 0.7152 * linear(g) + 0.0722 * linear(b);
 }
 
-/** WCAG 2: from 1 (the same) to 21 (black on white). */
+/** As defined by WCAG 2: from 1 (identical) to 21 (black on white). */
 export function contrastRatio(first: Rgb, second: Rgb): number {
   const [one, other] = [relativeLuminance(...first), relativeLuminance(...second)];
   return (Math.max(one, other) + 0.05) / (Math.min(one, other) + 0.05);
 }
 
-/** Whether a ground of this colour wants light text. */
+/** Whether a background of this colour needs light text. */
 export const isDarkColor = (color: string): boolean => relativeLuminance(...rgbOf(color)) < 0.2;
 
-/** Near-black or white, for text on a fill of this colour. */
+/** Near-black or white, for text on a background of this colour. */
 export const contrastForeground = (color: string): string =>
   relativeLuminance(...rgbOf(color)) > 0.5 ? '222.2 84% 4.9%' : '0 0% 100%';
 
@@ -104,7 +104,7 @@ export function darkenHsl(color: string, amount: number): string {
   return formatHsl(h, s, Math.max(l - amount, 0));
 }
 
-/** `weight` is the share of `over`, from 0 to 1. */
+/** `weight` is the proportion of `over`, from 0 to 1. */
 export function mixHsl(base: string, over: string, weight: number): string {
   const [from, to] = [rgbOf(base), rgbOf(over)];
   const channel = (at: 0 | 1 | 2): number => Math.round(from[at] * (1 - weight) + to[at] * weight);

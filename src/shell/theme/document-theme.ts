@@ -1,4 +1,4 @@
-// Paints a theme on the page. The boot script `public/theme.js` does the same before the program runs.
+// Applies a theme to the page. The boot script `public/boot/theme.js` does the same before the app has loaded.
 import { useLayoutEffect } from 'react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
@@ -10,7 +10,7 @@ import { resolveThemeMode, SYSTEM_DARK_QUERY, themeColorsFor } from './theme-mod
 export type ThemeChoice = Pick<AppConfig, 'theme' | 'customTheme'>;
 
 const STYLE_ID = 'theme-vars';
-/** Below this lightness the phone's status bar gets light text. */
+/** Below this lightness, the phone's status bar gets light text. */
 const DARK_STATUS_BAR_LIGHTNESS = 45;
 
 const statusBar = nativePlugin<{ setStyle(options: { style: 'DARK' | 'LIGHT' }): Promise<void> }>('StatusBar');
@@ -28,18 +28,18 @@ function applyDocumentTheme(choice: ThemeChoice): void {
   applyStatusBarStyle(colors.background);
 }
 
-/** Changes the theme at once: the colours of a whole page fading together would flicker. */
+/** Changes the theme without transitions, because a simultaneous fade of the whole page would flicker. */
 export function paintTheme(choice: ThemeChoice): void {
   const still = document.createElement('style');
   still.textContent = '*{transition:none !important}';
   document.head.append(still);
   applyDocumentTheme(choice);
-  // The new colours have to be settled before transitions come back, or they would still fade.
+  // Forces the new styles to apply before transitions are enabled again.
   document.body.getBoundingClientRect();
   requestAnimationFrame(() => still.remove());
 }
 
-/** Keeps the page in the chosen theme, which follows the platform when it is "system". */
+/** Applies the chosen theme, and follows the system's colour scheme if it is "system". */
 export function useDocumentTheme({ theme, customTheme }: ThemeChoice): void {
   useLayoutEffect(() => {
     const apply = () => applyDocumentTheme({ theme, ...(customTheme && { customTheme }) });
@@ -51,7 +51,7 @@ export function useDocumentTheme({ theme, customTheme }: ThemeChoice): void {
   }, [theme, customTheme]);
 }
 
-/** The style element with this id at the end of the head. */
+/** Finds or creates the style element with this id. */
 export function styleElement(id: string): HTMLElement {
   const existing = document.getElementById(id);
   if (existing) return existing;
@@ -64,5 +64,5 @@ export function styleElement(id: string): HTMLElement {
 function applyStatusBarStyle(background: string): void {
   if (!isNativePlatform()) return;
   const light = parseHsl(background).l >= DARK_STATUS_BAR_LIGHTNESS;
-  statusBar.setStyle({ style: light ? 'LIGHT' : 'DARK' }).catch(() => {}); // The bar then keeps its colour.
+  statusBar.setStyle({ style: light ? 'LIGHT' : 'DARK' }).catch(() => {}); // The status bar then keeps its colour.
 }

@@ -10,7 +10,7 @@ export interface CatalogFont {
 
 const SERVICE = getBuildConfig('FONT_SERVICE');
 
-/** The fonts that a theme may name, in the order of the picker; none without the service that has their files. */
+/** The fonts that themes can use, in the order of the picker. Empty if no font service is set. */
 export const FONT_CATALOG: readonly CatalogFont[] = [
   ...fonts('sans', variableFile, ['Inter', 'DM Sans', 'Outfit', 'Montserrat', 'Nunito']),
   ...fonts('serif', variableFile, ['Lora', 'Merriweather', 'Playfair Display']),
@@ -36,7 +36,7 @@ export function findCatalogFont(family: string): CatalogFont | undefined {
   return FONT_CATALOG.find((font) => font.family.toLowerCase() === wanted);
 }
 
-/** A catalog family always comes from the catalog's own service, whatever address a theme gives for it. */
+/** Fonts of the catalog always load from its own service, whatever URL a theme gives. */
 export const fontCdnUrl = (family: string, fallback?: string): string | undefined =>
   findCatalogFont(family)?.url ?? fallback;
 

@@ -1,4 +1,4 @@
-// The size of the interface's text on this device, in percent. The boot script `public/boot/theme.js` applies it to the
+// The text size of the interface on this device, in per cent. The boot script `public/boot/theme.js` applies it to the
 // first frame.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -8,7 +8,7 @@ import { textScaleChanges } from './text-scale.ts';
 
 export const FONT_SCALE = { min: 80, max: 200, step: 5, normal: 100 } as const;
 
-/** Read at the first question; a device without storage keeps it until the page closes. */
+/** Read lazily. Without storage it lasts until the page closes. */
 let scale: number | undefined;
 
 const clampFontScale = (percent: number): number =>

@@ -1,4 +1,4 @@
-// A theme is three colours; everything else on the screen follows from them.
+// A theme consists of three colours, from which all others are derived.
 import type { ThemeColors } from '#src/core/config/app-config.ts';
 import {
   contrastForeground,
@@ -44,7 +44,7 @@ const TOKENS = [
 export type PaletteToken = (typeof TOKENS)[number];
 export type ThemePalette = Readonly<Record<PaletteToken, string>>;
 
-/** The boot script `public/theme.js` repeats this for the first frame; change both together. */
+/** The boot script `public/boot/theme.js` duplicates this for the first frame. Change both together. */
 export function buildThemePalette({ background, text, primary }: ThemeColors): ThemePalette {
   const dark = isDarkColor(background);
   const grey = [background, text, primary].every((color) => parseHsl(color).s === 0);
@@ -116,7 +116,7 @@ function chromeColors(background: string, dark: boolean) {
   return { chrome: darker(6), chromeDeep: darker(9), chromeDivider: darker(13) };
 }
 
-/** A theme made of greys stays grey to the last badge. */
+/** If all three colours are grey, all derived ones are, too. */
 function withoutHue(palette: ThemePalette, dark: boolean): ThemePalette {
   const neutral = (color: string) => formatHsl(0, 0, parseHsl(color).l);
   const onSignal = dark ? '0 0% 5%' : '0 0% 98%';
@@ -137,11 +137,11 @@ function withoutHue(palette: ThemePalette, dark: boolean): ThemePalette {
   };
 }
 
-/** `cardForeground` is `--card-foreground`. */
+/** For example, `cardForeground` becomes `--card-foreground`. */
 export const themeCssVarName = (token: PaletteToken): string =>
   `--${token.replaceAll(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`;
 
-/** As the style of an element: everything inside is drawn in these colours. */
+/** The theme as inline styles that apply to everything inside an element. */
 export function themePaletteCssVars(colors: ThemeColors): Record<string, string> {
   const palette = buildThemePalette(colors);
   return Object.fromEntries(TOKENS.map((token) => [themeCssVarName(token), palette[token]]));

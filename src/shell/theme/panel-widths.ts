@@ -1,9 +1,10 @@
-// The side panels of chat pages. Their widths are custom properties of the page, so that dragging draws nothing anew.
+// The widths of chat pages' side panels, stored as custom CSS properties of the page, so that resizing doesn't render
+// React.
 import type { AppConfig } from '#src/core/config/app-config.ts';
 
 export type SidePanel = 'channel' | 'thread' | 'member';
 
-/** Pixels. */
+/** In pixels. */
 export const PANEL_WIDTHS = {
   channel: { cssVar: '--channel-list-w', default: 216, min: 180, max: 400 },
   thread: { cssVar: '--thread-panel-w', default: 368, min: 320, max: 800 },
@@ -21,7 +22,7 @@ export function clampPanelWidth(panel: SidePanel, px: number): number {
   return Math.round(Math.min(max, Math.max(min, px)));
 }
 
-/** Without a width the panel has its default again. */
+/** Without a width, resets the panel to its default. */
 export function setPanelWidth(panel: SidePanel, px: number | undefined): void {
   const { style } = document.documentElement;
   const { cssVar } = PANEL_WIDTHS[panel];

@@ -4,12 +4,12 @@ import { BUILTIN_THEME_COLORS } from './builtin-colors.ts';
 export interface ThemePreset {
   readonly label: string;
   readonly emoji: string;
-  /** Shown before "more themes" is opened. */
+  /** Shown without opening "more themes". */
   readonly featured: boolean;
   readonly colors: ThemeColors;
 }
 
-/** Where the theme editor starts. */
+/** The initial colours of the theme editor. */
 export const DEFAULT_CUSTOM_THEME_COLORS: ThemeColors = {
   background: '222 18% 9%',
   text: '220 14% 92%',

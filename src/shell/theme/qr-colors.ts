@@ -1,16 +1,16 @@
-// A QR code in the colours of the theme that the page wears, as far as cameras can read them.
+// Colours for a QR code that match the current theme but remain readable for cameras.
 import { contrastRatio, hslToRgb, isDarkColor, parseHsl, rgbToHex, type Hsl, type Rgb } from './colors.ts';
 
 export interface QrColors {
-  /** Of the squares, which are the lighter ones on a dark theme. */
+  /** The colour of the modules. In a dark theme these are the lighter ones. */
   readonly dark: string;
-  /** Of the ground. */
+  /** The background colour. */
   readonly light: string;
 }
 
 const MIN_CONTRAST = 3;
 const LIGHTNESS_STEP = 2;
-/** The text's colour has to be that much easier to see before it takes the place of the main one. */
+/** How much more contrast the text colour must have to be used instead of the primary colour. */
 const CLEARLY_BETTER = 1.5;
 const WHITE: Rgb = [255, 255, 255];
 
@@ -37,7 +37,7 @@ const isBetterAccent = (text: Hsl, primary: Hsl, ground: Rgb): boolean =>
   text.l <= 80 &&
   contrastRatio(rgbOf(text), ground) > CLEARLY_BETTER * contrastRatio(rgbOf(primary), ground);
 
-/** The colour, made lighter or darker until it stands out. */
+/** Lightens or darkens the colour until it has enough contrast. */
 function readableOn(ground: Rgb, color: Hsl, step: number): Rgb {
   const rgb = rgbOf(color);
   const l = Math.min(100, Math.max(0, color.l + step));

@@ -1,6 +1,6 @@
 'use no memo';
 
-// The page always needs to know how large its text is, and the settings alone how to change it (font-scale.ts).
+// Every page needs the current text size, but only the settings need to change it (font-scale.ts).
 import { useSyncExternalStore } from 'react';
 import { Listeners } from '#src/core/listeners.ts';
 
@@ -9,5 +9,5 @@ export const textScaleChanges = new Listeners();
 const subscribe = (listener: () => void) => textScaleChanges.subscribe(listener);
 const read = (): number => Number(document.documentElement.style.getPropertyValue('--font-scale')) || 1;
 
-/** How many times as large as usual the text is. */
+/** The text size relative to normal. */
 export const useTextScale = (): number => useSyncExternalStore(subscribe, read);

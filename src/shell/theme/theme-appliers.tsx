@@ -1,4 +1,4 @@
-// The parts of a theme that stand as custom properties on the page. Each component draws nothing.
+// The parts of a theme that are applied as custom CSS properties of the page. The components render nothing.
 import { useLayoutEffect } from 'react';
 import type { AppConfig, CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
 import { useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';

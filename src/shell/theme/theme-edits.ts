@@ -1,5 +1,5 @@
-// Says when the person picks a theme, so that it travels to the account's other devices. A theme that arrives from
-// there, or is only tried on, is no edit.
+// Notifies when the user chooses a theme, so that it is synced to the account's other devices. Themes that arrive by
+// sync or are only previewed don't count.
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -7,7 +7,7 @@ import { Listeners } from '#src/core/listeners.ts';
 import type { ThemeChoice } from './document-theme.ts';
 
 const edits = new Listeners<[choice: ThemeChoice]>();
-/** Picked before anybody listened: whoever carries it to other devices begins after the page. */
+/** A choice made before there was a listener, because syncing starts after the page has loaded. */
 let unheard: { readonly choice: ThemeChoice; readonly pubkey: Pubkey | null } | undefined;
 
 export function emitThemeEdit(choice: ThemeChoice): void {

@@ -1,4 +1,4 @@
-// The fonts that themes bring: those of the catalog, and files that authors have uploaded.
+// The fonts of themes: those from the catalog, and files uploaded by theme authors.
 import type { CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
 import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
@@ -10,10 +10,10 @@ const FALLBACK_FONTS = 'system-ui, sans-serif';
 const addedUrls = new Set<string>();
 const uploadedNames = new Map<string, string>();
 
-/** What may stand in a font name; everything else could end the rule it is written into. */
+/** Removes all characters that could end the CSS rule into which the name is inserted. */
 const sanitizeFontFamily = (family: string): string => family.replaceAll(/[^\p{L}\p{N} _\-'.]/gu, '');
 
-/** Lets the page use the file at `url` under this name. Each file is announced once. */
+/** Adds a font face for the file at `url`, once per file. */
 function ensureFontFace(family: string, url: string): void {
   const source = sanitizeUrl(url);
   if (!source || addedUrls.has(url)) return;
@@ -24,7 +24,7 @@ function ensureFontFace(family: string, url: string): void {
   );
 }
 
-/** Uploaded files can bear any name, also that of another font, so each gets one of ours. */
+/** Uploaded files can have any name, including that of another font, so each gets a generated one. */
 function uploadedFontFaceName(url: string): string {
   const name = uploadedNames.get(url) ?? `ostrel-uploaded-font-${uploadedNames.size + 1}`;
   uploadedNames.set(url, name);
@@ -32,12 +32,12 @@ function uploadedFontFaceName(url: string): string {
 }
 
 export interface ThemeFontOptions {
-  /** The theme is the person's own: only then are its uploaded files loaded. */
+  /** The theme is the user's own. Uploaded files are only loaded for these. */
   readonly ownFont: boolean;
   readonly policy: MediaPolicy;
 }
 
-/** The family for the whole page; nothing when the page keeps its own. */
+/** The font family for the whole page; `undefined` for the default one. */
 export function themeFontFamily(
   font: ThemeFont | undefined,
   { ownFont, policy }: ThemeFontOptions,
@@ -46,14 +46,17 @@ export function themeFontFamily(
   return catalogFace(font.family) ?? (ownFont && font.url ? uploadedFace(font.url, policy) : undefined);
 }
 
-/** The families for a card or an editor that shows the theme. */
+/** The font families for a card or editor that previews the theme. */
 export function themeFontFamilyCss(font: ThemeFont | undefined, policy: MediaPolicy): string | undefined {
   if (!font?.family) return undefined;
   const face = font.url ? uploadedFace(font.url, policy) : catalogFace(font.family);
   return face && `${face}, ${FALLBACK_FONTS}`;
 }
 
-/** The font as the person may use it in an own theme: not the uploaded file of the theme that it was taken from. */
+/**
+ * The font that the user may adopt in their own theme. Excludes files uploaded by the author of the theme that it is
+ * based on.
+ */
 export function ownFontChoice(font: ThemeFont, theme: CustomTheme): ThemeFont | undefined {
   if (!font.url || !theme.source || findCatalogFont(font.family)) return font;
   return font.url === theme.font?.url || font.url === theme.titleFont?.url ? undefined : font;

@@ -4,7 +4,7 @@ import { BUILTIN_THEME_COLORS } from './builtin-colors.ts';
 
 export const SYSTEM_DARK_QUERY = '(prefers-color-scheme: dark)';
 
-/** "system" becomes what the platform prefers. */
+/** Resolves "system" to the system's preference. */
 export function resolveThemeMode(theme: AppConfig['theme']): Exclude<AppConfig['theme'], 'system'> {
   if (theme !== 'system') return theme;
   return typeof matchMedia === 'undefined' || matchMedia(SYSTEM_DARK_QUERY).matches ? 'dark' : 'light';
@@ -15,7 +15,7 @@ export function themeColorsFor({ theme, customTheme }: Pick<AppConfig, 'theme' |
   return mode === 'custom' ? (customTheme?.colors ?? BUILTIN_THEME_COLORS.dark) : BUILTIN_THEME_COLORS[mode];
 }
 
-/** What is on the screen now, for content that has a light and a dark form of its own. */
+/** The mode that is currently displayed, for content with separate light and dark versions. */
 export function currentThemeMode(): 'light' | 'dark' {
   if (typeof document === 'undefined') return 'dark';
   const background = getComputedStyle(document.documentElement).getPropertyValue('--background').trim();

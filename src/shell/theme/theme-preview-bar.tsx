@@ -35,11 +35,11 @@ const MESSAGES = {
 export interface ThemePreviewBarProps {
   /** The signed-in account. */
   readonly self: string | undefined;
-  /** Puts a file onto the account's own media servers and resolves to its address there. */
+  /** Copies a file to the account's media servers and resolves to its new URL. */
   readonly copyMedia: (url: string) => Promise<string>;
 }
 
-/** Stands below the page while a theme is tried on. Escape and going elsewhere end the trial. */
+/** The bar below the page while a theme is previewed. Escape and navigation end the preview. */
 export function ThemePreviewBar(props: ThemePreviewBarProps) {
   const preview = useThemePreview();
   const { pathname } = useLocation();
@@ -56,7 +56,7 @@ function PreviewBar({ theme, self, copyMedia }: PreviewBarProps) {
   const current = useTheme();
   const [keepBackground, setKeepBackground] = useState(true);
   const [copying, setCopying] = useState(false);
-  /** Escape takes "Use this theme" back while its picture is being copied. */
+  /** Escape also cancels "Use this theme" while its background image is being copied. */
   const isTakenBack = useRef(false);
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {

@@ -1,4 +1,4 @@
-// Someone's theme, tried on for a moment. It changes what is drawn and nothing that is stored.
+// A temporary preview of a theme. Affects only the display, not the stored settings.
 import { useSyncExternalStore } from 'react';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import type { Release } from '#src/core/contracts/release.ts';

@@ -16,7 +16,7 @@ export function useTheme() {
   return {
     theme,
     customTheme,
-    /** The custom theme stays for the next time it is wanted. */
+    /** Keeps the custom theme, so that the user can return to it. */
     setTheme: (next: AppConfig['theme']) => choose({ theme: next, ...(customTheme && { customTheme }) }),
     applyCustomTheme: (next: CustomTheme) => choose({ theme: 'custom', customTheme: next }),
   };

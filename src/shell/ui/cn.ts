@@ -1,3 +1,3 @@
-/** Joins class names and leaves out what is false or missing. */
+/** Joins class names, ignoring falsy values. */
 export const cn = (...classes: readonly (string | false | null | undefined)[]): string =>
   classes.filter(Boolean).join(' ');

@@ -1,4 +1,4 @@
-// Every part of the kit in every state, to see and to try. Only the development build has this page.
+// Shows all components of the kit in all states. Only available in development builds.
 import {
   Bell,
   Copy,
@@ -138,7 +138,7 @@ const FACE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path 
   <path fill="#f1a208" d="M0 40 40 0v40z"/><path fill="#202c59" d="M8 40a14 14 0 0 1 28 0z"/></svg>`;
 
 export default function KitPage({ children }: { readonly children?: ReactNode }) {
-  // The picture is none that a server has; it stands in the device's cache like a file uploaded a moment ago.
+  // No server has this image. It is put into the device's cache, as after an upload.
   const [faceReady, setFaceReady] = useState(false);
   useEffect(() => {
     rememberAttachmentBlob(FACE_URL, undefined, new Blob([FACE], { type: 'image/svg+xml' }));
@@ -235,7 +235,7 @@ const INKS = [
   'text-warning',
 ];
 
-/** Every ink has to be readable on every surface, whatever the theme. */
+/** Every text colour must be readable on every surface in any theme. */
 function Inks() {
   return (
     <KitSection title="Inks">
@@ -787,7 +787,7 @@ function moveBefore(rows: readonly string[], row: string, target: string): strin
   return others.toSpliced(others.indexOf(target), 0, row);
 }
 
-/** The second folds to its icons. */
+/** The second column collapses to icons. */
 function Columns() {
   const [isAdding, setIsAdding] = useState(false);
   const rows = ['noticeboard', 'antennas', 'pass-times'].map((name) => (

@@ -239,7 +239,7 @@ test('a toast changes in place and stays gone once it is closed', async () => {
 
 test('one tooltip names every icon button', async () => {
   const screen = await showKit();
-  // A first move tells that a mouse is in use; a jump from nowhere onto the button would not.
+  // The first movement shows that a mouse is in use. Jumping directly onto the button wouldn't.
   await screen.getByRole('button', { name: 'Confirm' }).hover();
   const button = screen.getByRole('button', { name: 'Search messages' });
   await button.hover();
@@ -248,7 +248,7 @@ test('one tooltip names every icon button', async () => {
   await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
   button.element().focus();
   await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Search messages');
-  // As a microphone's, its name may be another one once it is pressed.
+  // The button's name may change when it is pressed, like that of a microphone button.
   await userEvent.keyboard('{Enter}');
   await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
 });

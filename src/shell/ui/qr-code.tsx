@@ -6,11 +6,11 @@ const ALT = { id: 'qrcode.alt', defaultMessage: 'QR code' };
 
 export interface QRCodeProps {
   readonly value: string;
-  /** Pixels. */
+  /** In pixels. */
   readonly size?: number;
-  /** How much of it may be covered or damaged: from L, the least, to H. */
+  /** The level of error correction, from L (lowest) to H. */
   readonly level?: 'L' | 'M' | 'Q' | 'H';
-  /** Black on white, unless given: every camera can read that. */
+  /** Defaults to black on white, which every camera can read. */
   readonly colors?: QrColors;
   readonly alt?: string;
   readonly className?: string;
@@ -34,7 +34,7 @@ function qrCodeUrl(
     const svg = code.replace('<svg ', `<svg width="${size}" height="${size}" `);
     return `data:image/svg+xml;utf8,${encodeURIComponent(svg)}`;
   } catch (error) {
-    console.error('QR Code generation error:', error); // A text can be too long.
+    console.error('QR Code generation error:', error); // The text may be too long.
     return undefined;
   }
 }

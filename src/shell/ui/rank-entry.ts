@@ -1,9 +1,9 @@
 import { plainLetters } from '#src/core/plain-letters.ts';
 
 /**
- * How well an entry of a menu fits what was typed: from 1 to 0, which hides it. Each word has to stand in it as it was
- * typed: letters that only come in the right order are found in any long text, and in every id. Quotation marks mean
- * nothing, as in the search for messages, whose answers stand in such a menu.
+ * How well a menu entry matches the typed text: from 1 down to 0, which hides it. Each word must occur literally,
+ * because scattered letters would match any long text and every id. Quotation marks are ignored, as in message search,
+ * whose results are shown in such a menu.
  */
 export function rankEntry(entry: string, typed: string): number {
   const text = plainLetters(entry);

@@ -2,24 +2,27 @@ import { startTransition, useEffect, useRef, useState, type ReactNode } from 're
 import { chunksOf } from '#src/core/chunks-of.ts';
 
 const ROWS_IN_BLOCK = 10;
-/** Blocks lie in stretches, so that those far away cost nothing either. */
+/** Blocks are grouped into stretches, so that distant ones cost nothing either. */
 const ROWS_IN_STRETCH = 200;
 const NEAR_PX = 400;
-/** Blocks that most screens show, so that a list is never empty at first. */
+/** Blocks that are usually visible and therefore render immediately. */
 const FIRST_BLOCKS = 2;
 const SCROLLER = '.overflow-auto, .overflow-y-auto';
 
 export interface RowBlocksProps<Item> {
   readonly items: readonly Item[];
-  /** As a CSS length. */
+  /** A CSS length. */
   readonly rowHeight: string;
-  /** Some are higher. Once drawn they stay, so that nothing moves while somebody scrolls back. */
+  /**
+   * Rows can be higher than `rowHeight`. They then stay mounted once rendered, so that nothing moves when scrolling
+   * back.
+   */
   readonly rowsDiffer?: boolean;
-  /** With a key, as an `li`. */
+  /** Must return an `li` with a key. */
   readonly children: (item: Item) => ReactNode;
 }
 
-/** A list of thousands costs no more than one of fifty: its rows are there while the reader is near. */
+/** A list of thousands that costs no more than one of fifty: rows are only mounted near the view. */
 export function RowBlocks<Item>({ items, ...look }: RowBlocksProps<Item>) {
   return chunksOf(items, ROWS_IN_STRETCH).map((stretch, index) => (
     <Near key={index} as="div" {...heightOf(stretch, look)} nearPx={2 * NEAR_PX} isNearAtFirst={index === 0}>
@@ -30,7 +33,7 @@ export function RowBlocks<Item>({ items, ...look }: RowBlocksProps<Item>) {
 
 const Blocks = <Item,>({ children, isFirst, items, ...look }: RowBlocksProps<Item> & { readonly isFirst: boolean }) =>
   chunksOf(items, ROWS_IN_BLOCK).map((block, index) => (
-    // By its place: in a new order the rows of a few blocks change, and thousands would move.
+    // Keyed by index: when the order changes, a few blocks render new rows instead of thousands of rows moving.
     <Near
       key={index}
       as="ul"
@@ -56,7 +59,7 @@ interface NearProps {
   readonly children: () => ReactNode;
 }
 
-/** Draws what is in it only while the reader is near, and keeps its place otherwise. */
+/** Mounts its content only near the view, and reserves its height otherwise. */
 function Near({ as: Element, children, height, isNearAtFirst, nearPx, stays }: NearProps) {
   const place = useRef<HTMLElement>(null);
   const [isNear, setNear] = useState(isNearAtFirst);
@@ -64,10 +67,10 @@ function Near({ as: Element, children, height, isNearAtFirst, nearPx, stays }: N
     if (!place.current) return undefined;
     const options = { root: place.current.closest(SCROLLER), rootMargin: `${nearPx}px 0px` };
     const observer = new IntersectionObserver((entries) => {
-      // Who works on a row with the keyboard must not lose it.
+      // A row that contains the keyboard focus must stay mounted.
       const isHeld = stays || (place.current?.contains(document.activeElement) ?? false);
       const isIntersecting = entries.at(-1)?.isIntersecting === true;
-      // Many rows at once would hold up the scrolling.
+      // A transition, because rendering many rows at once would block scrolling.
       startTransition(() => setNear((wasNear) => isIntersecting || (wasNear && isHeld)));
     }, options);
     observer.observe(place.current);

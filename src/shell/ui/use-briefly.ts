@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 
-/** A state that ends by itself, such as that something has just been copied. Setting it again gives it its full time. */
+/**
+ * A state that resets itself after a time, for instance to show that something was copied. Setting it again restarts
+ * the time.
+ */
 export function useBriefly<Value>(ms: number): readonly [Value | undefined, (value: Value) => void] {
   const [state, setState] = useState<{ readonly value: Value }>();
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 
-/** For what goes on after its component has gone. */
+/** For async code that may finish after its component has unmounted. */
 export function useIsMounted(): () => boolean {
   const isMounted = useRef(false);
   useEffect(() => {

@@ -6,7 +6,7 @@ import { useIsMounted } from './use-is-mounted.ts';
 
 const STUCK_AFTER_MS = 30_000;
 
-/** What a dialog says then, and lets itself be closed. */
+/** The text shown when an action is stuck, after which the dialog can be closed. */
 export const STUCK = messageDescriptor({
   id: 'banMemberDialog.stuck',
   defaultMessage:
@@ -14,8 +14,8 @@ export const STUCK = messageDescriptor({
 });
 
 /**
- * An action that a dialog starts: whether it runs, whether it takes too long, and why it failed. Whoever has closed the
- * dialog meanwhile reads that in a notice.
+ * Runs an action for a dialog, and tracks whether it is running, takes too long or has failed. If the dialog has been
+ * closed, an error is shown in a toast.
  */
 export function useRun(fallback: string) {
   const [isRunning, setRunning] = useState(false);
@@ -31,7 +31,7 @@ export function useRun(fallback: string) {
     };
   }, [isRunning]);
 
-  /** Tells why it failed, or nothing. */
+  /** Resolves to the error message, or `undefined` on success. */
   const run = async (action: () => Promise<unknown>): Promise<string | undefined> => {
     setError(undefined);
     setRunning(true);

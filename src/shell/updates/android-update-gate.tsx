@@ -51,7 +51,7 @@ const MESSAGES = messageDescriptorMap({
   install: { id: 'androidUpdate.install', defaultMessage: 'Install' },
 });
 
-/** The Android app offers its own updates, since no store may do so. */
+/** The Android app offers its own updates, because no app store does. */
 export const AndroidUpdateGate = () => isAndroidUpdateAvailable() && <AndroidUpdatePrompt />;
 
 function AndroidUpdatePrompt() {
@@ -61,7 +61,7 @@ function AndroidUpdatePrompt() {
   const [installed, setInstalled] = useState<string>();
   const [isOpen, setOpen] = useState(false);
   useEffect(() => {
-    getInstalledAppVersion().then(setInstalled, () => {}); // Nobody knows then whether it is older.
+    getInstalledAppVersion().then(setInstalled, () => {}); // Without the installed version, no update can be offered.
   }, []);
   const asset = pickAndroidUpdateAsset(release, assets, installed);
   const announced = asset && release?.id;
@@ -174,7 +174,7 @@ function PhaseLine({ phase }: { readonly phase: Phase }) {
   }
 }
 
-/** Their few marks would only be in the way here. */
+/** Removes the notes' simple markdown, which isn't rendered here. */
 const plainNotes = (notes: string): string =>
   notes
     .trim()

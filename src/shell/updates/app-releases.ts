@@ -1,5 +1,4 @@
-// New versions of the program, as its makers announce them on relays: an event for the release names an event for each
-// of its files.
+// New versions of the app, as published on relays: an event for each release refers to an event for each of its files.
 import { RELEASE_APP_ID, RELEASE_AUTHORS } from '#src/core/config/build-config.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
@@ -11,7 +10,7 @@ import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 export const RELEASE_KIND = 30063;
 export const RELEASE_FILE_KIND = 3063;
 
-/** Of files that the Android app may load: 1 GiB. */
+/** The maximum size of files that the Android app may load: 1 GiB. */
 const MAX_UPDATE_BYTES = 2 ** 30;
 
 export interface AppRelease {
@@ -21,7 +20,7 @@ export interface AppRelease {
   readonly createdAt: number;
   readonly appId: string;
   readonly version: string;
-  /** "main" is for everybody. */
+  /** "main" is the stable channel. */
   readonly channel: string;
   readonly commit?: string | undefined;
   readonly notes: string;
@@ -34,15 +33,15 @@ export interface ReleaseAsset {
   readonly id: string;
   readonly url: string;
   readonly filename: string;
-  /** SHA-256 of the file in hex; empty when it was not announced. */
+  /** The file's SHA-256 hash in hex; empty if unknown. */
   readonly hash: string;
   readonly mime: string;
-  /** In bytes; 0 when it was not announced. */
+  /** In bytes; 0 if unknown. */
   readonly size: number;
-  /** Such as "linux-x86_64". */
+  /** For example "linux-x86_64". */
   readonly platforms: readonly string[];
   readonly variant?: string | undefined;
-  /** For people. */
+  /** A readable name. */
   readonly label: string;
   readonly os?: ReleaseOs | undefined;
 }
@@ -50,7 +49,7 @@ export interface ReleaseAsset {
 const valueOf = ({ tags }: NostrEvent, name: string): string | undefined => tagValue(tags, name);
 
 export function parseAppRelease(event: NostrEvent): AppRelease | undefined {
-  // The address names both once more: "<app>@<version>".
+  // The identifier has the form "<app>@<version>" and serves as a fallback.
   const [, namedApp, namedVersion] = /^(.+)@([^@]*)$/s.exec(valueOf(event, 'd') ?? '') ?? [];
   const appId = valueOf(event, 'i') ?? namedApp;
   const version = valueOf(event, 'version') ?? namedVersion;
@@ -100,7 +99,7 @@ function lastSegment(url: string): string {
   }
 }
 
-/** For sorting, the newest first. A version with a word behind it, such as "-beta", comes before the one without. */
+/** Sorts newest first. A pre-release such as "-beta" counts as older than the same version without a suffix. */
 export function compareVersions(a: string, b: string): number {
   const [one, other] = [splitVersion(a), splitVersion(b)];
   for (let at = 0; at < Math.max(one.core.length, other.core.length); at++) {
@@ -117,7 +116,7 @@ function splitVersion(version: string): { readonly core: readonly number[]; read
   return { core: core.split('.').map((part) => Number.parseInt(part, 10) || 0), tag: tag.join('-') };
 }
 
-/** The last word on each version, the newest version first. */
+/** The latest event for each version, newest version first. */
 export function newestPerVersion(releases: readonly AppRelease[]): AppRelease[] {
   const byVersion = new Map<string, AppRelease>();
   for (const release of releases) {
@@ -130,7 +129,7 @@ export function newestPerVersion(releases: readonly AppRelease[]): AppRelease[] 
 export const isStableRelease = ({ channel, version }: AppRelease): boolean =>
   channel === 'main' && !version.includes('-');
 
-/** Of a list that begins with the newest: what everybody should have, else whatever there is. */
+/** The newest stable release, or otherwise the newest of any kind. The list must be newest first. */
 export const latestRelease = (releases: readonly AppRelease[]): AppRelease | undefined =>
   releases.find(isStableRelease) ?? releases[0];
 
@@ -165,7 +164,7 @@ const MAC_CHIPS: Readonly<Record<string, string>> = {
   aarch64: 'Apple silicon',
 };
 
-/** These are names of products, which stay the same in every language. */
+/** Not translated, because these are product names. */
 export function assetLabel(filename: string, platforms: readonly string[], variant?: string): string {
   const file = filename.toLowerCase();
   const [platform = ''] = platforms;
@@ -182,8 +181,8 @@ export function assetLabel(filename: string, platforms: readonly string[], varia
 }
 
 /**
- * The file that the Android app may install in its own place: of a later release for everybody, by those who may announce
- * one, with the hash that they announced. Nothing when there is none.
+ * The file with which the Android app may update itself: from a newer stable release by an authorised publisher, with a
+ * matching hash. `undefined` if there is none.
  */
 export function pickAndroidUpdateAsset(
   release: AppRelease | undefined,
@@ -213,7 +212,7 @@ function isInstallable({ filename, hash, os, size, url }: ReleaseAsset): boolean
   );
 }
 
-/** Notes can hold a part for each language, behind a mark. English stands in for a language that is missing. */
+/** Notes can have a section per language, each after a marker. English is the fallback. */
 export function releaseNotesForLocale(notes: string, locale: string): string {
   const [before = '', ...parts] = notes.split(/<!--\s*lang:(ru|en)\s*-->/);
   if (parts.length === 0) return before;

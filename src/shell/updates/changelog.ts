@@ -1,4 +1,4 @@
-// The releases as the files beside the program tell them to people.
+// Parses the changelog files that are served with the app.
 import { getEffectiveLocale } from '#src/i18n/locale-choice.ts';
 
 export interface ChangelogRelease {
@@ -22,11 +22,11 @@ interface OpenRelease extends ChangelogRelease {
 const RELEASE = /^## \[([^\]]+)\]\s*-\s*(\S.*)$/;
 const CATEGORY = '### ';
 const ITEM = '- ';
-/** Of items that stand under no heading. */
+/** The category of items without a heading. */
 const DEFAULT_CATEGORY = 'Changed';
 const MAX_SUMMARY_CHARS = 60;
 
-/** In the order of the file, which begins with the newest. */
+/** In the order of the file, which is newest first. */
 export function parseChangelog(markdown: string): ChangelogRelease[] {
   const releases: OpenRelease[] = [];
   for (const line of markdown.split('\n')) {
@@ -55,14 +55,14 @@ function readLine(line: string, release: OpenRelease | undefined): void {
   }
 }
 
-/** With real dashes, and no last word that stands alone on a line. */
+/** Inserts proper dashes, and keeps the last word from wrapping onto its own line. */
 const typesetChangelogItem = (text: string): string =>
   text
     .replaceAll(' -- ', ' — ')
     .replace(/(?<=\w)--(?=\w)/g, '–')
     .replace(/ (?=\S+$)/, '\u00A0');
 
-/** What a release brings, in a line; nothing when that can't be read. */
+/** A one-line summary of a release; `undefined` if the changelog can't be read. */
 export async function changelogSummary(version: string): Promise<string | undefined> {
   try {
     const releases = await fetchChangelog(getEffectiveLocale());
@@ -74,7 +74,7 @@ export async function changelogSummary(version: string): Promise<string | undefi
   }
 }
 
-/** What the file beside the program tells, in Russian or else in English. */
+/** Reads the changelog in Russian or English. */
 export async function fetchChangelog(locale: string, signal?: AbortSignal): Promise<ChangelogRelease[]> {
   const response = await fetch(locale.startsWith('ru') ? '/CHANGELOG.ru.md' : '/CHANGELOG.md', { signal });
   if (!response.ok) throw new Error(`The changelog can't be read: HTTP ${response.status}`);
@@ -85,6 +85,6 @@ export function truncateAtWord(text: string, maxChars: number): string {
   if (text.length <= maxChars) return text;
   const cut = text.slice(0, maxChars).trimEnd();
   const lastSpace = cut.lastIndexOf(' ');
-  // A long word is cut rather than leaving half of the line empty.
+  // Cuts through a long word rather than leaving much of the line empty.
   return `${lastSpace > 0.6 * maxChars ? cut.slice(0, lastSpace).trimEnd() : cut}…`;
 }

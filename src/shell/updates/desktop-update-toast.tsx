@@ -12,7 +12,7 @@ const MESSAGES = messageDescriptorMap({
   restartAlt: { id: 'desktopUpdateToast.restartAlt', defaultMessage: 'Restart OSTREL to update' },
 });
 
-/** The desktop shell fetches new versions by itself, and starts anew when the person has time for it. */
+/** The desktop shell downloads new versions itself. This offers to restart when it suits the user. */
 export function DesktopUpdateToast() {
   const { formatMessage } = useAppIntl();
   const offer = useEffectEvent(() =>

@@ -37,7 +37,7 @@ const press = async (label: string) => {
 };
 
 beforeEach(() => {
-  // These wait for what shows, as a person does.
+  // The tests poll for visible results, so updates must not depend on `act`.
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   toasts = [];
   onTestFinished(presentToasts({ show: (toast) => toasts.push(toast), dismiss: () => {} }));

@@ -16,17 +16,17 @@ import {
 } from './app-releases.ts';
 
 const EXTRA_RELAYS = getBuildList('RELEASE_RELAYS');
-/** An empty setting says that there are no apps to get. */
+/** With an empty setting, this deployment offers no apps. */
 export const HAS_RELEASES = EXTRA_RELAYS.length > 0;
 const RELEASE_RELAYS = HAS_RELEASES ? normalizeRelayList([...CONFIGURED_RELAYS, ...EXTRA_RELAYS]) : [];
 const RELAYS_KEY = RELEASE_RELAYS.join();
 const RELAY_TIMEOUT_MS = 10_000;
-/** For the others, once one relay has answered: nobody should wait for a silent one. */
+/** How long to wait for the other relays after the first answer, so that a silent one doesn't delay the result. */
 const GRACE_MS = 3_000;
 const STALE_MS = 300_000;
 const MAX_RELEASES = 200;
 
-/** Every version that was announced, the newest first. */
+/** All announced versions, newest first. */
 export function useAppReleases() {
   const { nostr } = useNostr();
   const filter = { kinds: [RELEASE_KIND], authors: RELEASE_AUTHORS, '#i': [RELEASE_APP_ID], limit: MAX_RELEASES };
@@ -44,7 +44,7 @@ export function useAppReleases() {
   });
 }
 
-/** The files of a release, in its order. */
+/** The files of a release, in the order in which it lists them. */
 export function useReleaseArtifacts(release: AppRelease | undefined) {
   const { nostr } = useNostr();
   return useQuery({
@@ -67,7 +67,7 @@ export function useReleaseArtifacts(release: AppRelease | undefined) {
   });
 }
 
-/** Checked events. Fails when no relay has answered. */
+/** Returns verified events. Rejects if no relay answered. */
 async function askRelays(nostr: RelayPool, filter: NostrFilter, signal: AbortSignal): Promise<readonly NostrEvent[]> {
   const inTime = AbortSignal.any([signal, AbortSignal.timeout(RELAY_TIMEOUT_MS)]);
   const { answered, events } = await queryRelaySet(nostr, RELEASE_RELAYS, [filter], inTime, { graceMs: GRACE_MS });

@@ -14,7 +14,7 @@ const MESSAGES = messageDescriptorMap({
   viewChangelog: { id: 'versionCheck.viewChangelog', defaultMessage: 'View changelog' },
 });
 
-/** After an update it says once what is new. */
+/** Shows once after an update what is new. */
 export function VersionCheck() {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();

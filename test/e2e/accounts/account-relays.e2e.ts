@@ -1,4 +1,4 @@
-// An account moves to other relays and back, in the settings, and is whole on another device, wherever it lies.
+// Moving an account to other relays and back in the settings. Its data must be complete on another device each time.
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';

@@ -1,5 +1,4 @@
-// Every way to be somebody, with signers that do as they should and some that don't, in one tab and in two, on one device
-// and on another.
+// All ways to sign in, with working and faulty signers, in one and two tabs, on one and two devices.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { BrowserContext, Page } from 'playwright-core';
@@ -37,7 +36,7 @@ const openSigner = (secretKey: Uint8Array): RemoteSigner => {
   signers.push(signer);
   return signer;
 };
-/** Signed in on a new device, with the chat on the screen; also with the link of a remote signer. */
+/** Signs in on a new device and waits for the chat. `key` may also be the link of a remote signer. */
 async function arrive(key: string): Promise<Page> {
   const page = await (await openDevice()).newPage();
   await signIn(page, key);
@@ -58,7 +57,7 @@ async function write(page: Page, text: string): Promise<void> {
 
 interface Arrival {
   readonly page: Page;
-  /** What the signer was asked to decrypt. */
+  /** The texts that the signer was asked to decrypt. */
   readonly decrypted: () => readonly string[];
 }
 
@@ -249,7 +248,8 @@ test('what somebody mutes right before they log out is muted when they come back
   await page.getByRole('menuitem', { name: 'Mute channel' }).click();
   const entrance = page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ });
   const warning = page.getByText('Those changes would be lost');
-  // Relays of a busy machine may take it so late that the program warns. Who wants to keep it tries again then.
+  // On a busy machine, relays may accept the changes so late that the program warns. The user then cancels and tries
+  // again.
   for (let isOut = false; !isOut;) {
     await chooseFromAccountMenu(page, 'Bob Lindqvist', 'Log out');
     await entrance.or(warning).first().waitFor();

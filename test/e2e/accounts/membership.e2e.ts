@@ -1,4 +1,4 @@
-// The membership that costs nothing: taken, worn, given away.
+// The free membership: activating it, showing it and giving it up.
 import { npubEncode } from 'nostr-tools/nip19';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
@@ -17,7 +17,7 @@ async function say(page: Page, text: string): Promise<void> {
   await composer.press('Enter');
 }
 
-/** Whether the ring around the picture beside a message glows. */
+/** Whether the ring around the avatar beside a message glows. */
 const hasGlow = (page: Page, text: string) =>
   page
     .getByRole('article')

@@ -1,4 +1,4 @@
-// What people make to have the program their way, and what others get from it.
+// Custom themes and emoji packs: users make them, and others use them.
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
@@ -21,7 +21,7 @@ async function drawPicture(page: Page, name: string, color: string) {
   return { name, mimeType: 'image/png', buffer: Buffer.from(base64, 'base64') };
 }
 
-/** What the whole program wears. */
+/** The theme that the whole program shows. */
 const look = (page: Page) =>
   page.evaluate(() => {
     const style = getComputedStyle(document.documentElement);
@@ -31,7 +31,7 @@ const look = (page: Page) =>
     return { primary, font, hasPicture: document.documentElement.classList.contains('theme-bg') && picture !== '' };
   });
 
-/** From the notice, which is gone after some seconds. */
+/** The notice with the button disappears after a few seconds. */
 async function copyLink(page: Page): Promise<string> {
   await page.getByRole('button', { name: 'Copy link' }).click();
   await page.getByText('Link copied').waitFor();
@@ -108,7 +108,7 @@ test('an emoji pack is made, used, shared and added', async () => {
   const card = guest.getByRole('article', { name: 'Harbour folk' }).last();
   await card.getByRole('button', { name: 'Add 2 emojis' }).click();
   await card.getByRole('button', { name: 'Remove' }).waitFor();
-  // The text box comes to know the pack a moment later.
+  // The message box learns of the pack a moment later.
   await composer(guest).pressSequentially('Look, a :tin_g');
   await guest.getByRole('option', { name: 'tin_gull' }).waitFor();
   await composer(guest).fill('Look, a :tin_gull:');

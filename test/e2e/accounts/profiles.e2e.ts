@@ -1,4 +1,4 @@
-// Who somebody is: said by themselves, seen by everybody else.
+// Profiles: users edit their own, and everybody else sees the change.
 import type { Locator, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
@@ -15,11 +15,11 @@ async function openProfile(page: Page, name: string): Promise<void> {
   await profileOf(page).getByRole('heading', { name }).waitFor();
 }
 
-/** Until it has come back, a key would go elsewhere. */
+/** Waits until the focus has returned, or the next key press would go elsewhere. */
 const hasFocus = (target: Locator) =>
   expect.poll(() => target.evaluate((element) => element === document.activeElement)).toBe(true);
 
-/** 300 by 200 pixels. */
+/** A PNG of 300 by 200 pixels. */
 async function pictureOf(page: Page): Promise<Buffer> {
   const bytes = await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(300, 200);

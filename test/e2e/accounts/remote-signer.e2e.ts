@@ -1,4 +1,4 @@
-// Members whose key lies in a signer that other people wrote (NIP-46).
+// Members whose key is held by a third-party remote signer (NIP-46).
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -11,7 +11,7 @@ import { mainChat, member, openLogin, signIn } from '../support/steps.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
-/** What it signs most: the layer around everything that is written in a community. */
+/** The kind that it signs most: the seal around everything written in a community. */
 const SEAL_KIND = 20_013;
 
 async function startSigner(name: string, code?: string) {
@@ -20,7 +20,7 @@ async function startSigner(name: string, code?: string) {
     address,
     leave: () => server.stop(),
     comeBack: (account = name) => comeBack(member(account).nsec),
-    /** Without a kind it signs everything again. */
+    /** Without `kind`, it signs everything again. */
     refuse: (kind?: number) => writeFile(join(server.folder, 'rules'), `0 ${kind ?? ''}`),
     countSeals: () => server.output().split(`sign_event Some(${SEAL_KIND})`).length - 1,
   };
@@ -86,7 +86,7 @@ describe('a member with a signer elsewhere', needs('remote-signer'), () => {
       await composer(sven).pressSequentially('.');
       await wait(1_000);
     }
-    // That Sven was there and typed has gone unheard before, so nobody was asked to sign it again.
+    // Presence and typing signals weren't signed earlier, so the program didn't ask the signer for them again.
     expect(signer.countSeals() - seals).toBe(1);
 
     await signer.refuse(SEAL_KIND);

@@ -1,4 +1,4 @@
-// The settings on a desk and on a phone: found by words, reached by keyboard and finger, and kept.
+// The settings on desktop and phone: searching, keyboard and touch use, and saving.
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -14,7 +14,7 @@ const background = (page: Page) => page.evaluate(() => getComputedStyle(document
 
 const BLOCKED_GRETA = { kind: 10_000, tags: [['p', memberNamed('greta').pubkey]], content: '' };
 
-/** As another program of the same person would. */
+/** Publishes an event as another client of the same user would. */
 const publish = (page: Page, event: NostrEvent) =>
   page.evaluate(
     async ({ event, relays }) => {
@@ -22,7 +22,7 @@ const publish = (page: Page, event: NostrEvent) =>
         const socket = new WebSocket(url);
         socket.addEventListener('open', () => socket.send(JSON.stringify(['EVENT', event])));
         return new Promise<void>((resolve) => {
-          // A relay may ask for a login first.
+          // The relay may ask for authentication first.
           socket.addEventListener('message', ({ data }) => String(data).startsWith('["OK"') && resolve());
         });
       });

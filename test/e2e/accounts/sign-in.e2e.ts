@@ -1,4 +1,4 @@
-// Coming and going: every way to sign in that a browser has, several accounts, and what a logout leaves behind.
+// Signing in and out: every way to sign in that a browser offers, several accounts, and what remains after logging out.
 import { decode } from 'nostr-tools/nip19';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
@@ -39,7 +39,7 @@ test('after a logout the device knows nothing of the account', async () => {
     await (await caches.open('ostrel-media-v1')).put(`/face-of-${pubkey}`, new Response('face'));
   }, alice.pubkey);
   expect(await everythingStored(page)).toContain(alice.pubkey);
-  // Another tab goes too.
+  // Other tabs are logged out too.
   const otherTab = await context.newPage();
   await otherTab.goto(mainChat());
 

@@ -1,4 +1,4 @@
-// Somebody new: from an invite link to a person with a name who has said something, and to a key that is kept.
+// Sign-up: a new user follows an invite link, chooses a name, writes a message and saves the secret key.
 import { readFile } from 'node:fs/promises';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
@@ -15,7 +15,7 @@ afterEach(async () => {
 
 async function openDevice(): Promise<BrowserContext> {
   const device = await network.openDevice(browser);
-  // A picker of the system can't be used from here; without it the key goes where downloads go.
+  // Tests can't operate the system's file picker. Without it, the key is saved as a download.
   await device.addInitScript(() => Reflect.deleteProperty(globalThis, 'showSaveFilePicker'));
   devices.push(device);
   return device;
@@ -32,7 +32,7 @@ async function openInvite(device: BrowserContext): Promise<Page> {
   return page;
 }
 
-/** From the invite into the chat, as somebody of this name. */
+/** Accepts the invite with a new account of this name, and waits for the chat. */
 async function arrive(device: BrowserContext, name: string): Promise<Page> {
   const page = await openInvite(device);
   await page.getByRole('button', { name: 'Create account and join' }).click();
@@ -57,7 +57,7 @@ test('three screens lead from the link to the first message, without a word that
   await own.first().waitFor();
   expect(page.url()).toBe(mainChat());
   expect(words.join('\n')).not.toMatch(/\b(keys?|relays?|nostr|nsec|npub|protocol)\b/i);
-  // The others see a name and a face.
+  // Others see a name and an avatar.
   const alice = await (await openDevice()).newPage();
   await signIn(alice, member('alice').nsec);
   const seen = alice.getByRole('article').filter({ hasText: 'the new one' }).first();
@@ -81,12 +81,12 @@ test('a reload, a second tab and a relay that is gone lose nothing', async () =>
   const [relay] = network.relays;
   relay.script({ down: true });
   await otherTab.getByRole('button', { name: 'Continue' }).click();
-  // The first tab has answered the invite already, and goes on by itself: into the community, and to what only this relay
-  // shows as soon as it is back.
+  // The invite is already accepted in the first tab, which goes on by itself: it opens the community, and shows what
+  // only this relay has as soon as the relay is back.
   await page.getByRole('button', { name: 'Ida', exact: true }).first().waitFor();
   expect(page.url()).toBe(mainChat());
   relay.script();
-  await textBox(page).waitFor({ timeout: 90_000 }); // Each call that fails is followed by a longer pause.
+  await textBox(page).waitFor({ timeout: 90_000 }); // the pause grows after each failed attempt
 });
 
 test('a key that was never saved is asked for until it is, and signs in elsewhere', async () => {
@@ -96,7 +96,7 @@ test('a key that was never saved is asked for until it is, and signs in elsewher
   await page.getByText('Log out without it and this account is gone for good.').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
 
-  // An hour later.
+  // Moves the reminder to the past, as if an hour had gone by.
   const remind = () =>
     page.evaluate(() => {
       const key = Object.keys(localStorage).find((name) => name.startsWith('ostrel:key-backup-pending:'));
@@ -121,7 +121,10 @@ test('a key that was never saved is asked for until it is, and signs in elsewher
   await otherDevice.getByRole('button', { name: 'Vera', exact: true }).waitFor();
 });
 
-/** Else a fast machine has the messages before anybody has seen what covers their place. Returns how to go on. */
+/**
+ * Delays the relays' answers; otherwise the messages of a fast machine arrive before the loading screen can be seen.
+ * Returns a function that releases the answers.
+ */
 function holdAnswers(): () => void {
   let answer = () => {};
   const held = new Promise<void>((resolve) => (answer = resolve));
@@ -134,7 +137,7 @@ test('whoever comes to a new device sees one picture until the messages stand', 
   await openLogin(page);
   await page.evaluate(() => {
     const watched = Object.assign(globalThis, { framesBetween: 0 });
-    const endMs = performance.now() + 10_000; // On a machine that needs longer, the page shows as far as it is.
+    const endMs = performance.now() + 10_000; // a machine that needs longer shows the page unfinished
     const look = () => {
       const isCovered = [...document.querySelectorAll('output')].some(({ innerText }) =>
         /sign(ing|ed) in/.test(innerText),

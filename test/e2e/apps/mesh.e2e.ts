@@ -1,4 +1,4 @@
-// People in Bluetooth range talk without the network, and nothing of it is left behind.
+// Chatting over Bluetooth without a network. Nothing of it may remain on the device afterwards.
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { scriptedRadio } from '#src/apps/mesh/scripted-radio.fixture.ts';
@@ -9,7 +9,7 @@ import { member, pageFaults, signIn } from '../support/steps.ts';
 
 const { openPage } = openMemberPages();
 
-/** Joins the radios of all devices that come here. */
+/** Connects the simulated radios of all devices that join. */
 function openAir() {
   const pages: Page[] = [];
   const heard: { readonly nickname: string }[] = [];
@@ -63,7 +63,7 @@ test('two people in range write to all and to each other, by no name of theirs, 
   await say(alice, 'Is the tunnel long?');
   await row(bob, 'Is the tunnel long?').waitFor();
 
-  // By keyboard: a mention is chosen from the list and not sent with it.
+  // With the keyboard: Enter picks a mention from the list without sending the message.
   await box(alice).fill('Ask ');
   await box(alice).pressSequentially('@b0');
   await alice.getByRole('option', { name: 'anonb0b0' }).waitFor();

@@ -1,4 +1,5 @@
-// A mini-app is a stranger's program. One does what it is for, and another one tries everything that none must be able to.
+// Mini-apps are untrusted code. One test app works as intended, and another tries everything that the sandbox must
+// prevent.
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -18,7 +19,7 @@ type App = JSHandle<ReturnType<typeof openApp>>;
 
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startNetworkWithTools>>;
-/** What anybody has asked of the server that no app must reach. */
+/** Requests received by the server that no app may reach. */
 let calls: string[] = [];
 const trap = createServer(({ url = '' }, response) => {
   calls.push(url);
@@ -37,7 +38,7 @@ afterAll(async () => {
 beforeEach(() => {
   calls = [];
 });
-// An app that never rests would keep a processor busy for all other tests.
+// An app that never rests would keep a processor busy during all other tests.
 afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
 
 async function openPage(): Promise<Page> {
@@ -63,7 +64,7 @@ const order = (app: App, attempt: string): Promise<void> => {
 };
 const payloads = (app: App): Promise<unknown[]> => app.evaluate((opened) => opened.payloads());
 
-/** What it says of an attempt. */
+/** The result that the app reports for an attempt. */
 async function outcome(app: App, attempt: string): Promise<unknown> {
   await order(app, attempt);
   const own = async () => (await payloads(app)).find((payload) => (payload as { tried?: string }).tried === attempt);
@@ -79,7 +80,7 @@ test('an app calls no server, by whatever way', async () => {
       await outcome(app, attempt);
       expect([page.url(), page.context().pages().length]).toEqual([`${network.info.page}/`, 1]);
       await app.evaluate((opened) => opened.close());
-      // What it does when it is closed, it does by then.
+      // Waits for anything that the app does on closing.
       await page.waitForTimeout(500);
       await page.close();
     }),
@@ -113,7 +114,7 @@ test('it reads nothing of the page, speaks only for itself, and not too much', a
   expect(await payloads(app)).toEqual(last);
 });
 
-/** Within eight seconds. */
+/** The longest time for which the page is blocked, within eight seconds. */
 const longestPauseMs = (page: Page): Promise<number> =>
   page.evaluate(async () => {
     let [longest, last] = [0, performance.now()];
@@ -132,7 +133,7 @@ test.each(['freeze', 'exhaust', 'flood', 'repeat'])('it can not stop the page: %
   await app.evaluate((opened) => {
     for (let at = 0; at < 1_000; at++) opened.send('x'.repeat(1_000));
   });
-  // Other tests keep the machine busy.
+  // Other tests keep the machine busy, so the pause without the attack is measured too.
   const idlePauseMs = await longestPauseMs(page);
   await order(app, attempt);
   expect(await longestPauseMs(page)).toBeLessThan(4_000 + 2 * idlePauseMs);
@@ -185,7 +186,7 @@ test('where the browser blocks the storage of other sites, the page says why no 
     args: CHROMIUM_ARGS,
   });
   const page = await device.newPage();
-  // Under this name the page is another site than its apps.
+  // Under this host name, the page belongs to another site than its apps.
   await page.goto(network.info.app);
   await page.waitForFunction(() => 'pageTools' in globalThis);
   await page.evaluate(async () => void (await pageTools.apps()).openApp('https://media.example/x.xdc', 'one'));
@@ -203,7 +204,7 @@ test('an app shares its state, and keeps to its own session what it stores', asy
   await frame.getByRole('checkbox', { name: 'Bread' }).check();
   const all = async () => JSON.stringify(await payloads(app));
   await expect.poll(all).toContain('"isDone":true');
-  // Apps ask for all updates when they hear of one, and a long game has hundreds.
+  // Apps request all updates whenever they hear of a new one, and a long game has hundreds.
   await app.evaluate((opened) => {
     for (let at = 0; at < 500; at++) opened.send({ changes: [] });
   });

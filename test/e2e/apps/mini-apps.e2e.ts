@@ -1,4 +1,4 @@
-// Members use an app together that one of them has sent, and all see the same, whoever was away.
+// Mini-apps in a conversation: all members see the same state, even after they were offline.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, onTestFinished, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -20,7 +20,7 @@ afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
 });
 
-/** Apps have addresses below that of the page, so it is opened by its own. */
+/** Apps have URLs below the page's own, so the page is opened by the URL that allows them. */
 async function arrive(name: string, address = inject('network').page): Promise<Page> {
   const options = { ...DESK, permissions: ['notifications'], reducedMotion: 'reduce' as const };
   const page = await (await browser.newContext(options)).newPage();
@@ -45,7 +45,7 @@ const app = (page: Page) => page.getByRole('region', { name: /^(Shared list|Logb
 const list = (page: Page) => app(page).locator('iframe').contentFrame();
 const entriesOf = (page: Page) => list(page).getByRole('listitem').allInnerTexts();
 
-/** The same, in the same order. */
+/** Waits until both see the same entries in the same order. */
 async function untilBothSee(first: Page, second: Page, count: number): Promise<void> {
   const listBoth = async () => {
     const [hers, his] = await Promise.all([first, second].map(entriesOf));
@@ -69,7 +69,7 @@ async function add(page: Page, entry: string): Promise<void> {
   await list(page).getByRole('button', { name: 'Add' }).click();
 }
 
-/** The list reads all that was done whenever it hears of something, and the logbook remembers what it has heard. */
+/** "Shared list" reads all updates whenever there is a new one, and "Logbook" keeps those that it has received. */
 async function shareList(first: Page, second: Page, text: string, game = 'Logbook'): Promise<void> {
   await sendGame(first, text, game);
   await start(first, text, true);
@@ -91,7 +91,7 @@ async function shareList(first: Page, second: Page, text: string, game = 'Logboo
   await add(first, 'Oars');
   await expect.poll(() => entriesOf(first)).toHaveLength(4);
   await start(second, text, false);
-  // Sooner than the conversation is read again by itself.
+  // Sooner than the conversation's regular refresh.
   await expect.poll(() => entriesOf(second), { timeout: 40_000 }).toHaveLength(4);
   await untilBothSee(first, second, 4);
   await app(second).getByRole('button', { name: 'Close app' }).click();
@@ -101,7 +101,7 @@ async function shareList(first: Page, second: Page, text: string, game = 'Logboo
 test('in a channel', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await shareList(alice, bob, `Who brings what at ${Date.now()}?`);
-  // On a phone whose keyboard is open the text box shows as well.
+  // On a phone with an open keyboard, the message box must stay visible.
   const height = 420;
   await alice.setViewportSize({ width: 390, height });
   const textBox = alice.getByRole('textbox', { name: 'Message #Chat' });
@@ -125,13 +125,13 @@ test('found by a search, it runs in its own channel, where nobody else reads wha
   await owner.keyboard.press('Enter');
   await start(owner, text, true);
   expect(new URL(owner.url()).pathname.split('/').at(-1)).toBe(channelId);
-  // The text box of the channel has the keyboard until the pointer is over the app.
+  // The channel's message box keeps the keyboard focus until the pointer is over the app.
   await app(owner).locator('iframe').hover({ force: true });
   await add(owner, 'Under the mat');
   await expect.poll(() => entriesOf(owner)).toHaveLength(1);
   const written = async () => (await storedEvents(owner)).filter(({ content }) => content.includes('Under the mat'));
   await expect.poll(written).toHaveLength(1);
-  // It is encrypted with the key of this channel.
+  // The update is encrypted with the key of this channel.
   expect((await written())[0]?.tags).toContainEqual(['channel', channelId]);
 });
 
@@ -142,7 +142,7 @@ test('in a relay group, where two also play, and see at once where the other one
   await shareList(...pages, `Who rows at ${Date.now()}?`, 'Shared list');
 
   const text = `Who plays at ${Date.now()}?`;
-  // The list leaves no room for the games to choose from.
+  // With the list open, there is no room for the game picker.
   await pages[0].getByRole('button', { name: 'Minimize app' }).click();
   await sendGame(pages[0], text, 'Four in a row');
   const game = (each: Page) => each.getByRole('region', { name: 'Four in a row' }).locator('iframe').contentFrame();

@@ -1,4 +1,5 @@
-// Three members watch the same at the same place, whatever one of them does, and whoever wants to spoil it.
+// Watching videos together: three members stay at the same position, whatever one of them does and whoever tries to
+// disturb it.
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { stateTags } from '#src/apps/sync/state-update.ts';
@@ -37,14 +38,14 @@ async function add(page: Page, link: string): Promise<void> {
   await app(page).getByRole('button', { name: 'Add' }).click();
 }
 
-/** What the player says, such as "playing 12.5". */
+/** The player's state, such as "playing 12.5". */
 const inFrame = (page: Page) => player(page).locator('output').innerText();
 const inFilm = (page: Page) =>
   app(page)
     .locator('video')
     .evaluate((film: HTMLVideoElement) => `${film.paused ? 'paused' : 'playing'} ${film.currentTime}`);
 
-/** All do the same, at most two seconds from each other, and somewhere between these. */
+/** Waits until all players are in the same state, at most two seconds apart, at a position between `from` and `to`. */
 async function untilTogether(pages: readonly Page[], read: typeof inFilm, doing: string, from: number, to: number) {
   const spread = async () => {
     const told = await Promise.all(pages.map(read));

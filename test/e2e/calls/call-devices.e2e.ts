@@ -1,4 +1,4 @@
-// What somebody changes about microphone, speaker and volumes while they talk.
+// Changing the microphone, the speaker and volumes during a call.
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { DesktopShellBridge } from '#src/core/desktop/types.ts';
@@ -26,7 +26,7 @@ describe('sound in a call', needs('livekit-server'), () => {
     await expect.poll(() => sentSound(alice)).toEqual({ ...chosen, echoCancellation: true });
     const cancelNoise = alice.getByRole('switch', { name: 'Noise cancellation' });
     await cancelNoise.click();
-    // What comes out of the filter is no device.
+    // The filter's output track doesn't have the name of a device.
     await expect.poll(() => sentSound(alice)).not.toMatchObject({ label: 'Fake Audio Input 2' });
     await hears(bob, 'alice');
     await cancelNoise.click();
@@ -93,7 +93,7 @@ function installShell(): void {
   localStorage.setItem('ostrel:push-to-talk', JSON.stringify({ enabled: true, binding }));
 }
 
-/** What the page sends as its microphone. */
+/** The track that the page sends as its microphone. */
 const sentSound = (page: Page) =>
   page.evaluate(() => {
     const { connections = [] } = globalThis as unknown as { connections?: RTCPeerConnection[] };
@@ -109,7 +109,7 @@ const sentSound = (page: Page) =>
 
 type Outputs = ReadonlyMap<AudioContext, AnalyserNode>;
 
-/** How loud the page is, as a root mean square, and on which speakers. */
+/** The volume of the page's audio output as a root mean square, and the speakers that play it. */
 const played = (page: Page) =>
   page.evaluate(async () => {
     const { outputs } = globalThis as unknown as { outputs: Outputs };

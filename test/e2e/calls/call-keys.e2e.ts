@@ -1,4 +1,4 @@
-// A ban gives a community new keys. Its calls go on with them, for everybody else.
+// A ban gives the community new keys. Calls must go on with them for everybody else.
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
@@ -26,7 +26,7 @@ describe('a call during a ban', needs('livekit-server'), () => {
       await joinVoice(page);
       await unmute(page);
     }
-    // Bob goes on with another device. The first one leaves, or it would take his name from the second.
+    // Bob joins with a second device. The first one must leave, or it would take over his identity from the second.
     await joinVoice(defiant!);
     await bob!.getByText('You joined this call somewhere else').waitFor();
     await button(bob!, 'Leave call').waitFor({ state: 'detached' });
@@ -56,7 +56,7 @@ describe('a call during a ban', needs('livekit-server'), () => {
   });
 });
 
-/** How many voices reach the page, whether or not it can make anything of them. */
+/** How many audio tracks the page receives, whether or not it can decrypt them. */
 const soundsFor = (page: Page): Promise<number> =>
   page.evaluate(async () => {
     const { connections = [] } = globalThis as unknown as { readonly connections?: RTCPeerConnection[] };

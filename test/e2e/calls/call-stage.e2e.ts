@@ -1,4 +1,4 @@
-// What members see of each other in a call, wherever they are in the program.
+// What members see of each other in a call, on whichever page they are.
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
@@ -8,7 +8,7 @@ import { PHONE } from '../support/member-pages.ts';
 describe('the stage of a call', needs('livekit-server'), () => {
   const { arrive } = openCallers();
   const press = (page: Page, name: string) => page.getByRole('button', { name }).first().click();
-  /** How wide the pictures are that move. */
+  /** The widths of all videos that are playing. */
   const pictures = (page: Page) =>
     page.evaluate(() =>
       [...document.querySelectorAll('video')].filter(({ paused }) => !paused).map((v) => v.videoWidth),
@@ -28,7 +28,7 @@ describe('the stage of a call', needs('livekit-server'), () => {
     await stage.getByRole('button', { name: 'Hide video' }).press('Enter');
     await keyboardIsOn('Show video');
 
-    // A phone has no room for them beside the conversation.
+    // A phone has no room for video beside the conversation.
     const theater = bob.getByRole('dialog', { name: 'Call' });
     await theater.waitFor();
     await expect.poll(() => pictures(bob)).toContainEqual(expect.toSatisfy((width: number) => width > 100));

@@ -1,4 +1,4 @@
-// Members talk in a channel, each with a tone for a voice.
+// Members talk in a voice channel. Each plays a tone of their own in place of a voice.
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
@@ -54,7 +54,7 @@ describe('a call in a channel', needs('livekit-server'), () => {
     for (const each of [...brokers, ...relays()]) each.script();
     await Promise.all([hears(alice, 'bob'), hears(bob, 'alice')]);
 
-    // They all meet at the second broker, which has a room of its own.
+    // All meet at the second broker, which has its own media room.
     brokers[0].script({ dead: true });
     await media.stop('SIGKILL');
     await hears(alice);

@@ -1,4 +1,4 @@
-// Who is in a channel's call is seen by those outside it, and moderators can act on them there.
+// The channel list shows who is in a channel's call, and moderators can act on them there.
 import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
@@ -11,7 +11,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
   const people = (page: Page, channel: string) => row(page, channel).getByRole('listitem');
 
   test('people are seen below the channel, and muted, moved and sent away from there', async () => {
-    // Whoever finds the first broker dead goes to the second.
+    // If the first broker is dead, everybody uses the second.
     voice().brokers[0].script({ dead: true });
     const [alice, owner, bob] = await Promise.all([arrive('alice'), arrive('owner'), arrive('bob')]);
     await alice.getByRole('link', { name: 'on-air' }).click();
@@ -97,7 +97,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
       await unmute(page);
     }
     const hears = (page: Page, ...names: readonly CallerName[]) => expect.poll(() => heardBy(page)).toEqual(names);
-    /** Until his device knows that he may, it switches the microphone off again. */
+    /** Until his device knows that he may speak, it mutes the microphone again. */
     const speaksAgain = () =>
       expect
         .poll(async () => {
@@ -137,7 +137,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
   });
 });
 
-/** Those that nothing on the page has heard, and what had the focus before. */
+/** Records key presses that no element received, and which element had the focus before. */
 function noteLostKeys(): void {
   const lostKeys: string[] = [];
   let place: Element | null = null;

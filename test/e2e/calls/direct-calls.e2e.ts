@@ -1,4 +1,4 @@
-// Two members call each other, over a media server that can't hear them.
+// Two members call each other. The media server can't hear them.
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
@@ -12,7 +12,10 @@ describe('a call between two people', needs('livekit-server'), () => {
   const ringing = (page: Page) => page.getByRole('dialog', { name: 'Incoming call' });
   const mark = (page: Page) => page.getByRole('img', { name: 'Voice call in progress' });
 
-  /** With the last conversation open. All have written to each other: calls of strangers don't ring. */
+  /**
+   * Opens direct messages, and the conversation with the last of `others`. All must have written to each other, because
+   * calls from strangers don't ring.
+   */
   async function meet(name: CallerName, ...others: readonly string[]): Promise<Page> {
     const page = await arrive(name);
     await page.getByRole('link', { name: /^Direct messages/ }).click();
@@ -59,7 +62,7 @@ describe('a call between two people', needs('livekit-server'), () => {
       meet('bob', 'Alice'),
       meet('owner', 'Alice'),
     ]);
-    // Where the other's call already rings, the same press answers it.
+    // If the other person's call is already ringing, the same click answers it.
     const press = (page: Page) => page.locator('button[aria-label$="voice call"]').dispatchEvent('click');
     await Promise.all([alice, bob].map(press));
     await Promise.all([hears(alice, 'bob'), hears(bob, 'alice')]);

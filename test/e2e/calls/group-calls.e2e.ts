@@ -1,4 +1,4 @@
-// Members of a relay's group talk in its room, to which the relay itself gives them the way.
+// Members of a relay group talk in its media room. The relay itself issues the access tokens.
 import type { Page } from 'playwright-core';
 import { describe, expect, inject, test } from 'vitest';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';

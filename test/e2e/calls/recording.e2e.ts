@@ -1,4 +1,4 @@
-// A member records a call: who agrees is in it, and nothing is lost when the page is closed.
+// A member records a call. Only members who agree are recorded, and nothing is lost when the page is closed.
 import { readFile } from 'node:fs/promises';
 import type { Download, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
@@ -28,7 +28,7 @@ describe('a recorded call', needs('livekit-server'), () => {
     await visit(alice, '/discover');
     await alice.getByRole('searchbox', { name: 'Search themes…' }).waitFor();
     await seesRecording(alice);
-    // Everybody else meets in another room, with new keys.
+    // The others continue in a new room with new keys.
     await ban(owner, 'Bob');
     await bob.getByRole('button', { name: 'Leave call' }).waitFor({ state: 'detached' });
     const stopped = alice.getByText('stopped recording').first();
@@ -55,7 +55,7 @@ describe('a recorded call', needs('livekit-server'), () => {
   });
 });
 
-/** Nothing lies over what says so, nor over the buttons of the call. */
+/** The recording indicator and the call's buttons aren't covered. */
 async function seesRecording(page: Page): Promise<void> {
   for (const name of ['is recording this call', 'Mute microphone', 'Leave call']) {
     await page.getByRole('button', { name }).first().click({ trial: true });
@@ -72,7 +72,7 @@ async function startRecording(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Start recording' }).click();
 }
 
-/** Of the last second, as a browser hears it. */
+/** The pitch of the recording's last second, as decoded by a browser. */
 async function pitchOf(download: Download, page: Page): Promise<number> {
   const file = await readFile(await download.path(), 'base64');
   return page.evaluate(async (content) => {

@@ -1,4 +1,4 @@
-// A member shows their screen in a call, and others choose to see it.
+// Sharing a screen in a call. Others choose whether to watch it.
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
@@ -14,7 +14,7 @@ describe('a shared screen', needs('livekit-server'), () => {
 
     await button(alice, 'Share screen').click();
     await choose(alice, 'Resolution', '720p');
-    // The stage behind the dialog becomes another one.
+    // The stage behind the dialog changes its layout.
     await button(bob, 'Turn on camera').click();
     await alice.locator('video').first().waitFor();
     await alice.getByRole('dialog').getByRole('button', { name: 'Share screen' }).click();
@@ -23,7 +23,7 @@ describe('a shared screen', needs('livekit-server'), () => {
     await button(bob, 'Watch stream').click();
     await expect.poll(() => seenHeights(bob)).toEqual([720]);
 
-    // What opens from a picture in full screen can be seen there.
+    // Dialogs opened from a full-screen video must be visible there.
     await button(bob, 'View stream fullscreen').click();
     const fullscreen = bob.locator(':fullscreen');
     await fullscreen.getByRole('button', { name: 'Audio settings' }).click();
@@ -35,7 +35,7 @@ describe('a shared screen', needs('livekit-server'), () => {
     await fullscreen.getByRole('button', { name: 'is recording this call' }).click({ trial: true });
     await fullscreen.getByRole('button', { name: 'Exit fullscreen' }).click();
 
-    // Another codec is sent anew, without a press by anybody else.
+    // A new codec requires the track to be published again. Viewers don't have to do anything.
     await button(alice, 'Screen share options').click();
     await alice.getByRole('menuitem', { name: 'Screen share quality' }).click();
     await choose(alice, 'Resolution', '1080p');
@@ -55,7 +55,7 @@ async function choose(page: Page, field: string, option: string): Promise<void> 
   await page.getByRole('option', { name: option }).click();
 }
 
-/** Of the pictures that this page decodes at this moment. */
+/** The heights of all videos that this page is currently decoding. */
 async function seenHeights(page: Page): Promise<number[]> {
   const before = await decodedPictures(page);
   await page.waitForTimeout(1_500);

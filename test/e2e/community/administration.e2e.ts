@@ -1,5 +1,5 @@
-// Running a community: its owner, a moderator, a member and a stranger, each on a device of their own. The functions behind
-// the screens do it; what comes of it, the others see.
+// Running a community: its owner, a moderator, a member and a stranger, each on their own device. The tests call the
+// functions behind the UI, and check what the others see.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
@@ -25,12 +25,12 @@ afterAll(async () => {
   await network.close();
 });
 
-/** Others may keep the machine busy. */
+/** Other tests may keep the machine busy. */
 const PATIENCE_MS = 120_000;
 
-/** With the community of the network open. */
+/** Opens the local network's community on a new device. */
 async function openDevice(name: string): Promise<Page> {
-  // Else the page would ask whether to notify, once nothing has happened on it for a while.
+  // Without the permission, the page would ask for it after some time without input.
   const context = await browser.newContext({
     reducedMotion: 'reduce',
     serviceWorkers: 'block',
@@ -49,7 +49,7 @@ async function openDevice(name: string): Promise<Page> {
   return page;
 }
 
-/** Does something as the one whose page it is. */
+/** Performs an action as the user whose page it is. */
 async function act<Name extends ActionName>(
   page: Page,
   name: Name,

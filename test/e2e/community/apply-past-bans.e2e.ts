@@ -1,4 +1,4 @@
-// Somebody applies while the keys of the community change.
+// A user applies while the community's keys change.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { inject, test } from 'vitest';

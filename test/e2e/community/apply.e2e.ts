@@ -1,4 +1,4 @@
-// Into a community that takes people in by application.
+// Joining a community that requires an application.
 import { once } from 'node:events';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
@@ -14,7 +14,7 @@ import { enterKey } from '../support/steps.ts';
 
 const { arrive, openPage } = openMemberPages();
 
-/** Somebody new, at the address where the build names the form. */
+/** A new user opens the build whose settings name the application form. */
 async function knock(): Promise<Page> {
   const page = await openPage();
   await page.goto(inject('network').appWithForm!);
@@ -28,16 +28,16 @@ async function answer(page: Page, height: string, tool: string): Promise<void> {
   await page.getByLabel('How do you feel about heights?').fill(height);
   await page.getByRole('radiogroup', { name: 'What do you bring?' }).getByText('Something else').click();
   await page.getByRole('textbox', { name: 'Your answer' }).fill(tool);
-  // Nobody accepts rules that were never on the screen.
+  // The rules must have been shown before they can be accepted.
   await page.getByRole('checkbox').click();
   await page.getByRole('dialog', { name: 'Rules' }).getByText('Nobody climbs the mast').waitFor();
   await page.getByRole('button', { name: 'I accept' }).click();
   await page.getByRole('button', { name: 'Send' }).click();
-  // The form has gone, and the keyboard goes on here.
+  // The form is gone, and its successor gets the focus.
   await page.getByRole('heading', { name: 'Application sent' }).and(page.locator(':focus')).waitFor();
 }
 
-/** What a stranger would send to let them in. */
+/** An approval such as a stranger could send. */
 async function forgeApproval(newcomer: Page): Promise<void> {
   const [key, sent] = await newcomer.evaluate(() =>
     Object.entries(localStorage).find(([name]) => name.startsWith('ostrel:apply-sent:'))!,
@@ -60,7 +60,7 @@ test('the owner writes the form, a newcomer fills it in, and only the answer of 
   await owner.getByRole('button', { name: 'Community settings' }).click();
   await owner.getByRole('button', { name: 'Joining' }).click();
   await owner.getByRole('button', { name: 'Questions' }).click();
-  // An earlier try may have left its question.
+  // An earlier attempt may have left its question.
   const remove = owner.getByRole('listitem').getByRole('button', { name: 'Delete' });
   await remove.first().waitFor();
   while ((await remove.count()) > 1) await remove.last().click();
@@ -103,7 +103,7 @@ test('the owner writes the form, a newcomer fills it in, and only the answer of 
   await other.getByText('We have a mast.').waitFor();
   expect(await other.getByRole('textbox', { name: 'Message #Chat' }).count()).toBe(0);
 
-  // Who leaves is not taken back in by the old answer.
+  // Members who leave aren't let in again by their old approval.
   await newcomer.getByRole('button', { name: 'Community menu' }).click();
   await newcomer.getByRole('button', { name: 'Leave community' }).click();
   await newcomer.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();

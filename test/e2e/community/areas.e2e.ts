@@ -1,4 +1,4 @@
-// Staff write down what people can belong to. Members say what they like and know, and newcomers are asked.
+// Areas: staff define them, members say which they like and know, and newcomers are asked.
 import { readFile } from 'node:fs/promises';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
@@ -23,12 +23,15 @@ const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true })
 
 const pane = (name: 'settings' | 'profile') => mainChat().replace(/[^/]+$/, name);
 
-/** Some count as newcomers too, by the day on which the network was started. */
+/**
+ * Marks a member as already asked. By the day on which the network was started, some seeded members count as newcomers
+ * too.
+ */
 const isOld = (page: Page, name: MemberName) =>
   page.evaluate((key) => localStorage.setItem(key, '1'), newcomerAskedKey(memberNamed(name).pubkey, communityId()));
 const communityId = () => inject('network').communityId;
 
-/** What somebody writes down who may manage roles. */
+/** Writes a confirmation such as only members who may manage roles can give. */
 async function confirm(areaId: string, subject: Pubkey): Promise<void> {
   const owner = memberNamed('owner');
   const community = seededCommunity([relayUrl()]);
@@ -47,7 +50,7 @@ interface ContentFile {
   readonly areas: { readonly areas: Record<string, { readonly names: { readonly en: string } }> };
 }
 
-/** From nothing to a category with a pasted list, and a file that has all of it. */
+/** Creates a category with a pasted list, and exports everything to a file. */
 async function writeAreas(page: Page): Promise<ContentFile> {
   await page.goto(pane('settings'));
   await page.getByRole('button', { name: 'Areas' }).click();
@@ -138,7 +141,7 @@ test.runIf(isNewcomer(Date.now()))('newcomers are asked once, and can say no', a
   await question.getByRole('button', { name: 'Skip' }).tap();
   await question.waitFor({ state: 'detached' });
   await newcomer.reload();
-  // There the same is asked, so by then everything is known that the question rests on.
+  // The profile asks the same question, so once it is shown, everything that the question depends on has loaded.
   await newcomer.getByRole('button', { name: 'Back to channels' }).tap();
   await newcomer.getByRole('link', { name: 'Profile' }).tap();
   await newcomer.getByRole('button', { name: 'Glass' }).waitFor();

@@ -1,11 +1,11 @@
-// Who manages the channels puts them where they belong, and decides who reads them.
+// Users who may manage channels sort them and decide who can read them.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from '../support/member-pages.ts';
 
 const { arrive } = openMemberPages({ inOwnCommunity: true });
 
-/** As a reader hears them, without what is said of unread messages. */
+/** The accessible names, without the part about unread messages. */
 const channelsIn = (page: Page, category: string) =>
   page
     .getByRole('group', { name: category })
@@ -15,7 +15,7 @@ const channelsIn = (page: Page, category: string) =>
 test('a channel that is dragged into another category stands there for everybody', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   const link = (name: string) => owner.getByRole('link', { name: new RegExp(`^${name}`) });
-  // It comes with the rest of the page.
+  // Dragging only works once the rest of the page has loaded.
   await owner.getByText('New category').waitFor({ state: 'attached' });
   const from = (await link('noticeboard').boundingBox())!;
   const to = (await link('spare-parts').boundingBox())!;
@@ -33,7 +33,7 @@ test('a channel that is dragged into another category stands there for everybody
   await link('noticeboard').focus();
   await owner.keyboard.press('Alt+Shift+ArrowUp');
   await expect.poll(() => channelsIn(lin, 'Workshop').then(([first]) => first)).toBe('noticeboard');
-  // Without Shift it only leads to the next channel.
+  // Without Shift, the shortcut only opens the next channel.
   await owner.keyboard.press('Alt+ArrowDown');
   await owner.getByRole('textbox', { name: /^Message #/ }).waitFor();
   expect((await channelsIn(owner, 'Workshop'))[0]).toBe('noticeboard');
@@ -60,7 +60,7 @@ test('a channel is closed to members and opened again in the settings', async ()
   await press('Make public');
   await seen.waitFor();
 
-  // Whoever makes a channel follows it.
+  // Users follow the channels that they create.
   await owner.getByRole('button', { name: 'Add channel' }).last().click();
   await owner.getByRole('textbox', { name: 'Channel name' }).fill('tides');
   await owner.keyboard.press('Enter');

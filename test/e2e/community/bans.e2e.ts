@@ -1,4 +1,4 @@
-// Bans that change the keys, by the functions behind the screens.
+// Bans that change the keys, tested through the functions behind the UI.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -24,7 +24,7 @@ const keyOf = (name: string) => network.info.members.find((member) => member.nam
 const epochOn = (device: Page) => on(device, ({ community }) => community.rootEpoch, undefined).catch(() => undefined);
 const SLOW = { timeout: 150_000 };
 
-/** Bans for good. The member list may still be read at first. */
+/** Bans a member permanently. Retries, because the member list may still be loading. */
 async function ban(device: Page, target: Pubkey, closesPage = false): Promise<unknown> {
   let outcome: unknown;
   const attempt = async () => {

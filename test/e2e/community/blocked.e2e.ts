@@ -1,4 +1,4 @@
-// What the operator has blocked ends on a screen of its own.
+// Content that the operator has blocked is replaced by a page that says so.
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
@@ -9,7 +9,7 @@ import { member, pageFaults, signIn } from '../support/steps.ts';
 
 const pages = openMemberPages();
 
-/** For this page alone: no other one listens to its operator. */
+/** Blocks an ID for this page only. No other page follows this operator. */
 async function block(page: Page, scope: BlocklistScope, id: string): Promise<void> {
   const operator = generateSecretKey();
   const tags = { d: blocklistHash(id, scope), scope, v: '1', status: 'blocked' };
@@ -30,7 +30,7 @@ test('an invite to a blocked community leads to the end of the game, and from th
   const composer = page.waitForEvent('worker', (worker) => worker.url().includes('quiet-resolve'));
   await page.goto(inviteUrl);
   await page.getByRole('heading', { name: 'This community is unavailable in OSTREL' }).waitFor();
-  // It ends when the music is there.
+  // The worker ends when the music is ready.
   await new Promise((resolve) => void composer.then((worker) => worker.once('close', resolve)));
   await page.getByRole('link', { name: 'Continue' }).and(page.locator(':focus')).waitFor();
   expect(await pageFaults(page)).toEqual([]);

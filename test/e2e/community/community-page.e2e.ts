@@ -1,4 +1,4 @@
-// The page where members spend their day: who is here, and one key to everywhere.
+// The community page: who is online, and the shortcut that leads everywhere.
 import { expect, test } from 'vitest';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
 
@@ -23,7 +23,7 @@ test('one key leads to a channel, a person and a message', async () => {
   const page = await arrive('greta');
   const field = page.getByRole('combobox', { name: 'Where would you like to go?' });
   const goTo = async (text: string, option: RegExp) => {
-    // Right after the page has opened it may not listen yet.
+    // Right after opening, the page may not handle the shortcut yet.
     await expect
       .poll(async () => {
         if (!(await field.isVisible())) await page.keyboard.press('Control+k');

@@ -1,4 +1,4 @@
-// What members put in order together: conversations under a title, and what words mean.
+// Dialogs and definitions: members group messages under a title, and explain words.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { dialogAnchorKey } from '#src/core/names/storage-keys.ts';
@@ -20,7 +20,10 @@ const { arrive, ownRelays, relayUrl, scriptRelays } = openMemberPages({ inOwnCom
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const messageWith = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text });
 const inDialog = (page: Page) => page.getByRole('textbox', { name: 'Reply in this dialog…' });
-/** A short message is shorter once it is sealed, and the entry that names it holds it whole. */
+/**
+ * Identifies the entry that links a message to a dialog by its size: it contains the whole message, while a sealed
+ * short message is smaller.
+ */
 const NAMES_MESSAGE_CHARS = 4_000;
 const UNLINKED = dialogAnchorKey('', '', '').replace(/:+$/, '');
 
@@ -43,7 +46,7 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await greta.getByRole('button', { name: 'Create', exact: true }).click();
   await greta.waitForURL(/\/dialogs\/[0-9a-f]{64}$/);
   await expect.poll(() => conversation(greta).getByRole('article').count()).toBe(2);
-  // What one of them answers stands elsewhere.
+  // The message that one of them replies to is elsewhere.
   await messageWith(greta, 'Who has the spare antenna?').getByText('Tonight’s pass').waitFor();
 
   scriptRelays({ refuseEvents: ({ content }) => (content.length > NAMES_MESSAGE_CHARS ? 'blocked: full' : undefined) });
@@ -79,7 +82,7 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await yuki.reload();
   await band.last().waitFor();
   expect(await messageWith(yuki, 'We also need a lamp').count()).toBe(0);
-  // A way to one of them shows it all the same.
+  // A link to a hidden message shows it anyway.
   await band.last().tap();
   await messageWith(yuki, 'I bring the long cable').getByRole('button', { name: 'Chat' }).tap();
   await yuki.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
@@ -93,14 +96,14 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await band.first().waitFor({ state: 'detached' });
   await messageWith(yuki, 'We also need a lamp').waitFor();
 
-  // Where threads of all channels stand together, messages can be chosen as well.
+  // Messages can also be selected in the list of threads from all channels.
   await greta.goto(mainChat().replace(/[^/]+$/, 'threads'));
   await greta.getByRole('article').filter({ hasText: 'We also need a lamp' }).last().click({ button: 'right' });
   await greta.getByRole('menuitem', { name: 'Select messages' }).click();
   await greta.getByRole('toolbar', { name: '1 selected message' }).waitFor();
 });
 
-/** Two threads in the main chat, each with an answer. */
+/** Writes two threads to the main chat, each with a reply. */
 async function writeThreads(): Promise<void> {
   const startMs = Date.now() - 300_000;
   for (const [at, question, answer] of [
@@ -137,7 +140,7 @@ test('a dialog of two threads has both as branches: each opens by its link, is a
   await yuki.goto(greta.url());
   await thread(yuki).getByText('Green, please.').waitFor();
   await yuki.getByRole('textbox', { name: 'Reply in thread…' }).fill('Mint for me');
-  // The dialog below has one too until its microphone has been loaded.
+  // The dialog below also has a send button until its microphone button has loaded.
   await yuki.getByRole('button', { name: 'Send message' }).last().tap();
   await thread(greta).getByText('Mint for me').waitFor();
   await yuki.getByRole('button', { name: 'Close thread' }).tap();
@@ -173,7 +176,7 @@ test('a message is found by hashtags, and nobody without the right changes what 
   await yuki.getByRole('menuitem', { name: "Don't highlight" }).click();
   await coloured.waitFor({ state: 'detached' });
 
-  // By hand, and dated back to a time before there was anything to change.
+  // Publishes forged entries directly, with timestamps before there was anything to change.
   const [lin, source] = [memberNamed('lin'), mainChat().split('/').at(-1)!];
   const dialogId = greta.url().split('/').at(-1)!;
   const id = (await map.getAttribute(EVENT_ID)) ?? (await map.locator(`[${EVENT_ID}]`).getAttribute(EVENT_ID));
@@ -190,7 +193,7 @@ test('a message is found by hashtags, and nobody without the right changes what 
     await forge({ type: 'message-tags', source, id, messageAuthor: author.pubkey, tags: ['spam'] });
   }
 
-  // An honest change arrives after all that.
+  // A valid change arrives after all of them.
   await greta.getByRole('button', { name: 'Edit dialog' }).click();
   await editor.getByRole('textbox', { name: 'Title' }).fill('All balconies');
   await editor.getByRole('button', { name: 'Save' }).click();
@@ -237,7 +240,7 @@ test('who reads a word that its writer has defined is told what it means, and al
   await shared.getByText('The hills in the north').waitFor();
   expect(await shared.getByRole('button', { name: 'Edit' }).count()).toBe(0);
 
-  // Nothing of somebody whom she has blocked stands there.
+  // Messages of a user whom she has blocked aren't shown.
   await lin.keyboard.press('Escape');
   await lin.getByRole('article').getByRole('button', { name: 'Bob Lindqvist' }).last().click();
   await lin.getByRole('button', { name: 'More actions' }).click();

@@ -1,4 +1,4 @@
-// Invites that people send to one person: a member, and somebody whom nobody knows.
+// Invites sent to a single person, by a member and by a stranger.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
@@ -26,7 +26,7 @@ async function enterByExtension(page: Page, name: MemberName): Promise<void> {
   await page.waitForURL(mainChat());
 }
 
-/** Signed in, but not in the community any more. */
+/** Signed in, but no longer a member of the community. */
 async function arriveOutside(name: MemberName, login: (page: Page, name: MemberName) => Promise<void> = enter) {
   const page = await openPage();
   await login(page, name);
@@ -38,7 +38,7 @@ async function arriveOutside(name: MemberName, login: (page: Page, name: MemberN
   await page.getByRole('button', { name: 'Leave community' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
   await threshold.waitFor();
-  // Invites are dated in whole seconds: one from the second of leaving counts as older, and stays hidden.
+  // Invites have timestamps in whole seconds. One from the second of leaving would count as older and stay hidden.
   await page.waitForTimeout(1_000);
   return page;
 }
@@ -56,7 +56,7 @@ async function invite(page: Page, name: string): Promise<void> {
 test('an invite names who has sent it, and is declined or taken', async () => {
   const [alice, greta] = await Promise.all([arrive('alice'), arriveOutside('greta')]);
   const notice = greta.getByRole('status').filter({ hasText: 'New community invite' });
-  // It is gone after some seconds.
+  // The notice disappears after a few seconds.
   await Promise.all([invite(alice, 'Greta'), notice.getByRole('button', { name: 'View' }).click()]);
   const row = greta.getByRole('button', { name: /Ostrel.*Invited by Alice/ });
   await row.click();
@@ -98,7 +98,7 @@ test('a stranger’s invite waits for the extension, and loads nothing from outs
   await expect.poll(() => toWatcher().length).toBeGreaterThan(0);
 });
 
-/** Into the community of this network, by made-up keys. */
+/** An invite to this network's community, with invalid keys. */
 async function strangersInvite(stranger: Person, name: MemberName, relay: string, picture: string) {
   const reader = memberNamed(name).pubkey;
   const image = { url: picture, key: '1'.repeat(64), nonce: '2'.repeat(24), hash: '3'.repeat(64) };

@@ -1,4 +1,4 @@
-// Looking around on Discover, and whose picks it shows.
+// Browsing Discover, and whose recommendations it shows.
 import { nsecEncode } from 'nostr-tools/nip19';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
@@ -17,7 +17,8 @@ test('a member looks through communities and themes, and finds the way into one'
   await bakers.getByText('3 channels').waitFor();
   await bakers.getByText(/^Active/).waitFor();
   await bakers.getByText('owned by Paulo Reis').waitFor();
-  // Three people who count like it. Nobody has chosen the last two, however many strangers boost them.
+  // Three users whose opinion counts like it. The last two communities aren't recommended by any such user, however
+  // many strangers boost them.
   await expect.poll(() => page.getByRole('article').first().getAttribute('aria-label')).toBe('Bread Before Six');
   expect(await card(page, 'Free Coins Daily').count()).toBe(0);
   expect(await pageFaults(page)).toEqual([]);
@@ -46,7 +47,7 @@ test('a member looks through communities and themes, and finds the way into one'
   await openCommunities(page);
   await page.getByRole('button', { name: 'Themes' }).click();
   await page.getByRole('searchbox', { name: 'Search themes…' }).waitFor();
-  // The way back to the communities is in the settings, which lie over this very page.
+  // The link back to the communities is in the settings, which open over this page.
   await page.getByRole('button', { name: 'What Discover shows' }).click();
   await page.getByRole('button', { name: 'Discover settings' }).click();
   await page.getByRole('link', { name: 'Browse Discover' }).click();
@@ -73,7 +74,7 @@ test('without curators somebody can choose to see everything, and go back', asyn
   await openCommunities(page);
   const search = page.getByRole('searchbox', { name: 'Search communities…' });
   await search.fill('free coins');
-  // It says that it is the bakers' community, which they have never heard of.
+  // The listing claims to belong to the bakers' community, which doesn't know it.
   await card(page, 'Free Coins Daily').getByText('shared by Max Gain').waitFor();
   await page.getByRole('button', { name: 'Turn off' }).click();
   await card(page, 'Free Coins Daily').waitFor({ state: 'detached' });

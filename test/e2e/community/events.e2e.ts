@@ -1,4 +1,4 @@
-// An event that two members plan, each by the clock on their own wall.
+// Two members in different time zones plan an event.
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
 import { startRemoteSigner, type RemoteSigner } from '../../network/remote-signer.ts';
@@ -13,7 +13,7 @@ beforeEach(() => {
   return () => signer.close();
 });
 
-/** Among the events above the conversation. */
+/** The event's row in the list above the conversation. */
 const eventRow = (page: Page, title: string) =>
   page.getByRole('region', { name: 'Events' }).getByRole('listitem').filter({ hasText: title });
 
@@ -28,7 +28,7 @@ async function chooseTime(page: Page, field: string, time: string, isNextDay = f
 }
 
 test('an event is made in Panama, answered in Tokyo, changed for both, and a refused one is not lost', async () => {
-  // Neither changes its clocks in summer.
+  // Neither time zone has daylight saving time.
   const owner = await openPage({ ...DESK, timezoneId: 'America/Panama' });
   const [farid] = await Promise.all([
     arrive('farid', { ...DESK, timezoneId: 'Asia/Tokyo' }),
@@ -38,7 +38,7 @@ test('an event is made in Panama, answered in Tokyo, changed for both, and a ref
   await owner.getByRole('menuitem', { name: 'Schedule an event' }).click();
   const dialog = owner.getByRole('dialog');
   await dialog.getByRole('textbox', { name: 'What' }).fill('Bell ringing');
-  // An event of today may be over by now, on one of the two walls.
+  // An event today could already be over in one of the two time zones.
   await chooseTime(owner, 'When', '6:30 PM', true);
   signer.script({ refuse: 'Not before breakfast' });
   await dialog.getByRole('button', { name: 'Create event' }).click();

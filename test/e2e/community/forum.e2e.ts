@@ -1,4 +1,4 @@
-// A channel of posts: written with a title, commented in a tree, and read on a desk and on a phone.
+// A forum channel on desktop and phone: posts with titles, and comments in a tree.
 import { type Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
@@ -16,10 +16,10 @@ test('a post finds its readers, who answer it and each other', async () => {
   const [ines, lin] = await Promise.all([arrive('ines'), arrive('lin', PHONE)]);
   await ines.getByRole('link', { name: /^how-to/ }).click();
   await card(ines, 'Your first picture').getByText('4 comments').waitFor();
-  // By the newest comment, or by themselves.
+  // Sorted by the newest comment, or by the post itself if it has none.
   expect(await titles(ines)).toEqual(['Three', 'Where', 'Your']);
 
-  // A title is asked for, and nothing that was written gets lost.
+  // The title is required, and no text gets lost.
   await ines.getByRole('button', { name: 'New post' }).click();
   const text = ines.getByRole('textbox', { name: 'Write your post' });
   await text.fill('Warm water first.');
@@ -29,7 +29,7 @@ test('a post finds its readers, who answer it and each other', async () => {
   await ines.getByRole('button', { name: 'All posts' }).click();
   await ines.getByRole('button', { name: 'New post' }).click();
   await expect.poll(() => text.inputValue()).toBe('Warm water first.');
-  // A post that no relay takes says so, where others stand too.
+  // A post that no relay accepts shows its failure in the list of posts.
   scriptRelays({ refuseEvents: 'blocked: full' });
   await ines.getByRole('button', { name: 'Post', exact: true }).click();
   const failure = card(ines, 'Descaling the kettle').getByText('Failed to send.');
@@ -51,7 +51,7 @@ test('a post finds its readers, who answer it and each other', async () => {
   const comment = (page: Page, words: string) => page.getByRole('article').filter({ hasText: words });
   await comment(lin, 'Vinegar or lemon?').waitFor();
 
-  // The answer to the comment stands below it.
+  // The reply appears below the comment.
   await card(ines, 'Descaling the kettle').getByText('New activity').waitFor();
   await ines.getByRole('button', { name: 'Newest' }).click();
   expect((await titles(ines))[0]).toBe('Descaling');
@@ -67,7 +67,7 @@ test('a post finds its readers, who answer it and each other', async () => {
   );
   expect(inner!.x).toBeGreaterThan(outer!.x);
   await ines.getByRole('button', { name: '👍, 1 reaction' }).waitFor();
-  // As in a chat, the arrow key leads back to the last words.
+  // As in a chat, the arrow key edits the last message.
   await ines.getByRole('button', { name: 'Add a comment' }).click();
   await ines.getByRole('textbox', { name: 'Add a comment' }).press('ArrowUp');
   await ines.getByRole('textbox', { name: 'Edit message' }).fill('Lemon, and patience.');
@@ -76,7 +76,7 @@ test('a post finds its readers, who answer it and each other', async () => {
   await ines.getByRole('button', { name: 'All posts' }).click();
   expect(await card(ines, 'Descaling the kettle').getByText('New activity').count()).toBe(0);
 
-  // Each reader can have it as a chat, and back.
+  // Each reader can switch to the chat view and back.
   await ines.getByRole('button', { name: 'More options' }).first().click();
   await ines.getByRole('menuitem', { name: 'View as chat' }).click();
   await ines.getByRole('textbox', { name: 'Message #how-to' }).waitFor();

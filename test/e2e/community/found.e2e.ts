@@ -1,4 +1,4 @@
-// Somebody has relays, a media server and nothing else.
+// Founding a community with nothing but relays and a media server.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { BrowserContext, Page } from 'playwright-core';
@@ -9,7 +9,7 @@ import { startTestRelay } from '../../network/relay.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { enterKey, openLogin, pickFiles } from '../support/steps.ts';
 
-/** Adds each host that a page of the device asks, also when it isn't there. */
+/** Collects all hosts that the device's pages contact, even if they can't be reached. */
 function noteHosts(device: BrowserContext, hosts: Set<string>): void {
   const note = (address: string) => /^(?:http|ws)s?:/.test(address) && hosts.add(new URL(address).host);
   device.on('request', (request) => note(request.url()));
@@ -38,7 +38,7 @@ test('a founded community is written in, and its pages ask nobody whom the opera
     const named = [relay.url, media.url].map((url) => new URL(url).host);
     const asked = new Set<string>();
     const open = async () => {
-      // A service worker would answer before the settings can be exchanged.
+      // A service worker would answer before the test can replace the settings.
       const device = await browser.newContext({ serviceWorkers: 'block' });
       noteHosts(device, asked);
       const body = `globalThis.ENV = ${JSON.stringify({ ...settings, LOCAL_HOSTS: named.join() })};`;
@@ -70,7 +70,7 @@ test('a founded community is written in, and its pages ask nobody whom the opera
     await guest.goto(`${app}/discover?tab=communities`);
     await guest.getByRole('searchbox', { name: 'Search communities…' }).waitFor();
     await guest.waitForLoadState('networkidle');
-    // The search draws all panes.
+    // Searching renders all panes.
     await guest.goto(`${app}/settings`);
     await guest.getByRole('button', { name: 'Search settings' }).click();
     await guest.getByRole('searchbox', { name: 'Search settings…' }).fill('proxy');

@@ -1,4 +1,4 @@
-// A member keeps the history of a community as one file, which opens without a network and without the program.
+// A member exports a community's history to a single file, which opens without a network and without the program.
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// Into the community: by an invite link, and by the one that the deployment has for new accounts.
+// Joining the community: by an invite link, and by the link that the deployment sets for new accounts.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
@@ -30,7 +30,7 @@ async function openDevice(): Promise<Page> {
 
 const newKey = () => nsecEncode(generateSecretKey());
 const acceptInvite = () => page.getByRole('button', { name: 'Accept invite' }).click();
-/** Where the page is, once it shows messages, which only members can read. Other tests write there too. */
+/** Waits for messages, which only members can read, and returns the page's URL. Other tests write there too. */
 async function placeOfConversation(device: Page): Promise<string> {
   await device.getByRole('region', { name: 'Messages' }).getByRole('article').first().waitFor();
   return device.url();
@@ -42,7 +42,7 @@ test('somebody signed out sees the invite, signs in with a new key and is inside
   await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
   await page.getByRole('button', { name: 'Sign in to accept' }).click();
   await enterKey(page, key);
-  // Signing in was the answer: nobody is asked twice.
+  // Signing in accepts the invite: the user isn't asked again.
   expect(await placeOfConversation(page)).toBe(mainChat());
 
   const otherDevice = await openDevice();

@@ -1,5 +1,5 @@
-// What changes a community's keys happens once, however many tabs are open, and also when the tab that began it is closed. The
-// tests call the functions behind the screens.
+// Key changes must happen exactly once, however many tabs are open, and even if the tab that started them is closed.
+// The tests call the functions behind the UI.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -10,7 +10,7 @@ import type { MemberTools } from '../support/member-tools.tsx';
 import { on, openMemberDevice, openMemberTab } from '../support/member-devices.ts';
 import { startNetworkWithTools } from '../support/network-with-tools.ts';
 
-/** From the moment in which a tab is closed. */
+/** Counted from the moment in which a tab is closed. */
 const ENDED_WITHIN = { timeout: 30_000 };
 const WHOLE_MS = 900_000;
 
@@ -26,7 +26,7 @@ afterAll(async () => {
   await browser.close();
   await network.close();
 });
-/** They stay open, and nobody does anything in them. */
+/** The tabs stay open without any input. */
 beforeEach(async () => {
   const first = await openMemberDevice(browser, network.info, 'owner');
   tabs = [first, await openMemberTab(first.context(), network.info)];
@@ -40,7 +40,7 @@ const rootEpoch = () => on(tabs[0], ({ community }) => community.rootEpoch, unde
 const channelEpoch = () => on(tabs[0], ({ community }) => community.privateChannels[0]?.epoch, undefined);
 const bannedNow = () => on(tabs[1], ({ state }) => [...state.banned], undefined);
 
-/** Bans for good. The tab is closed when the ban has come to `moment`. */
+/** Bans a member permanently. The tab is closed when the ban reaches the step `moment`. */
 async function ban(tab: Page, target: Pubkey, moment?: string): Promise<void> {
   await tab.exposeFunction('reach', (reached: string) => void (reached === moment && tab.close()));
   const attempt = () =>
@@ -54,7 +54,7 @@ async function ban(tab: Page, target: Pubkey, moment?: string): Promise<void> {
       },
       target,
     ).catch((error: Error) => error.message);
-  // At first the member list is still being read.
+  // At first, the member list is still loading.
   await expect.poll(attempt, { timeout: 150_000 }).toContain(moment ? 'closed' : 'done');
 }
 
@@ -83,7 +83,7 @@ test(
     const more = await Promise.all([openTab(), openTab()]);
     await Promise.all(more.map((tab, at) => ban(tab, keyOf(names[at]!))));
     await expect.poll(bannedNow).toEqual(expect.arrayContaining(names.map(keyOf)));
-    // Where both were banned before the first change of keys, that one locks out both.
+    // If both were banned before the first change of keys, that change locks out both.
     await expect.poll(rootEpoch).toBeGreaterThan(epoch);
     const holders = () =>
       on(tabs[0], ({ holdersAmong }, pubkeys) => holdersAmong(pubkeys), [...names, 'alice'].map(keyOf));

@@ -1,4 +1,4 @@
-// Somebody is banned for good: the others read on, and the banned one's device opens nothing that comes after.
+// After a permanent ban, the others go on reading, and the banned member's device can't decrypt anything new.
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { bundle } from '../../bench/browser-page.ts';
@@ -8,7 +8,7 @@ import { startOwnRelays } from '../support/own-relays.ts';
 import { member, signIn } from '../support/steps.ts';
 
 const SCRIPTS = '/keys-for-tests';
-/** Devices look for new keys once a minute. */
+/** Devices check for new keys once a minute. */
 const WHOLE_MS = 300_000;
 
 let browser: Browser;
@@ -18,7 +18,7 @@ let contexts: BrowserContext[];
 
 beforeAll(async () => {
   browser = await openBrowser();
-  // There are no buttons for it yet.
+  // The UI has no buttons for these actions.
   scripts = await bundle('test/e2e/support/keys-page.ts');
 });
 afterAll(() => browser.close());
@@ -77,7 +77,7 @@ test(
     await call(owner, 'banForGood', member('greta').pubkey);
     const newRoot = await call(owner, 'rootOf');
     expect(newRoot).not.toBe(oldRoot);
-    // Nobody does anything on the other pages.
+    // The other pages get no input.
     await expect.poll(() => call(yuki, 'rootOf'), { timeout: 120_000 }).toBe(newRoot);
     await write(yuki, 'Still here');
     await owner.getByText('Still here').first().waitFor();

@@ -1,4 +1,4 @@
-// A community shows itself to everybody, and its members recommend it.
+// A community is listed publicly, and its members recommend it.
 import { finalizeEvent } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
@@ -45,7 +45,7 @@ test('the owner lists the community, members boost it, and it is taken down agai
   await press(alice, 'Boost');
   await alice.getByText(/^Boosting until /).waitFor();
   await alice.getByText('5 more for level 2').waitFor();
-  // It has just begun.
+  // The boost has just started.
   expect(await alice.getByRole('button', { name: 'Boost again' }).count()).toBe(0);
   await close(alice);
   await expect.poll(() => alice.getByRole('img', { name: 'Boosting this community' }).count()).toBe(2);

@@ -1,4 +1,4 @@
-// Staff look through the members, take some out, and read what members report.
+// Staff search the member list, remove members and read reports.
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from '../support/member-pages.ts';
@@ -14,7 +14,7 @@ async function openMembers(page: Page): Promise<void> {
 
 const choose = (page: Page, name: string) => page.getByRole('checkbox', { name: `Select ${name}` }).click();
 
-/** Everything but the last step, which the caller takes. */
+/** Fills in a report. The caller submits it. */
 async function writeReport(page: Page, reported: Locator, details: string): Promise<Locator> {
   await reported.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Moderation' }).click();
@@ -35,9 +35,10 @@ test('the staff read what a member reports, also before and during a ban, and no
   await (await writeReport(greta, inMemberList, 'He answers in riddles.')).click();
   await greta.getByRole('dialog').waitFor({ state: 'detached' });
 
-  // A ban changes the keys. This report is written before it, and sent when not everybody has the new ones.
+  // A ban changes the keys. This report is written before the ban, and sent while some members don't have the new keys
+  // yet.
   const send = await writeReport(greta, message('I sanded the handle'), 'It still bites.');
-  // What it is about goes meanwhile.
+  // The reported message is deleted in the meantime.
   await owner.getByRole('article').filter({ hasText: 'I sanded the handle' }).last().click({ button: 'right' });
   await owner.getByRole('menuitem', { name: 'Moderation' }).click();
   await owner.getByRole('menuitem', { name: 'Delete message' }).click();
@@ -65,7 +66,7 @@ test('the staff read what a member reports, also before and during a ban, and no
 test('members are found, chosen and sent away together, and one who was banned is let in again', async () => {
   const [owner, lin] = await Promise.all([arrive('owner'), arrive('lin')]);
   await openMembers(owner);
-  // The list beside the conversation has one too.
+  // The member list beside the conversation has a search field too.
   const search = owner.getByRole('region', { name: 'Moderation views' }).getByRole('searchbox');
   await search.fill('aas');
   await owner.getByRole('checkbox', { name: 'Select Lin' }).waitFor({ state: 'detached' });
@@ -75,14 +76,14 @@ test('members are found, chosen and sent away together, and one who was banned i
   await choose(owner, 'Lin');
   await choose(owner, 'Sven Aas');
   await owner.getByRole('button', { name: 'Kick (2)' }).click();
-  // Both notices are gone after some seconds.
+  // Both notices disappear after a few seconds.
   await Promise.all([
     owner.getByText('Kicked 2 members').waitFor(),
     lin.getByText('You can rejoin with a new invite').waitFor(),
     owner.getByRole('button', { name: 'Kick 2 members' }).click(),
   ]);
   await lin.getByText('A moderator removed you from the community.').waitFor();
-  // All that is her own is still in reach.
+  // She can still reach her own account, settings and messages.
   await lin.getByRole('button', { name: 'Lin', exact: true }).click();
   await lin.getByRole('menuitem', { name: 'Log out' }).waitFor();
   await lin.keyboard.press('Escape');

@@ -1,4 +1,4 @@
-// What staff do to members, where the members stand.
+// Moderation from a member's menu in the conversation.
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';

@@ -1,4 +1,4 @@
-// A community moves to other relays, and takes everything with it.
+// A community moves to other relays with all its data.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
@@ -39,7 +39,7 @@ const settings = (asked: TestRelay) => ({
   inviteUrl: own.inviteUrl,
 });
 
-/** Accounts have their own lists on the relay that the program asks. */
+/** `asked` is the program's default relay, which stores the accounts' own lists. */
 async function open(key: string, asked = own.relays[0]): Promise<Page> {
   const device = await openDeviceOn(browser, settings(asked));
   devices.push(device);
@@ -78,12 +78,12 @@ test('the owner moves the community, and with all old relays shut down people st
   next.script();
   await move();
   await owner.getByText('Relays updated').first().waitFor();
-  // Other communities stay.
+  // Events of other communities aren't copied.
   const streams = new Set(wrapsOn(next).map(({ pubkey }) => pubkey));
   const moved = new Set(wrapsOn(next).map(({ id }) => id));
   expect(wrapsOn(first).filter(({ id, pubkey }) => streams.has(pubkey) && !moved.has(id))).toEqual([]);
 
-  // Then the site's settings name the new relay, and whoever opens it takes the account along.
+  // Then the site's settings name the new relay, and the accounts of users who open the site move along.
   await expect.poll(async () => owner.getByText('Save relays').count()).toBe(0);
   dead.script();
   for (const page of [owner, greta]) {
@@ -101,7 +101,7 @@ test('the owner moves the community, and with all old relays shut down people st
   await newDevice.getByText(LAST_WORDS).first().waitFor();
   await newDevice.getByRole('link', { name: PRIVATE_CHANNEL.name }).first().click();
   await newDevice.getByText(PRIVATE_CHANNEL.lines[1]!.text).first().waitFor();
-  // A newcomer has nothing but the site's link, which names the old relays.
+  // A newcomer only has the site's link, which names the old relays.
   const newcomer = await open(nsecEncode(generateSecretKey()), next);
   await newcomer.getByText('Greta Holm').first().waitFor();
   await ban(newDevice, 'Greta Holm');

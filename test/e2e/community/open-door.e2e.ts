@@ -1,4 +1,4 @@
-// The invite link that the settings name is the way in for everybody, and stays so.
+// The invite link named in the settings lets everybody in, and survives key changes.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
@@ -35,7 +35,7 @@ test('newcomers still get in, write and are read after the keys have changed, an
   await ban(owner, 'Greta');
   await welcomeNewcomer(owner, 'I am the second.');
 
-  // Greta could come back by the link too.
+  // Greta could also come back by the link.
   await changeKeys(owner, "Newcomers can't come in until the settings name a new one.");
   const late = await openPage();
   await openLogin(late);

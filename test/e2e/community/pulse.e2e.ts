@@ -1,4 +1,4 @@
-// What the community has been up to, in numbers that everybody can read.
+// Statistics of the community's activity, which all members can read.
 import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -22,7 +22,7 @@ async function addRecords(): Promise<void> {
   }
 }
 
-/** In one channel. The answer has just come. */
+/** Writes a question and an answer to one channel. The answer is a minute old. */
 async function talk(question: string, minutesAgo: number, answer: string): Promise<void> {
   const nowMs = Date.now();
   const asked = await writeMessages('antennas', [{ text: question, ms: nowMs - minutesAgo * 60_000 }]);
@@ -41,7 +41,7 @@ const choosePeriod = async (page: Page, name: string) => {
   await page.getByRole('menuitemradio', { name }).press('Enter');
 };
 const chart = (page: Page, metric: string) => page.getByRole('application', { name: `Activity chart: ${metric}` });
-/** What the chart says of the chosen point. */
+/** The chart's description of the selected point. */
 const readout = (page: Page) => page.getByRole('region', { name: 'Statistics' }).getByRole('status');
 
 test('it tells what is talked about now, and what has come back to life', async () => {
@@ -62,7 +62,7 @@ test('it tells what is talked about now, and what has come back to life', async 
 
 test('by keyboard the figures say what members have recorded, and lead to what was said', async () => {
   await addRecords();
-  // Just after midnight nobody else has said anything today.
+  // Just after midnight, there would be no other messages from today.
   const saidToday = await writeMessages('antennas', [{ text: 'The mast is up.', ms: Date.now() }]);
   for (const relay of ownRelays()) relay.add(...saidToday);
   const page = await arrive('alice', { ...DESK, timezoneId: 'UTC' });
@@ -70,7 +70,7 @@ test('by keyboard the figures say what members have recorded, and lead to what w
   await page.getByRole('radio', { name: 'Online' }).press('Space');
   const online = chart(page, 'Online');
   await online.press('End');
-  // The present hour is still being recorded.
+  // The current hour is still being recorded, so the test starts with the previous one.
   for (let hoursAgo = 1; hoursAgo <= 5; hoursAgo++) {
     await online.press('ArrowLeft');
     const start = new Date(Date.now() - hoursAgo * HOUR * 1000);
@@ -88,7 +88,7 @@ test('by keyboard the figures say what members have recorded, and lead to what w
   const aDay = IN_VOICE.reduce((sum, people) => sum + people * 60, 0);
   await expect.poll(() => readout(page).innerText()).toMatch(new RegExp(`^${aDay} · `));
 
-  // The first step of a year is a week, with two days that are busier.
+  // In the yearly view each step is a week, which has two busier days.
   await choosePeriod(page, 'Year');
   await page.getByRole('radio', { name: 'Online' }).press('Space');
   await online.press('Home');
@@ -103,7 +103,7 @@ test('by keyboard the figures say what members have recorded, and lead to what w
   for (const key of ['End', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key);
   const evening = new RegExp(`^${yesterday}, 8 PM · ${IN_VOICE[20]! * 60}$`);
   await expect.poll(() => heat.getByRole('status').innerText()).toMatch(evening);
-  // On a busy machine it comes last, and its place alone has nothing to say.
+  // On a busy machine the member list loads last, and its placeholder alone can't be checked.
   await page.getByRole('complementary', { name: 'Members' }).waitFor();
   expect(await pageFaults(page)).toEqual([]);
 
@@ -122,7 +122,7 @@ test('members who were there for some minutes are counted after they have left',
   for (const page of there) await page.clock.install();
   for (let secs = 0; secs < 180; secs += 5) {
     await Promise.all(there.map((page) => page.clock.runFor(5_000)));
-    // Relays answer in their own time.
+    // Gives the relays time to answer.
     await setTimeout(100);
   }
   await Promise.all(there.map((page) => page.close()));
@@ -130,7 +130,7 @@ test('members who were there for some minutes are counted after they have left',
   await openPulse(page);
   await page.getByRole('radio', { name: 'Online' }).click();
   const figures = page.getByRole('region', { name: 'Statistics' });
-  // Each hears a little later than the other that both are there.
+  // Each device hears of the other a little late, so the average may be below 2.
   await expect.poll(() => figures.innerText()).toMatch(/^(1\.[5-9]|2)\s+Average online$/m);
 });
 

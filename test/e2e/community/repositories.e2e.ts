@@ -1,4 +1,4 @@
-// Members see what happens in the repositories of their channels, and take part in it.
+// Members follow the repositories of their channels, and take part in issues.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Locator, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
@@ -13,7 +13,7 @@ import { DESK, openMemberPages, PHONE } from '../support/member-pages.ts';
 import { publish } from '../support/publish.ts';
 
 const pages = openMemberPages({ inOwnCommunity: true });
-/** The service that keeps the logs of builds signs its own certificate. */
+/** The server with the build logs has a self-signed certificate. */
 const arrive = (name: string, look = DESK) => pages.arrive(name, { ...look, ignoreHTTPSErrors: true });
 
 const nowSecs = () => Math.floor(Date.now() / 1000);
@@ -26,7 +26,7 @@ const chooseFromMenu = async (page: Page, item: string) => {
   await page.getByRole('button', { name: item, exact: true }).click();
 };
 
-/** Opens the way to a repository, finds it by what is typed, and tells it in a channel. */
+/** Opens the dialog, finds a repository by the typed text, and connects it to a channel. */
 async function connect(page: Page, typed: string, choice: string, channel: string): Promise<void> {
   await page.getByRole('button', { name: 'Connect repository' }).click();
   const dialog = page.getByRole('dialog');
@@ -53,7 +53,7 @@ test('what happens in a repository stands in its channel, and members take part 
   await lin.getByText('First amplifier finished.').waitFor();
   await lin.getByRole('button', { name: 'Topics', exact: true }).tap();
   await toChannels();
-  // All that was said there is read.
+  // Everything in the channel has been read.
   await lin.getByRole('link', { name: 'build-logs', exact: true }).waitFor();
   const createdAt = nowSecs();
   const text = { subject: 'Cable too short', content: 'By **a metre**.', labels: ['cables'], createdAt };
@@ -62,7 +62,7 @@ test('what happens in a repository stands in its channel, and members take part 
   await opened.waitFor();
   await lin.getByRole('link', { name: /^build-logs.*unread/i }).waitFor();
 
-  // What comes late stands where it belongs. The log has no end, and is read as far as it is shown.
+  // Late events appear in chronological order. The log never ends, and is read only as far as it is shown.
   const log = `${inject('network').git.logs}/endless.log`;
   const job = writeJob(memberNamed('owner'), STATION, log, connectedAt);
   await toRelay(
@@ -82,7 +82,7 @@ test('what happens in a repository stands in its channel, and members take part 
   const thread = alice.getByRole('region', { name: 'Issue' });
   await thread.getByText('There is a longer one.').waitFor();
 
-  // On a phone the same ticket takes the place of the chat. A stranger to the repository can't close it.
+  // On a phone, the same issue replaces the chat. Users without rights to the repository can't close it.
   await openChannel(lin, 'build-logs');
   await lin.getByRole('button', { name: 'There is a longer one.' }).tap();
   const onPhone = lin.getByRole('region', { name: 'Issue' });
@@ -111,7 +111,7 @@ test('a channel made for a repository shows all its tickets, though one relay is
   const community = seededCommunity(pages.ownRelays().map(({ url }) => url));
   const topic = await writeTopic(community, 'kettles', 'build-logs', [{ address, relayHints, attachedAt: 1 }]);
   for (const relay of pages.ownRelays()) relay.add(topic);
-  // It would stand below all others for years.
+  // If it were shown, it would stay below all others for years.
   const ahead = { subject: 'Whistle 0 is from the future', content: '', labels: [], createdAt: nowSecs() + 10 ** 8 };
   await toRelay(openTicket(memberNamed('sven'), FIRMWARE, ahead));
 
@@ -128,14 +128,14 @@ test('projects show all tickets of a relay that gives few at a time, and take ne
   await connect(owner, remote, 'Use this repository address', 'spare-parts');
   await chooseFromMenu(owner, 'Projects');
   const issues = owner.getByRole('button', { name: /^\d+\s*Issues$/ });
-  // Another try finds what the last one has written.
+  // A retried test finds issues from the previous attempt.
   await expect.poll(() => issues.innerText()).toMatch(/^30\d\s/);
   const title = `It whistles in Lydian ${Date.now()}`;
 
   await owner.getByRole('button', { name: 'New issue' }).click();
   const dialog = owner.getByRole('dialog', { name: 'New issue' });
   await dialog.getByRole('textbox', { name: 'Title' }).fill(title);
-  // What was written is still there after a press beside the dialog.
+  // The text is kept when the dialog is closed and opened again.
   await owner.keyboard.press('Escape');
   await owner.getByRole('button', { name: 'New issue' }).click();
   await dialog.getByRole('button', { name: 'steam' }).click();

@@ -1,4 +1,4 @@
-// Who may do what in a community, on the devices of several members. The tests call the functions behind the screens.
+// Permissions in a community, checked on the devices of several members. The tests call the functions behind the UI.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -31,7 +31,7 @@ beforeEach(async () => {
 const openDevice = (name: string) => openMemberDevice(browser, network.info, name);
 const keyOf = (name: string) => network.info.members.find((member) => member.name === name)!.pubkey as Pubkey;
 
-/** A community's roster as this device shows it, by names. */
+/** The community's roster as this device knows it, by names. */
 const rosterOn = (device: Page) =>
   on(
     device,
@@ -51,7 +51,7 @@ test('rights hold on every device, also against what somebody writes by hand', a
   const [ownerKey, inesKey, tomasKey, aliceKey] = [keyOf('owner'), keyOf('ines'), keyOf('tomas'), keyOf('alice')];
   const wardenBits = DEFAULT_EVERYONE_PERMISSIONS | P.MANAGE_ROLES | P.KICK | P.BAN | P.MODERATE_MEMBERS;
 
-  // Roles are made, ordered and given.
+  // Creates, sorts and assigns roles.
   const createRole = (device: Page, name: string, permissions: bigint) =>
     on(device, ({ ranked }, fields) => ranked.createRole(fields), { name, permissions, color: 0 });
   const painter = await createRole(owner, 'Painter', 0n);
@@ -66,14 +66,15 @@ test('rights hold on every device, also against what somebody writes by hand', a
   await expect.poll(async () => (await rosterOn(ines)).grants[inesKey]).toEqual([warden]);
   await expect.poll(async () => (await rosterOn(ines)).roles).toEqual(['Organisers', 'Warden', 'Painter']);
 
-  // With her role came the key with which staff writes.
+  // With her role, she also received the key for staff entries.
   await expect.poll(() => on(ines, ({ community }) => community.controlRoot !== undefined, undefined)).toBe(true);
   await giveRoles(ines, tomasKey, [painter]);
   await expect(giveRoles(ines, tomasKey, [warden])).rejects.toThrow("isn't beneath your own role");
   await expect(createRole(ines, 'Spy', P.MANAGE_CHANNELS)).rejects.toThrow("permissions you don't hold");
   await expect(createRole(tomas, 'Spy', 0n)).rejects.toThrow('needs the Manage roles permission');
 
-  // She writes by hand what her device refuses. Her next honest change arrives after it.
+  // She publishes changes that her own device would refuse. Her next valid change arrives after them, so they have been
+  // processed by then.
   const before = await rosterOn(owner);
   const organisers = before.grants[aliceKey]?.[0] ?? '';
   const ids = new EntityIds(hexToBytes(network.info.communityId));
@@ -93,7 +94,7 @@ test('rights hold on every device, also against what somebody writes by hand', a
   const after = await rosterOn(owner);
   expect({ ...after, roles: before.roles, permissions: { ...after.permissions, Gardener: undefined } }).toEqual(before);
 
-  // Time-outs, kicks and bans, by those who may.
+  // Time-outs, kicks and bans by members with the permission.
   const timeout = (device: Page, member: Pubkey) =>
     on(device, ({ guestbook }, target) => guestbook.timeout(target, 600), member);
   const timedOut = (device: Page) => on(device, ({ guestbook }) => [...(guestbook.timeouts?.keys() ?? [])], undefined);
@@ -117,7 +118,7 @@ test('rights hold on every device, also against what somebody writes by hand', a
   expect(await ban(ines, tomasKey)).toMatchObject({ publicBan: true, banned: [tomasKey] });
   await expect.poll(async () => (await rosterOn(owner)).banned).toEqual([tomasKey]);
 
-  // What she decided stays when her role is taken, and she decides nothing more.
+  // Her decisions remain when she loses the role, but she can't make new ones.
   await giveRoles(owner, inesKey, []);
   await expect.poll(async () => (await rosterOn(ines)).grants[inesKey]).toBeUndefined();
   await expect(createRole(ines, 'Spy', 0n)).rejects.toThrow('needs the Manage roles permission');

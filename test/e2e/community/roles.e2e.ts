@@ -1,4 +1,4 @@
-// How a member comes to do more: by a role, which the owner makes, ranks and gives.
+// Roles: the owner creates, sorts and assigns them, and members get their permissions.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from '../support/member-pages.ts';
@@ -28,7 +28,7 @@ test('a role is made, ranked by keyboard and given, and with it goes what it all
     await owner.getByRole('button', { name: `Reorder ${role}` }).waitFor();
   };
 
-  // Without the right the roles are nobody's business.
+  // Without the permission, members can't see the roles.
   await guest.goto(mainChat().replace(/[^/]+$/, 'roles'));
   await guest.getByText("You don't have permission to see this.").waitFor();
   expect(await guest.getByRole('button', { name: 'Roles' }).count()).toBe(0);
@@ -45,11 +45,11 @@ test('a role is made, ranked by keyboard and given, and with it goes what it all
   };
   await expect.poll(order).toEqual([`Reorder ${stewards}`, `Reorder ${lamps}`]);
 
-  // The role opens a private channel.
+  // The role gives access to a private channel.
   await channel(owner, 'key-holders').click({ button: 'right' });
   await owner.getByRole('menuitem', { name: 'Permissions' }).click();
   const permissions = owner.getByRole('dialog', { name: 'Permissions' });
-  // What was chosen for others is saved with it.
+  // A permission that is set for everybody is saved along with it.
   const files = permissions.getByRole('radiogroup', { name: 'Attach files' });
   await files.getByRole('radio', { name: 'Deny' }).click();
   await permissions.getByRole('combobox', { name: 'Add a role or member' }).click();
@@ -75,7 +75,7 @@ test('a role is made, ranked by keyboard and given, and with it goes what it all
   await owner.getByText('Channel keys sent').waitFor();
   await owner.keyboard.press('Escape');
 
-  // A device looks for keys when it starts, and then every minute.
+  // A device checks for keys when it starts, and then every minute.
   await guest.reload();
   await channel(guest, 'key-holders').click({ timeout: KEYS_MS });
   await guest.getByText('it is on the hook behind the clouds').waitFor();
@@ -83,7 +83,7 @@ test('a role is made, ranked by keyboard and given, and with it goes what it all
   await guest.getByRole('menuitem', { name: 'Rename channel' }).waitFor();
   await guest.keyboard.press('Escape');
 
-  // With the role goes what it gave.
+  // When the role is deleted, its permissions go too.
   await openRoles();
   for (const role of [stewards, lamps]) {
     await owner.getByRole('button', { name: new RegExp(`^${role}`) }).click();

@@ -1,4 +1,4 @@
-// Staff put messages where they belong, and everybody finds them there.
+// Staff move messages to other channels, and everybody finds them there.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
@@ -12,7 +12,7 @@ const { arrive, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
 const openChannel = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) }).click();
 const messageOf = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
-/** How the messages of the open channel begin. */
+/** Which of `words` the messages of the open channel contain, in their order. */
 const beginnings = async (page: Page, words: readonly string[]) => {
   const texts = await page.getByRole('article').allInnerTexts();
   return texts.flatMap((text) => words.filter((word) => text.includes(word)));
@@ -40,14 +40,14 @@ test('messages that staff move stand elsewhere in their old order, and lead to w
   const order = ['House rules', 'Measured the new one', 'Don’t touch it', 'New mast', 'Film night'];
   await expect.poll(() => beginnings(lin, order), { timeout: 30_000 }).toEqual(order);
 
-  // A member without the right writes to the relay by hand. The next honest change arrives after it.
+  // A member without the permission publishes a move directly to the relay. The next valid change arrives after it.
   const rules = messageOf(lin, 'House rules');
   const messageId =
     (await rules.getAttribute(EVENT_ID)) ?? (await rules.locator(`[${EVENT_ID}]`).getAttribute(EVENT_ID));
   const forged = { by: memberNamed('lin'), from: 'noticeboard', messageId: messageId!, under: ['antennas'] };
   await publish(relayUrl(), await writeMove(seededCommunity([relayUrl()]), forged));
   await openChannel(alice, 'noticeboard');
-  // What came from elsewhere can be chosen like all others.
+  // Moved messages can be selected like all others.
   await alice.getByRole('button', { name: 'Select messages' }).click();
   await messageOf(alice, 'Measured the new one').getByRole('checkbox').click();
   await alice.getByText('Selected: 1').waitFor();
@@ -58,7 +58,7 @@ test('messages that staff move stand elsewhere in their old order, and lead to w
   await dialog.getByRole('button', { name: 'Move messages' }).click();
   await messageOf(lin, 'Film night').waitFor({ state: 'detached' });
   expect(await beginnings(lin, order)).toEqual(order.slice(0, -1));
-  // Among posts it goes by its first words.
+  // Among posts, a message is titled by its first words.
   await openChannel(alice, 'how-to');
   await alice.getByRole('article', { name: /^Film night on Sunday/ }).waitFor();
 
@@ -66,7 +66,7 @@ test('messages that staff move stand elsewhere in their old order, and lead to w
   await lin.getByRole('textbox', { name: 'Message #antennas' }).waitFor();
   await messageOf(lin, 'Measured the new one').waitFor();
 
-  // What stands elsewhere would go with the channel where it was written.
+  // Deleting a channel would delete the messages written there that now appear elsewhere.
   await alice.getByRole('link', { name: /^antennas/ }).click({ button: 'right' });
   await alice.getByRole('menuitem', { name: 'Delete channel' }).click();
   await alice.getByRole('dialog').getByRole('button', { name: 'Delete channel' }).click();
@@ -96,7 +96,7 @@ test('by keyboard a topic is made below another, and who makes it follows it', a
 });
 
 test('by touch staff put the tree in order, where two topics stand below each other too, and readers find their own names', async () => {
-  // As when two people have moved them at once.
+  // A cycle, as when two people move the topics at the same time.
   const community = seededCommunity([relayUrl()]);
   for (const [name, below] of [['ebb', 'flow'] as const, ['flow', 'ebb'] as const]) {
     await publish(relayUrl(), await writeTopic(community, name, below));

@@ -1,4 +1,4 @@
-// What members hear of relay groups and workspaces while they are elsewhere, and how they come into them.
+// Notifications from relay groups and workspaces while users are elsewhere, and how users join groups.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
@@ -12,7 +12,7 @@ import { shownOn, takeTurns } from '../support/shown-notifications.ts';
 import { member, signIn } from '../support/steps.ts';
 import { writeMessages } from '../support/written-messages.ts';
 
-/** It begins to follow them when the page has everything. */
+/** The program starts to follow groups after everything else has loaded. */
 const PATIENT = { timeout: 90_000, interval: 2_000 };
 
 let browser: Browser;
@@ -25,7 +25,7 @@ afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
 });
 
-/** In the main chat, with a program that notifies. */
+/** Opens the main chat, with notifications allowed. */
 async function arrive(name: MemberName): Promise<Page> {
   const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
   await page.addInitScript(takeTurns);
@@ -44,7 +44,7 @@ async function write(group: string, content: string, by: MemberName, named: Memb
   expect(await client.publish(message)).toBe('taken');
 }
 
-/** In the main chat, for everybody. */
+/** Writes to the main chat. */
 async function say(text: string): Promise<void> {
   const [wrap] = await writeMessages('chat', [{ text, ms: Date.now() }]);
   for (const relay of inject('network').relays) await publish(relay, wrap!);

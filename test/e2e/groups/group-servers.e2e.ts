@@ -1,4 +1,4 @@
-// The servers on which relays keep channels: how people come to them, and what their admins do there.
+// Servers whose relays host channels: how users join them, and what their admins can do.
 import { randomBytes } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, inject, test } from 'vitest';
@@ -21,7 +21,7 @@ async function openServer(page: Page): Promise<void> {
 
 const column = (page: Page) => page.getByRole('complementary').first();
 const channel = (page: Page, name: string) => column(page).getByRole('link', { name });
-/** Each try has channels of its own. */
+/** A unique name, so that a retried test uses new channels. */
 const newName = (name: string) => `${name} ${randomBytes(2).toString('hex')}`;
 const dialog = (page: Page) => page.getByRole('dialog');
 
@@ -36,7 +36,7 @@ async function choose(page: Page, item: string): Promise<void> {
   await page.getByRole('menuitem', { name: item }).click();
 }
 
-/** In the list of members, and says yes to what is asked then. */
+/** Uses the member's menu in the member list, and confirms the question. */
 async function changeMember(page: Page, name: string, change: string, confirm = change): Promise<void> {
   const members = page.getByRole('complementary', { name: 'Members' });
   await members.getByRole('button', { name }).first().click({ button: 'right' });
@@ -45,7 +45,7 @@ async function changeMember(page: Page, name: string, change: string, confirm = 
   await page.getByRole('alertdialog').getByRole('button', { name: confirm, exact: true }).click();
 }
 
-/** The id of the open channel. */
+/** The ID of the open channel. */
 const openGroup = (page: Page) => decodeURIComponent(new URL(page.url()).pathname.split('/')[3] ?? '');
 
 async function makeAdmin(groupId: string, name: MemberName): Promise<void> {
@@ -131,7 +131,7 @@ test('a member changes nothing, also not by hand', async () => {
   await dialog(bob).getByText('only those who run this relay can add groups').waitFor();
   await bob.keyboard.press('Escape');
 
-  // A relay that takes anything keeps what he says of the channel in its place.
+  // A relay that accepts any event stores his forged group metadata in place of its own.
   const tags = [
     ['d', 'quayside'],
     ['name', 'Bobside'],

@@ -1,4 +1,4 @@
-// A group that a relay keeps, as its members meet it: everything is as in a channel.
+// A relay group, which its members use like a channel.
 import { randomBytes } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, inject, test } from 'vitest';
@@ -34,7 +34,7 @@ async function choose(page: Page, text: string, action: string): Promise<void> {
   await page.getByRole('menuitem', { name: action, exact: true }).click();
 }
 
-/** Alice's own. Resolves to its name, which is also its id and the code that lets people in. */
+/** Creates a group owned by Alice. Resolves to its name, which is also its ID and its invite code. */
 async function makeGroup(...marks: string[]): Promise<string> {
   const name = `bench-${randomBytes(3).toString('hex')}`;
   const client = await openClient(inject('network').groups.relay);
@@ -48,13 +48,13 @@ async function makeGroup(...marks: string[]): Promise<string> {
   return name;
 }
 
-/** As at the first try: whoever has a server can't add it. */
+/** Resets the list of servers, because a server that is already in it can't be added again. */
 async function forgetServers(name: MemberName): Promise<void> {
   const list = memberNamed(name).sign({ kind: GROUP_LIST_KIND, created_at: nowSeconds(), content: '', tags: [] });
   await Promise.all(inject('network').relays.map((relay) => publish(relay, list)));
 }
 
-/** With nothing but its address. */
+/** Adds the server by its URL. */
 async function findServer(page: Page): Promise<void> {
   await page.goto(`${inject('network').app}/discover?tab=communities`);
   await button(page, 'Create community').click();
@@ -128,7 +128,7 @@ test('somebody finds a server, joins a group there and takes part in it as in an
   await ines.waitForURL(/\/m\/[0-9a-f]{64}$/);
   await composer(ines, group).waitFor();
 
-  // Nobody but an admin takes away what others have written, and then it is gone for all.
+  // Only admins can delete other members' messages, and then they are gone for everybody.
   await write(alice, group, 'The gull has left.');
   await message(ines, 'The gull has left.').click({ button: 'right' });
   await ines.getByRole('menuitem', { name: 'Reply', exact: true }).waitFor();
@@ -167,7 +167,7 @@ test('a closed group lets in who has its code, and says why it refuses others', 
 
 type Frame = readonly [type: string, subject: string & { readonly id: string }];
 
-/** How a relay can answer that gives nothing, and what somebody reads who writes there. */
+/** Ways in which a relay can refuse requests, each with the reason that users should see when they write there. */
 const BAD_DAYS: readonly (readonly [reason: string, answer: (frame: Frame) => unknown])[] = [
   [
     'the disk is full',

@@ -1,4 +1,4 @@
-// The channels of a workspace server: what stands in them beside messages, and who can change it.
+// Channels of a workspace server: what they contain besides messages, and who can change it.
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
@@ -72,7 +72,7 @@ test('members see who is there and who writes, and vote on what is posted in a f
   await score(lin, 1);
   await post(ines).getByRole('button', { name: 'Downvote' }).click();
   await score(lin, -1);
-  // Taking a vote back leaves none, not the one before it.
+  // Removing a vote leaves none, rather than restoring the vote before it.
   await post(ines).getByRole('button', { name: 'Downvote' }).click();
   await score(lin, 0);
   await ines.reload();
@@ -89,7 +89,7 @@ test('members see who is there and who writes, and vote on what is posted in a f
 test('nobody but its author or an admin changes what a member has written, and nobody speaks for the server', async () => {
   const [amara, sven] = await Promise.all([arrive('amara'), arrive('sven')]);
   await Promise.all([open(amara, 'general'), open(sven, 'general')]);
-  // Another try finds what the first one has left.
+  // A retried test finds messages of the first attempt.
   const words = `Who has sandpaper number ${nowSeconds()}?`;
   await write(amara, 'general', words);
   const question = message(sven, words);

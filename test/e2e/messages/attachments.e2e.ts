@@ -1,4 +1,4 @@
-// Files on their way from one member to another, past media servers that may not know them.
+// Files that members send to each other by media servers that mustn't learn what they contain.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { decryptAttachment } from '#src/core/media/attachment-crypto.ts';
@@ -31,7 +31,7 @@ beforeAll(async () => {
   browser = await openBrowser(...microphone);
 });
 afterAll(() => browser.close());
-/** Pages of former tests would keep the machine busy. */
+/** Pages of earlier tests would keep the machine busy. */
 afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
 });
@@ -45,13 +45,13 @@ async function arrive(name: string): Promise<Page> {
 const composerOf = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
 const send = (page: Page) => page.getByRole('button', { name: 'Send message' }).click();
 const trayOf = (page: Page) => page.getByRole('list', { name: 'Attachments' }).getByRole('listitem');
-/** Nothing is on its way any more. */
+/** Waits until all uploads are finished. */
 const uploaded = (page: Page, count: number) =>
   expect.poll(() => trayOf(page).and(page.locator(':not([aria-busy])')).count()).toBe(count);
 
 const PLACE = '52.5200N 13.4050E';
 
-/** A photo as a camera writes it: with a note of where it was taken. */
+/** A photo such as a camera writes it, with the location in its metadata. */
 async function takePhoto(page: Page, color: string, width = 640, height = 480): Promise<Buffer> {
   const url = await page.evaluate(
     ([fill, ...size]) => {
@@ -80,7 +80,7 @@ const photo = (buffer: Buffer, at = 0): Picked => ({ name: `roof-${at}.jpg`, mim
 
 const attach = (page: Page, files: readonly Picked[]): Promise<void> => pickFiles(page, [...files]);
 
-/** As a person does who drags a file onto the text box or pastes it there. */
+/** Drops a file onto the message box, or pastes it there. */
 async function bring(page: Page, way: 'drop' | 'paste', { name, mimeType, buffer }: Picked): Promise<void> {
   await composerOf(page).evaluate(
     (box, file) => {
@@ -98,7 +98,7 @@ async function bring(page: Page, way: 'drop' | 'paste', { name, mimeType, buffer
   );
 }
 
-/** All that an account has at the media server. */
+/** All files that an account has on the media server. */
 async function storedFiles(pubkey: string): Promise<Buffer[]> {
   const [server = ''] = inject('network').media;
   const list = (await (await fetch(`${server}/list/${pubkey}`)).json()) as { url: string }[];
@@ -110,7 +110,7 @@ interface ReceivedFile extends ImetaInfo {
   readonly tag: readonly string[];
 }
 
-/** What somebody else's device has got with a message, opened with the keys that came along. */
+/** The files that another device has received with a message, decrypted with the keys in the message. */
 async function receivedFiles(page: Page, isWanted: (content: string, tags: string[][]) => boolean) {
   const find = async () => (await storedEvents(page)).find(({ content, tags }) => isWanted(content, tags));
   await expect.poll(find).toBeDefined();
@@ -186,7 +186,7 @@ test('files of every kind reach another member, by button, drag and paste', asyn
   expect(wave).toMatchObject({ mime: 'image/gif', dim: '1x1', content: GIF });
 });
 
-/** What cameras and programs write, each with notes of place, device or author. */
+/** Files from cameras and other programs, each with metadata about the place, the device or the author. */
 async function notedFiles(page: Page): Promise<Picked[]> {
   const [jpeg, png, webp] = (
     await page.evaluate(() => {
@@ -295,7 +295,7 @@ test('a voice message reaches another member, and a full one waits to be sent', 
   await alice.getByRole('button', { name: 'Voice message' }).click();
   const bar = alice.getByRole('group', { name: 'Voice message' });
   await bar.getByText(/^0:\d*[1-9]/).waitFor();
-  // A minute passes.
+  // Moves the clock forward by a minute.
   await alice.evaluate(() => {
     const now = performance.now.bind(performance);
     performance.now = () => now() + 60_000;

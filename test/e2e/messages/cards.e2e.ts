@@ -1,4 +1,4 @@
-// What stands behind the links of a message: quoted events and web pages as cards.
+// Previews in messages: quoted events and web pages.
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -11,7 +11,7 @@ import { member, pageFaults, signIn } from '../support/steps.ts';
 import { writeMessages } from '../support/written-messages.ts';
 
 const HOUR = 3_600;
-/** What the cards of the main chat call by themselves. */
+/** Hosts that the previews of the main chat contact automatically. */
 const MAIN_CHAT_HOSTS = ['icons.ostrel.example'];
 const REPOSITORY = {
   full_name: 'rooftop/kettle',
@@ -78,7 +78,7 @@ const quote = ({ id, pubkey }: NostrEvent) => safeNeventEncode({ id, author: pub
 
 const messageOf = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
 
-/** Alice's, with the addresses outside this machine that it has called. */
+/** Signs in as Alice, and records the external URLs that her page requests. */
 async function arrive(options: BrowserContextOptions) {
   const device = await network.openDevice(browser, options);
   const called: string[] = [];
@@ -163,7 +163,7 @@ test('the seeded channel shows one card of each kind, and pictures of other site
   const deck = messageOf(page, 'My deck for the next storm');
   await deck.getByText('34 cards').waitFor();
   const hosts = () => [...new Set(called.map((url) => new URL(url).host))].toSorted();
-  // The main chat has called its own; here only the letters of the magazines are fetched.
+  // Ignores the requests of the main chat. Here only the fonts of the magazines are loaded.
   const own = () => hosts().filter((host) => !MAIN_CHAT_HOSTS.includes(host));
   await expect.poll(own).toEqual(['fonts.ostrel.example']);
   await deck.getByRole('button', { name: 'Visual' }).click();

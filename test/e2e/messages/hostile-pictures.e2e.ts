@@ -1,4 +1,4 @@
-// What a newcomer can do to the page of others with a picture.
+// How images sent by a newcomer could harm the pages of others.
 import { crc32, deflateSync } from 'node:zlib';
 import { decode } from 'nostr-tools/nip19';
 import { finalizeEvent } from 'nostr-tools/pure';
@@ -18,14 +18,14 @@ async function send(text: string, tags: string[][] = []): Promise<void> {
   for (const relay of network.relays) relay.add(...wraps);
 }
 
-/** Each line draws the one before it ten times. */
+/** An SVG in which each line draws the previous one ten times. */
 function drawingWithoutEnd(): Uint8Array {
   const lines = Array.from({ length: 9 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}"/>`.repeat(10)}</g>`);
   const text = `<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64"><defs><path id="g0" d="M0 0h1v1z"/>${lines.join('')}</defs><use href="#g9"/></svg>`;
   return new TextEncoder().encode(text);
 }
 
-/** A PNG of one colour, whose file is small. */
+/** A PNG of a single colour, whose file is small. */
 function hugePicture(side: number): Uint8Array {
   const chunk = (name: string, data: Uint8Array) => {
     const body = Buffer.concat([Buffer.from(name), data]);
@@ -43,7 +43,7 @@ function hugePicture(side: number): Uint8Array {
   return Buffer.concat([start, chunk('IHDR', head), chunk('IDAT', rows), chunk('IEND', Buffer.alloc(0))]);
 }
 
-/** The longest time in which the page did nothing else, in milliseconds, from its opening on. */
+/** The longest time for which the page was blocked since it was opened, in milliseconds. */
 async function longestPause(lastWords: string): Promise<{ readonly page: Page; readonly ms: number }> {
   const device = await network.openDevice(browser, { viewport: { width: 1440, height: 900 } });
   const page = await device.newPage();

@@ -1,4 +1,4 @@
-// What becomes of messages between people, devices and relays that don't do as they should.
+// Messages between users and devices, with relays that misbehave.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, inject, test } from 'vitest';
@@ -36,7 +36,7 @@ afterEach(async () => {
   network.reset();
 });
 
-/** On a new device; `key` may also be the link of a remote signer. */
+/** Signs in on a new device. `key` may also be the link of a remote signer. */
 async function arrive(name: string, key = member(name).nsec): Promise<Page> {
   const device = await network.openDevice(browser);
   devices.push(device);
@@ -103,19 +103,22 @@ test('what somebody does with a message, everybody sees, now and on devices that
       .waitFor();
     await message(page, 'Wrong window').waitFor({ state: 'detached' });
   }
-  // Nobody changes what others have written.
+  // Nobody can change other users' messages.
   await message(later, 'since Tuesday').click({ button: 'right' });
   await later.getByRole('menuitem', { name: 'Reply', exact: true }).waitFor();
   expect(await later.getByRole('menuitem', { name: /^(Edit|Delete) message$/ }).count()).toBe(0);
 });
 
-/** How often the message stands there, once it has come. */
+/** Waits for the message, and returns how often it is shown. */
 async function arrivalsOf(text: string, page: Page): Promise<number> {
   await message(page, text).waitFor();
   return conversation(page).getByText(text).count();
 }
 
-/** As if another tab were sending the message. The page then leaves it alone until somebody asks. */
+/**
+ * Holds the lock of a message that is being sent, as another tab would. The page then doesn't send it until the user
+ * retries.
+ */
 async function holdDelivery(page: Page, text: string): Promise<void> {
   const id = await message(page, text).getAttribute('data-event-id');
   await page.evaluate(
@@ -206,7 +209,7 @@ test('who writes too fast is told to wait, and keeps the text', async () => {
     await notice.or(message(sven, next())).first().waitFor();
     return (await message(sven, next()).count()) > 0;
   };
-  // A slow machine gives time for more than five.
+  // On a slow machine, the limit may allow more than five.
   while (await goesOut()) sent.push(next());
   expect(await composer(sven).inputValue()).toBe(next());
   expect(sent.length).toBeGreaterThanOrEqual(5);
@@ -224,7 +227,7 @@ test('who is timed out is told until when, and finds the text again afterwards',
     const wrap = await wrapGuestbookRumor(rumor, guestbook, new SecretKeySigner(owner.secretKey));
     for (const relay of network.relays) relay.add(wrap);
   };
-  // A short one could be over before a busy page has shown it.
+  // A short time-out could be over before a busy page has shown it.
   await timeOut(3_600);
   await lin.getByText("You're timed out until").waitFor();
   await timeOut(3);
@@ -256,7 +259,10 @@ test('unread marks and mentions outlast a reload, and go in every tab at once', 
 
 const HISTORY = 300;
 
-/** Some weeks of a channel: a hundred messages in one second, then answers in a thread, then some from the future. */
+/**
+ * Several weeks of a channel: a hundred messages within one second, then replies in a thread, then some messages from
+ * the future.
+ */
 async function writeHistory(channelName: string): Promise<NostrEvent[]> {
   const bob = memberNamed('bob');
   const id = fixedBytes(`channel ${channelName}`);
@@ -287,7 +293,7 @@ async function writeHistory(channelName: string): Promise<NostrEvent[]> {
 }
 
 let history: Promise<NostrEvent[]> | undefined;
-/** Written once for all tests, and for those that are tried again. */
+/** Written only once for all tests and their retries. */
 async function bringHistory(): Promise<void> {
   const wraps = await (history ??= writeHistory('spare-parts'));
   for (const relay of network.relays) relay.add(...wraps);
@@ -310,7 +316,7 @@ test('a channel pages back to its first message and misses none, though a relay 
   };
   await expect.poll(scrollUp, { interval: 50, timeout: 40_000 }).toBe(true);
   expect(Array.from({ length: HISTORY }, (_, number) => `old ${number}`).filter((text) => !seen.has(text))).toEqual([]);
-  // Whoever writes from up there sees what was written.
+  // After sending from further up, the user sees the new message.
   await write(yuki, 'I have read all of it', 'spare-parts');
   await message(yuki, 'I have read all of it').waitFor();
 });

@@ -1,4 +1,4 @@
-// What the open program tells of messages: by notifications of the system, and on a page of its own.
+// Notifications while the program is open: those of the system, and the list of notifications.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -11,9 +11,9 @@ import { shownOn, takeTurns } from '../support/shown-notifications.ts';
 import { member, pageFaults, signIn } from '../support/steps.ts';
 import { writeMessages } from '../support/written-messages.ts';
 
-/** A new device first has to read a lot, and another one takes up what was read within half a minute. */
+/** A new device has a lot to load, and read marks take up to half a minute to reach another device. */
 const PATIENT = { timeout: 90_000 };
-/** Here somebody writes until the program listens. */
+/** Messages are written to this channel until the program starts to notify. */
 const KNOCKING = 'spare-parts';
 
 let browser: Browser;
@@ -25,7 +25,7 @@ afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
 });
 
-/** In the main chat, with a program that notifies. */
+/** Opens the main chat, and waits until the program notifies. */
 async function arrive(name: MemberName): Promise<Page> {
   const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
   await page.addInitScript(takeTurns);
@@ -43,7 +43,7 @@ const tellingOf = async (page: Page) =>
 
 async function write(channel: string, text: string, tags: string[][] = [], author?: MemberName): Promise<void> {
   const [wrap] = await writeMessages(channel, [{ text, tags, ms: Date.now() }], author);
-  // Whoever reads both relays gets it twice.
+  // A device that reads from both relays gets the event twice.
   for (const relay of inject('network').relays) await publish(relay, wrap!);
 }
 const naming = (name: MemberName): string[][] => [['p', memberNamed(name).pubkey]];

@@ -1,4 +1,4 @@
-// What people put beside their text: a photo that they turn first, a GIF that they find again on their next device.
+// Editing a photo before it is sent, and finding a GIF again on another device.
 import { createRequire } from 'node:module';
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
@@ -6,7 +6,7 @@ import { openOwnRelays } from '../support/own-relays.ts';
 import { publishSettings } from '../support/published-settings.ts';
 import { pickFiles, member, signIn } from '../support/steps.ts';
 
-// Node finds no names in this package when it is imported.
+// In Node, importing this package as an ES module gives no named exports.
 const { GIFEncoder } = createRequire(import.meta.url)('gifenc') as typeof import('gifenc');
 
 const { browser, network } = await openOwnRelays();
@@ -46,7 +46,7 @@ test('on a phone the sheet leads to a photo, which is turned and arrives so', as
   const [chooser] = await Promise.all([alice.waitForEvent('filechooser'), button(alice, 'Photos').tap()]);
   const photo = { mimeType: 'image/jpeg', buffer: await drawPhoto(alice) };
   await chooser.setFiles(['one.jpg', 'two.jpg'].map((name) => ({ ...photo, name })));
-  // Nobody wants to send the second one after all.
+  // Removes the second photo again.
   await button(alice, 'Remove two.jpg').tap();
   await button(alice, 'Edit one.jpg').tap();
   await button(alice, 'Edit photo').tap();

@@ -1,4 +1,4 @@
-// What stands out in a channel, and what can be found in all of them.
+// Pinned messages of a channel, and the search across all channels.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';

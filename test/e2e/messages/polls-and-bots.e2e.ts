@@ -1,4 +1,4 @@
-// What two members do with more than words: a poll, a bot's command, and the emoji of a pack.
+// Polls, bot commands and custom emoji between two members.
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { memberNamed } from '../../network/seed-members.ts';
@@ -78,7 +78,7 @@ test('emoji of an added pack work in texts and as stickers', async () => {
   await bob.keyboard.press('Escape');
 
   const box = bob.getByRole('textbox', { name: 'Message #spare-parts' });
-  // The text box comes to know the pack a moment later.
+  // The message box learns of the pack a moment later.
   await box.pressSequentially('Look at the :mast');
   await bob.getByRole('option', { name: 'mast' }).first().waitFor();
   await box.fill('Look at the :mast: up there');

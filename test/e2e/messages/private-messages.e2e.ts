@@ -1,4 +1,4 @@
-// Private messages between members, each on a device of their own, and from somebody whom nobody knows.
+// Direct messages between members on their own devices, and from a stranger.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
@@ -11,7 +11,7 @@ import { member, pickFiles, signIn, typeUntilSeen } from '../support/steps.ts';
 
 const { openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
-/** From the main chat to the private messages. */
+/** Signs in and opens the direct messages. */
 async function arrive(name: string): Promise<Page> {
   const page = await openPage({ reducedMotion: 'no-preference' });
   await signIn(page, member(name).nsec);
@@ -98,7 +98,7 @@ test('four people talk in a group, and each sees who it is with', async () => {
   });
   await composer(tomas).fill('This one?');
   await tomas.getByRole('button', { name: 'Send message' }).click();
-  // Faces are smaller.
+  // Avatars are smaller than this.
   const isShown = (pictures: Element[]) =>
     pictures.some((picture) => (picture as HTMLImageElement).naturalWidth > 0 && picture.clientWidth > 60);
   await expect.poll(() => messageOf(farid, 'This one?').locator('img').evaluateAll(isShown)).toBe(true);
@@ -133,7 +133,7 @@ test('a member is no stranger, and a link to a message leads whoever takes part 
     farid!.rumor([lin!], { content: `Step ${at}`, createdAt: now() }),
   );
   for (const step of steps) await publish(relayUrl(), await farid!.letter(lin!, step));
-  // Of one second, the link could stand above them.
+  // If both had the same second, the link could be sorted above them.
   await expect.poll(now).toBeGreaterThan(steps[0]!.created_at);
   await composer(from).fill(link);
   await composer(from).press('Enter');
@@ -174,7 +174,7 @@ test('a stranger waits apart and loads nothing, until the first answer', async (
   await messageOf(greta, 'Look at this').waitFor();
   await greta.getByText("Mallory isn't someone you follow").waitFor();
   await conversation(greta).getByRole('button', { name: 'Load' }).waitFor();
-  // Before the page knows who is no stranger, nobody is known.
+  // Until the page knows the user's contacts, everybody counts as a stranger.
   await greta.reload();
   await messageOf(greta, 'Look at this').waitFor();
   await greta.getByText("Mallory isn't someone you follow").waitFor();

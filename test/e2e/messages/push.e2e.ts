@@ -1,5 +1,5 @@
-// Notifications while every page is closed: the device is registered, a push wakes the service worker, and nothing of it
-// outlives a logout.
+// Push notifications while all pages are closed: the device is registered, a push wakes the service worker, and nothing
+// of it remains after logging out.
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { notificationSettingsReadyKey } from '#src/core/names/storage-keys.ts';
@@ -21,14 +21,14 @@ beforeEach(async () => {
 });
 afterEach(() => context.close());
 
-/** A program around the page that brings its own push. It keeps what it was given. */
+/** A host program around the page, with a push service of its own. It stores its subscriptions. */
 function bringHostPush() {
   const read = () => JSON.parse(localStorage.getItem('host') ?? '[]') as unknown[];
   const set = async (list: unknown) => localStorage.setItem('host', JSON.stringify(list));
   Object.assign(globalThis, { napp: { push: { get: async () => read(), set } } });
 }
 
-/** A browser whose push server answers; the real one is not within reach. */
+/** Simulates the browser's push service, because the real one can't be reached here. */
 function bringPushServer() {
   const read = () => {
     const endpoint = localStorage.getItem('endpoint');
@@ -48,13 +48,13 @@ function bringPushServer() {
   });
 }
 
-/** Which databases and notes there are by which the worker notifies, and the policy as the worker opens it. */
+/** The databases and settings from which the worker notifies, and the policy as the worker reads it. */
 const workerKnowledge = (page: Page) =>
   page.evaluate(async () => {
     const names = (await indexedDB.databases()).map(({ name }) => name);
     const read = <Result>(name: string, store: string, ask: (objects: IDBObjectStore) => IDBRequest<Result>) =>
       new Promise<Result | undefined>((resolve) => {
-        // Opening it would make an empty one.
+        // Opening the database would create an empty one.
         if (!names.includes(name)) return resolve(undefined);
         const opening = indexedDB.open(name);
         opening.onsuccess = () => {
@@ -91,7 +91,7 @@ const shownNotifications = (page: Page) =>
     return ((await registration?.getNotifications()) ?? []).map(({ body, title }) => `${title}: ${body}`);
   });
 
-/** From a page that is none of the program's. A worker that is still being installed gets nothing. */
+/** Sends pushes from a page outside the program. A worker that is still being installed receives none. */
 async function openPushServer() {
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
@@ -110,7 +110,7 @@ async function openPushServer() {
       const message = { origin: app, registrationId, data: JSON.stringify(data) };
       await session.send('ServiceWorker.deliverPushMessage', message);
     },
-    /** Chromium loses a notification that is shown while somebody asks which ones there are. */
+    /** Chromium loses a notification if `getNotifications` is called while it is being shown. */
     untilShown: () => expect.poll(() => hasShown).toBe(true),
   };
 }
@@ -122,7 +122,7 @@ test.each([
   'woken by %s, the device says what has come, until its account is left',
   async (_, name, displayName, bringPush, registeredAt) => {
     await context.addInitScript(bringPush);
-    // A device that has not seen the account's settings waits for them before it registers anything.
+    // A device that hasn't received the account's settings waits for them before it registers for pushes.
     await context.addInitScript(
       (key) => localStorage.setItem(key, '1'),
       notificationSettingsReadyKey(member(name).pubkey),

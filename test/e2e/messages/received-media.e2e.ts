@@ -1,4 +1,4 @@
-// What a member gets to see, hear and keep of the files that another one has sent.
+// Viewing, playing and saving files that another member has sent.
 import { readFile } from 'node:fs/promises';
 import type { BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
@@ -36,13 +36,13 @@ interface SentFile {
   readonly name: string;
   readonly type: string;
   readonly bytes: Bytes;
-  /** Further entries of its tag. */
+  /** Additional entries of the file's `imeta` tag. */
   readonly about?: Readonly<Record<string, string>>;
-  /** Stored in place of the file. */
+  /** Stored on the server in place of the file. */
   readonly forgery?: Bytes;
 }
 
-/** Bob sends them as his device would: encrypted, with the keys in the message. */
+/** Bob sends the files as the program would: encrypted, with the keys in the message. */
 async function send(files: readonly SentFile[]): Promise<void> {
   const messages = files.map(async ({ text, name, type, bytes, about = {}, forgery }, at) => {
     const sealed = await encryptAttachmentFile(new File([bytes], name, { type }));
@@ -65,7 +65,7 @@ async function send(files: readonly SentFile[]): Promise<void> {
   for (const relay of network.relays) relay.add(...wraps);
 }
 
-/** A second of a growing tone, with the title that its maker gave it. */
+/** One second of a tone that gets louder, with a title in its metadata. */
 function recordTone(title: string): Bytes {
   const samples = Int16Array.from({ length: 8_000 }, (_, at) => Math.sin(at / 3) * at * 3);
   const number = (value: number, size: number) => {
@@ -83,7 +83,7 @@ function recordTone(title: string): Bytes {
   return new Uint8Array(chunk('RIFF', 'WAVE', chunk('fmt ', ...format), notes, sound));
 }
 
-/** Two seconds of a disc that crosses the picture. */
+/** Two seconds of a disc that moves across the picture. */
 async function recordFilm(): Promise<Bytes> {
   const page = await browser.newPage();
   const base64 = await page.evaluate(async () => {
@@ -113,7 +113,7 @@ async function recordFilm(): Promise<Bytes> {
   return new Uint8Array(Buffer.from(base64, 'base64'));
 }
 
-/** A pyramid, as a printer would get it. */
+/** A pyramid as a 3D model (STL). */
 function buildModel(): Bytes {
   const corners = [
     [0, 0, 0],
@@ -132,7 +132,7 @@ function buildModel(): Bytes {
 
 const PDF = new TextEncoder().encode('%PDF-1.4\n% the plan of the roof\n%%EOF\n');
 const MODEL = buildModel();
-/** Two frames of one dot. */
+/** Two frames of one pixel. */
 const GIF = new Uint8Array(
   Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAAAAAAALAAAAAABAAEAAAICRAEAIfkEAAAAAAAsAAAAAAEAAQAAAgJMAQA7', 'base64'),
 );
@@ -140,10 +140,10 @@ const PICTURE = new Uint8Array(drawPortrait('b0b'.padEnd(64, '5')));
 
 const messageOf = (page: Page, text: string): Locator => page.getByRole('article').filter({ hasText: text });
 
-/** Alice's, with the messages on the screen. */
+/** Signs in as Alice, and waits for the messages. */
 async function arrive(options: BrowserContextOptions): Promise<Page> {
   const device = await network.openDevice(browser, options);
-  // Browsers without a screen have nobody to share with.
+  // Headless browsers have no share sheet.
   await device.addInitScript(() => {
     const shared: string[] = [];
     const share = async ({ files = [] }: ShareData) =>
@@ -177,7 +177,7 @@ test('all that another member sends opens by mouse and keyboard, and is kept as 
   expect((await savedBy(page, () => press('The part', 'Download foot.stl'))).bytes).toEqual(MODEL);
 
   await messageOf(page, 'The sound').getByText('Mast in the wind').waitFor();
-  // One after the other, from the first.
+  // The audio files play one after the other, starting with the first.
   await press('The sound', 'Play');
   await messageOf(page, 'Listen').getByRole('button', { name: 'Pause' }).waitFor();
   expect(await messageOf(page, 'The sound').getByRole('button', { name: 'Pause' }).count()).toBe(0);

@@ -1,4 +1,4 @@
-// What comes into a conversation from other programs, and from other conversations.
+// Sharing into a conversation from other programs, and forwarding from other conversations.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Browser, BrowserContext, Locator, Page } from 'playwright-core';
@@ -22,7 +22,7 @@ afterEach(async () => {
 });
 
 async function openDevice(options: { serviceWorkers: 'allow' | 'block' }): Promise<BrowserContext> {
-  // Whoever has said yes is not asked in front of the page.
+  // With the permission granted, no question covers the page.
   const device = await browser.newContext({ reducedMotion: 'reduce', permissions: ['notifications'], ...options });
   device.setDefaultTimeout(40_000);
   devices.push(device);
@@ -47,9 +47,9 @@ const openChannel = (page: Page, name: string) =>
     .first()
     .click();
 
-/** As the browser does it when somebody chooses this program in the share sheet. */
+/** Posts the form that the browser sends when the user picks this program in the system's share sheet. */
 async function shareInto(page: Page, texts: Record<string, string>, files: readonly Picked[]): Promise<void> {
-  // Any file of the site will do: the program itself is closed.
+  // Any static file of the site will do, because the program itself must be closed.
   await page.goto(`${inject('network').app}/robots.txt`);
   await page.evaluate((fields) => {
     const form = document.createElement('form');
@@ -84,7 +84,7 @@ async function drawPicture(page: Page, color: string): Promise<Picked> {
   return { name: `${color}.png`, mimeType: 'image/png', buffer };
 }
 
-/** Some are drawn on a canvas. */
+/** Some pictures are drawn on a canvas. */
 const countPictures = (message: Locator) =>
   message
     .locator('img, canvas')
@@ -127,7 +127,7 @@ test('what another program shares waits for a conversation and a last look, and 
   await received.getByText(plan.name).waitFor();
   await expect.poll(() => countPictures(received)).toBe(3);
 
-  // Bob hands it on, to where others have not seen it.
+  // Bob forwards it to a channel where the others haven't seen it.
   await received.click({ button: 'right' });
   await bob.getByRole('menuitem', { name: 'Forward message' }).click();
   await bob.getByRole('heading', { name: 'Forward to…' }).waitFor();
@@ -137,7 +137,7 @@ test('what another program shares waits for a conversation and a last look, and 
   await send(bob);
   await openChannel(opened, 'weather-pictures');
   const forwarded = messageOf(opened, words);
-  // Pictures are drawn when somebody comes to them.
+  // Pictures are only rendered near the visible part of the page.
   await forwarded.getByText(plan.name).scrollIntoViewIfNeeded();
   await expect.poll(() => countPictures(forwarded)).toBe(3);
 });

@@ -1,4 +1,4 @@
-// People get the program's own files as its makers have announced them.
+// Downloads of the program's own releases, checked against the hashes that its developers published.
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Download, Page } from 'playwright-core';

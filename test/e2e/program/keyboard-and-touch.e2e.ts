@@ -1,4 +1,4 @@
-// What people do in a chat: by keyboard alone at a desk, by a finger alone on a phone.
+// Chatting with the keyboard only on a desktop, and with touch only on a phone.
 import type { BrowserContext, BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { afterEach, expect, inject, test } from 'vitest';
 import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
@@ -7,7 +7,7 @@ import { openOwnRelays } from '../support/own-relays.ts';
 import { mainChat, member, signIn } from '../support/steps.ts';
 
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
-/** What a keyboard on the screen leaves of it. */
+/** The part of the screen that an on-screen keyboard leaves free. */
 const ABOVE_KEYBOARD = { width: 390, height: 500 };
 
 const { browser, network } = await openOwnRelays();
@@ -23,7 +23,7 @@ async function openPage(options?: BrowserContextOptions): Promise<Page> {
   devices.push(device);
   return device.newPage();
 }
-/** Somebody else, who sees on a device of his own what is done here. */
+/** Another user, on whose device the tests check the results. */
 async function openWitness(): Promise<Page> {
   const page = await openPage();
   await signIn(page, member('bob').nsec);
@@ -49,12 +49,12 @@ test('by keyboard and ear alone somebody comes in, talks with others, looks arou
     await keyboard.type(text);
     await keyboard.press('Enter');
   };
-  /** From the composer. All messages together are one stop on the way. */
+  /** Moves the focus from the composer to the newest message. The list of messages is a single tab stop. */
   const goToNewest = async () => {
     await pressUntil(() => page.locator('article:focus').isVisible(), 'Shift+Tab');
     await goTo(conversation(page).getByRole('article').last(), 'ArrowDown');
   };
-  /** For the message that has the focus. */
+  /** Opens the menu of the focused message, and picks an item. */
   const choose = async (name: string) => {
     await keyboard.press('Shift+F10');
     const item = page.getByRole('menuitem', { name, exact: true });
@@ -239,11 +239,11 @@ test('by a finger alone somebody comes in, answers, edits, reacts and changes th
   await sheet.getByRole('button', { name: 'React with ❤️' }).tap();
   await message(bob, 'Or five.').getByRole('button', { name: '❤️, 1 reaction' }).waitFor();
 
-  // The next movement counts while the sheet is still on its way down.
+  // The next gesture must work while the sheet is still closing.
   await hold('Or five.');
   await page.touchscreen.tap(200, 60);
   const antennas = page.getByRole('link', { name: /^antennas/ });
-  // A busy browser takes touches away from its pages.
+  // A busy browser may cancel touches.
   const uncover = async () => (await antennas.isVisible()) || swipe(40, 120, 200, 280);
   await expect.poll(uncover, { interval: 500 }).toBe(true);
   expect(page.url()).toBe(mainChat());

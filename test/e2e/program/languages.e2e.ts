@@ -1,4 +1,4 @@
-// The program in the language that somebody has chosen.
+// Changing the program's language.
 import { expect, test } from 'vitest';
 import { openMemberPages } from '../support/member-pages.ts';
 import { chooseFromAccountMenu } from '../support/steps.ts';
@@ -14,7 +14,7 @@ test('a language shows at once; one that can’t be had leaves the one before it
     await page.getByRole('combobox', { name: label }).click();
     await page.getByRole('option', { name: language }).click();
   };
-  // Those of the conversation, which stays beneath the settings.
+  // The times in the conversation, which stays below the settings.
   const englishTimes = page.locator('time', { hasText: /\d [AP]M$/ });
   await englishTimes.first().waitFor();
 

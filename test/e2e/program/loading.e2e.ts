@@ -1,4 +1,4 @@
-// What people can do with a page that has just been opened, and with one that has lost its network.
+// What users can do on a page that has just opened, and on one that has lost its network.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
@@ -23,7 +23,7 @@ async function arrive(name: string): Promise<Page> {
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
 
-/** Lets only those scripts through that the page itself names: they come at once. */
+/** Blocks all scripts except those that the HTML itself names, which load at once. */
 async function holdLaterScripts(page: Page): Promise<void> {
   const html = await (await page.request.get(mainChat())).text();
   await page.route(/\/assets\/(?!.*worker).*\.js$/, (route) =>
@@ -87,7 +87,7 @@ test('the account menu says that it needs a network when that went right after s
   await page.getByRole('menuitem', { name: 'Log out' }).waitFor();
 });
 
-/** In the long list of messages one stands for all. */
+/** Controls to press. Of the long list of messages, one stands for all. */
 const PRESSABLE =
   ':is(button:enabled, a[href], [role=menuitem]):visible:not([aria-hidden] *, [inert] *, article:not([data-tried]) *)';
 
@@ -97,7 +97,7 @@ test('five seconds after its opening everything on the page works without a netw
   await page.reload();
   await composer(page).waitFor();
   await page.waitForTimeout(5_000);
-  // A busy machine is still loading then. The services come last, and among them that of the groups.
+  // A busy machine may still be loading after that. The services load last, and the one for groups is among them.
   await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('/followed-groups-')),
   );
@@ -117,7 +117,7 @@ test('five seconds after its opening everything on the page works without a netw
     );
   const press = async (label: string) => {
     const known = missing.size;
-    // A notice may lie over it for some seconds.
+    // A notice may cover the button for some seconds.
     await targets.nth((await labels()).indexOf(label)).click({ timeout: 20_000 });
     await page.waitForTimeout(200);
     if (missing.size === known) return;
@@ -129,7 +129,7 @@ test('five seconds after its opening everything on the page works without a netw
   const message = conversation(page).getByRole('article').filter({ hasText: LAST_WORDS });
   const goBack = async () => {
     await page.keyboard.press('Escape');
-    // The first has closed what is suggested for the search.
+    // The first press only closes the search suggestions.
     if (await page.getByRole('search').count()) await page.keyboard.press('Escape');
     if (page.url() !== mainChat()) await page.getByRole('link', { name: /^Chat/ }).first().click();
     await composer(page).fill('a draft');

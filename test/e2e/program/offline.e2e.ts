@@ -1,4 +1,4 @@
-// The program opens without its web server, and a new release replaces it whole.
+// The program opens without its web server, and a new release replaces it completely.
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -49,7 +49,7 @@ const workerAddress = async () => (await navigator.serviceWorker.getRegistration
 const conversation = (of: Page) => of.getByRole('region', { name: 'Messages' });
 const buildOf = (of: Page) => of.locator('meta[name=build]').getAttribute('content');
 
-/** On the server of this test, which serves the first release. */
+/** Signs in on this test's own server, which serves the first release. */
 async function arrive(name: string): Promise<void> {
   await page.goto(`http://localhost:${port}`);
   await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
@@ -59,8 +59,8 @@ async function arrive(name: string): Promise<void> {
 }
 
 /**
- * The device has the whole build then, and its worker has taken over. A debugger holds each new worker for a moment, and
- * with it a page that opens just then.
+ * Waits until the device has cached the whole build and its worker is active. The debugger pauses each new worker for a
+ * moment, and with it any page that opens at that time.
  */
 async function untilKept(build: string): Promise<void> {
   const isKept = () =>
@@ -85,7 +85,7 @@ test('without the web server the chat opens and takes a message, which leaves wi
   await composer.press('Enter');
   await conversation(page).getByText(text).waitFor();
 
-  // The relays are back, the web server is not.
+  // The relays are reachable again, but the web server isn't.
   await page.context().setOffline(false);
   const reader = await (
     await browser.newContext({ reducedMotion: 'reduce', permissions: ['notifications'] })
@@ -106,7 +106,7 @@ test('a tab goes on with its build through two releases, and each new page has t
     await next.reload();
     await conversation(next).getByText(LAST_WORDS).waitFor();
     expect(await buildOf(next)).toBe(await buildIn(release));
-    // This page registers the worker under the name of its own build.
+    // This page registers the worker with the name of its own build.
     await expect.poll(() => next.evaluate(workerAddress)).toContain(encodeURIComponent(await buildIn(release)));
     await untilKept(await buildIn(release));
   }

@@ -1,4 +1,4 @@
-// The program on relays and a media server that other people wrote.
+// The program with third-party relays and a third-party media server.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { Browser } from 'playwright-core';
@@ -10,7 +10,7 @@ import { showSignerCode, startRealSigner } from '../support/real-signer.ts';
 import { enterKey, mainChat } from '../support/steps.ts';
 import { arrive, ban, messageOf, say, walkRoad } from '../support/walk-road.ts';
 
-/** A new device reads what there is. */
+/** A new device first loads everything from the relays. */
 const FIRST_VISIT_MS = 20_000;
 
 let browser: Browser;
@@ -77,7 +77,7 @@ describe('on relays that other people wrote', needs('nostr-rs-relay', 'rnostr', 
 
   test('the owner reads that a relay of short messages is too small', async () => {
     const owner = await arrive(browser, await start(['rnostr', { maxChars: 4_096 }]), 'owner');
-    // It is gone after some seconds.
+    // The notice disappears after a few seconds.
     await Promise.all([owner.getByText("can't keep this community's keys").waitFor(), ban(owner, 'Greta')]);
   });
 });

@@ -1,4 +1,4 @@
-// What people notice of relays that fail: nothing, or as little as can be.
+// Relays that fail: users should notice nothing, or as little as possible.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import type { BrowserContext, Page } from 'playwright-core';
@@ -13,7 +13,10 @@ import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } 
 import { storedEvents } from '../support/stored-events.ts';
 import { channelStream, controlStream, writeMessages } from '../support/written-messages.ts';
 
-/** Two a second, and who has missed them was here nine minutes ago. Relays take no login that is older than ten. */
+/**
+ * Two messages a second. The user who missed them was last online nine minutes ago; relays refuse logins that are older
+ * than ten minutes.
+ */
 const NEWS = Array.from({ length: 500 }, (_, at) => `News ${String(at).padStart(3, '0')}`);
 const LAST_VISIT_MS = 9 * 60_000;
 
@@ -31,7 +34,7 @@ async function openDevice(): Promise<BrowserContext> {
   return device;
 }
 
-/** Signed in on a new device, with the chat on the screen. */
+/** Signs in on a new device, and waits for the chat. */
 async function arrive(name: string): Promise<Page> {
   const page = await (await openDevice()).newPage();
   await signIn(page, member(name).nsec);
@@ -43,7 +46,7 @@ const scriptRelays = (script?: RelayScript) => network.relays.forEach((relay) =>
 const bobSays = async (text: string) => writeMessages('chat', [{ text, ms: Date.now() }]);
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const seesChat = (page: Page) => conversation(page).getByText('The map has fourteen balconies').first().waitFor();
-/** How often it stands there, once it does. */
+/** Waits for the text, and returns how often it is shown. */
 async function countOf(page: Page, text: string): Promise<number> {
   await conversation(page).getByText(text).first().waitFor();
   return conversation(page).getByText(text).count();
@@ -113,13 +116,14 @@ test.each<[string, RelayScript, RelayScript]>([
     const { now } = Date;
     Date.now = () => now() - agoMs;
   }, LAST_VISIT_MS);
-  // Whoever tells the page the time would tell it today's.
+  // The page would otherwise correct its clock from the server's.
   await lastVisit.route('**/?clock=*', (route) => route.abort());
   await signIn(lastVisit, member('alice').nsec);
   await seesChat(lastVisit);
   await lastVisit.close();
 
-  // Written now: on a slow machine the visit would else have been in the middle of them.
+  // The messages are written now, because on a slow machine the earlier visit could otherwise end in the middle of
+  // them.
   const endMs = Date.now();
   const news = await writeMessages(
     'chat',
@@ -136,11 +140,11 @@ test.each<[string, RelayScript, RelayScript]>([
   const page = await device.newPage();
   await page.goto(mainChat());
   expect(await countOf(page, NEWS.at(-1)!)).toBe(1);
-  // Where sockets are cut, each brings a few of them, and the next one has to wait.
+  // Where sockets are cut, each connection delivers only a few messages, and the next one has to wait.
   await expect.poll(() => storedNews(page), { timeout: 240_000 }).toEqual(NEWS);
 });
 
-/** What the device database holds of the news, in their order. */
+/** The news messages in the device database, sorted. */
 const storedNews = async (page: Page): Promise<string[]> =>
   (await storedEvents(page))
     .map(({ content }) => content)
@@ -218,13 +222,13 @@ test.each([
   const page = await device.newPage();
   await signIn(page, member('alice').nsec);
   await seesChat(page);
-  // One has to have been open for a while to count as dead.
+  // A socket only counts as dead after it has been open for a while.
   await page.waitForTimeout(7_000);
   death.abort();
   death = new AbortController();
   network.relays[0].add(...(await bobSays('Are you there?')));
   await page.evaluate(comeBack);
-  // Without that it takes half a minute and more.
+  // Without this event, it takes half a minute or more.
   await conversation(page).getByText('Are you there?').waitFor({ timeout: 20_000 });
 });
 
@@ -232,6 +236,6 @@ test('nothing goes on at the relays for an account that has been left', async ()
   const page = await arrive('alice');
   await chooseFromAccountMenu(page, 'Alice', 'Log out');
   await expect.poll(() => network.relays.map(({ socketCount }) => socketCount)).toEqual([0, 0]);
-  // A device that is closed while it starts anew can hang.
+  // Closing a device while its page reloads can hang.
   await page.getByRole('button', { name: 'Enter OSTREL' }).waitFor();
 });

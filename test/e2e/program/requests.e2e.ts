@@ -1,5 +1,5 @@
-// What the program asks of relays. Many of them count, and one that has been asked too often reads nothing more for a
-// while, not even what people send.
+// The requests that the program sends to relays. Many relays limit them, and a client over the limit gets no answers
+// for a while, not even new messages.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
@@ -9,16 +9,16 @@ import { writeMessages } from '../support/written-messages.ts';
 
 const MOST_REQUESTS = 10;
 const MOST_FILTERS = 10;
-/** Long enough for everything to be looked at again. Relays take no login that is older than ten minutes. */
+/** Long enough for the program to check everything again. Relays refuse logins that are older than ten minutes. */
 const LAST_VISIT_MS = 9 * 60_000;
-/** A first visit is over when nothing has been asked for so long. */
+/** The first visit is complete when there were no new requests for this long. */
 const QUIET_MS = 15_000;
 
 const { browser, network } = await openOwnRelays();
 
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 
-/** The requests of a page from now on, by relay: one line each, which says who asks too much. */
+/** Records a page's requests from now on, by relay. Each line describes one request, to show what asks too much. */
 function noteRequests(page: Page): ReadonlyMap<string, string[]> {
   const requests = new Map<string, string[]>(network.relays.map(({ url }) => [`${url}/`, []]));
   page.on('websocket', (socket) =>
@@ -40,7 +40,7 @@ async function comeBackAs(name: string): Promise<readonly string[][]> {
     const { now } = Date;
     Date.now = () => now() - agoMs;
   }, LAST_VISIT_MS);
-  // Whoever tells the page the time would tell it today's.
+  // The page would otherwise correct its clock from the server's.
   await lastVisit.route('**/?clock=*', (route) => route.abort());
   const asked = noteRequests(lastVisit);
   await signIn(lastVisit, member(name).nsec);
@@ -63,7 +63,7 @@ test('whoever comes back asks each relay for little in the first minute', async 
   for (const lines of (await Promise.all(['alice', 'owner'].map(comeBackAs))).flat()) {
     const mostFilters = Math.max(...lines.map((line) => Number.parseInt(line, 10)));
     expect(lines.length > MOST_REQUESTS || mostFilters > MOST_FILTERS ? lines : []).toEqual([]);
-    // The live subscription, which brings the news.
+    // The live subscription, which delivers the new messages.
     expect(lines[0]).toContain('"since"');
   }
 });

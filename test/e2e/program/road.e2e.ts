@@ -1,4 +1,4 @@
-// The road that everything else is built beside: two members sign in, read what was said, and talk.
+// The core of the program: two members sign in, read earlier messages, and talk.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages } from '../support/member-pages.ts';
@@ -9,7 +9,7 @@ const { arrive } = openMemberPages({ inOwnCommunity: true });
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
 
-/** Ends when the other member has the message on the screen; how soon that is, `npm run bench message` measures. */
+/** Resolves when the other member sees the message. `npm run bench message` measures how long that takes. */
 async function say(text: string, from: Page, to: Page): Promise<void> {
   await composer(from).fill(text);
   await composer(from).press('Enter');

@@ -1,4 +1,4 @@
-// The program for whoever needs it larger, with more contrast, or read aloud.
+// Accessibility: larger text, higher contrast, and screen readers.
 import type { BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
@@ -20,7 +20,7 @@ async function chooseTheme(page: Page, theme: string): Promise<void> {
   await lastMessage(page).waitFor();
 }
 
-/** Where people are most of the time. Each returns what shows that it is there. */
+/** The most used views. Each function opens one, and returns an element that shows that it has loaded. */
 const STATES: Readonly<Record<string, (page: Page) => Promise<Locator>>> = {
   chat: async (page) => {
     await page.goto(mainChat());
@@ -47,7 +47,7 @@ const STATES: Readonly<Record<string, (page: Page) => Promise<Locator>>> = {
       await page.waitForTimeout(1_000);
       return page.getByRole('dialog').isVisible();
     };
-    // Its code comes after the conversation's.
+    // The switcher's code loads after the conversation.
     await expect.poll(isOpen, { interval: 500 }).toBe(true);
     await page.keyboard.type('an');
     return page.getByRole('option', { name: /antennas/ });
@@ -66,7 +66,7 @@ const STATES: Readonly<Record<string, (page: Page) => Promise<Locator>>> = {
     const finger = await page.context().newCDPSession(page);
     const touch = (type: 'touchStart' | 'touchEnd', ...touchPoints: readonly { x: number; y: number }[]) =>
       finger.send('Input.dispatchTouchEvent', { type, touchPoints: [...touchPoints] });
-    // Others may have written since, and a busy page loses a touch.
+    // New messages may have moved the text, and a busy page can lose a touch.
     const press = async () => {
       const words = page.getByText(LAST_WORDS).last();
       await words.scrollIntoViewIfNeeded();
@@ -132,7 +132,7 @@ test('two fingers enlarge the page, and then one moves the picture and neither p
     await touch('touchEnd');
     return (await view()).scale;
   };
-  // While a page is busy with its start, the browser takes touches away from it.
+  // While a page is busy starting, the browser may cancel its touches.
   await expect.poll(spread, { interval: 500 }).toBeGreaterThan(1.5);
   const left = async () => Math.round((await view()).left);
   const swipe = async (from: number, to: number) => {

@@ -1,4 +1,4 @@
-// The frame of the program on a phone, a tablet and a desk, by finger, mouse and keyboard.
+// The layout on phone, tablet and desktop, with touch, mouse and keyboard.
 import type { Browser, BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
@@ -71,7 +71,7 @@ test('on a phone a finger uncovers the channels, a tap opens one, and Back goes 
     for (const x of [80, 140, 200, 260]) await send('touchMove', { x, y: 405 });
     await send('touchEnd');
   };
-  // While a page is busy with its start, the browser takes touches away from it.
+  // While a page is busy starting, the browser may cancel its touches.
   const isUncovered = async () => {
     if (await rail(page).isVisible()) return true;
     await swipe();

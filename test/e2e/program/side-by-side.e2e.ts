@@ -1,4 +1,4 @@
-// `npm start` and `npm run dev` as people use them: side by side on one machine, and gone when they are told to end.
+// `npm start` and `npm run dev` run side by side on one machine, and end completely when they are stopped.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -8,7 +8,7 @@ import { freePortBase } from '../support/free-port-base.ts';
 
 const started: ChildProcess[] = [];
 
-/** With a process group of its own, so that nothing it starts can hide. */
+/** Starts the script in its own process group, so that all its child processes can be found. */
 function npmRun(script: 'start' | 'dev', portBase: number): ChildProcess {
   const env = { ...process.env, OSTREL_PORT_BASE: String(portBase) };
   const child = spawn('npm', ['run', script], { detached: true, stdio: 'ignore', env });
@@ -16,7 +16,7 @@ function npmRun(script: 'start' | 'dev', portBase: number): ChildProcess {
   return child;
 }
 
-/** A group exists as long as one process is in it. */
+/** A process group exists as long as one process is in it. */
 function isAlive({ pid = 0 }: ChildProcess): boolean {
   try {
     return process.kill(-pid, 0);
@@ -29,10 +29,10 @@ afterEach(() => {
   for (const { pid = 0 } of started.splice(0).filter(isAlive)) process.kill(-pid, 'SIGKILL');
 });
 
-/** Others may keep the machine busy. */
+/** Other tests may keep the machine busy. */
 const PATIENCE_MS = 200_000;
 
-/** What the network tells about itself, as soon as everything answers. */
+/** Resolves to the network's description as soon as all its servers answer. */
 async function infoOf(portBase: number): Promise<NetworkInfo> {
   const text = await vi.waitFor(() => readFile(`.local/${portBase}/network.json`, 'utf8'), { timeout: PATIENCE_MS });
   return JSON.parse(text) as NetworkInfo;

@@ -1,4 +1,4 @@
-// How soon the conversation is there when somebody comes back to it.
+// How soon the conversation appears when a user returns to it.
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../../chromium.ts';
@@ -10,7 +10,7 @@ import { mainChat, member, signIn } from '../support/steps.ts';
 const PROGRAM = /\/assets\/start-.*\.js/;
 
 let browser: Browser;
-/** What other tests write meanwhile would count here. */
+/** A network of this test's own, because the messages of other tests would affect the measurements. */
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
 let page: Page;
 
@@ -24,18 +24,18 @@ afterAll(async () => {
   await browser.close();
   await network.close();
 });
-/** Wherever the last test has left off, also in the middle. */
+/** Starts each test in the same state, even if the previous one failed halfway. */
 beforeEach(async () => {
   await page.unroute(PROGRAM);
   await page.goto(mainChat());
   await conversation().getByText(LAST_WORDS).waitFor();
   await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
-  // What the page is left with is what shows at once when somebody comes back.
+  // The program saves the state in which the page is left, and shows it at once on the next visit.
   const lastRow = conversation().locator('article').filter({ hasText: LAST_WORDS });
   await lastRow.locator('.avatar [data-shown]').waitFor();
 });
 
-/** Notes whether somebody who was on the screen has a face at the moment when the program draws the conversation. */
+/** Records whether the author of a message already has an avatar when the program first renders the conversation. */
 function noteFirstFace(text: string): void {
   const watcher = new MutationObserver(() => {
     const rows = document.getElementById('last-screen') ? [] : [...document.querySelectorAll('article')];
@@ -47,7 +47,7 @@ function noteFirstFace(text: string): void {
   watcher.observe(document, { childList: true, subtree: true });
 }
 
-/** What keeps the picture of a page comes a moment after its first messages. */
+/** The code that saves the page's last state loads a moment after the first messages. */
 function isPictureKept(): boolean {
   dispatchEvent(new Event('pagehide'));
   return localStorage.getItem('ostrel:last-screen') !== null;
@@ -87,7 +87,7 @@ test('a conversation that was left further up does not show that place first', a
 });
 
 test('no more script than promised comes before one can read and write', async () => {
-  // A busy machine can get to later parts before it has drawn the first.
+  // A busy machine may load later parts before it has rendered the first.
   await expect.poll(() => measurePageScripts(page), { timeout: 60_000 }).toBeLessThan(330);
 });
 
@@ -96,7 +96,7 @@ interface TraceEvent {
   readonly args?: { readonly elementCount?: number };
 }
 
-/** How many elements got a new style at once, at the most. */
+/** The largest number of elements whose styles were recalculated at once. */
 async function mostStyled(work: () => Promise<void>): Promise<number> {
   const session = await page.context().newCDPSession(page);
   const counts = [0];
@@ -125,7 +125,7 @@ test('a dialog opens and closes without a new style for the page behind it', asy
     await page.keyboard.press('Escape');
     await dialog.waitFor({ state: 'detached' });
   };
-  // Right after the page has opened it may not listen yet.
+  // Right after opening, the page may not handle the shortcut yet.
   await expect.poll(open).toBe(true);
   await close();
   const styled = await mostStyled(async () => {

@@ -1,4 +1,4 @@
-// The built program from its first frame to its first screen, also where a browser or a server lets it down.
+// The built program from its first frame to its first screen, including failures of the browser or the server.
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { openBrowser } from '../support/open-browser.ts';
@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  // A service worker would answer requests before they can be scripted here.
+  // A service worker would answer requests before the test can intercept them.
   context = await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' });
   page = await context.newPage();
   complaints = [];

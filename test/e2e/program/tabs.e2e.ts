@@ -1,4 +1,4 @@
-// One account in two tabs of one browser: what one writes, hides or leaves undone, the other knows.
+// One account in two tabs: messages, settings and unfinished work are shared.
 import type { Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { memberNamed } from '../../network/seed-members.ts';
@@ -6,7 +6,7 @@ import { openOwnRelays } from '../support/own-relays.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, signIn } from '../support/steps.ts';
 import { chatTextsOn } from '../support/written-messages.ts';
 
-/** From the moment in which the network is back. */
+/** Counted from the moment in which the network is back. */
 const LEAVES_WITHIN = { timeout: 10_000 };
 
 const { browser, network } = await openOwnRelays();
@@ -26,7 +26,7 @@ async function write(tab: Page, text: string): Promise<void> {
   await message(tab, text).first().waitFor();
 }
 
-/** Both show the main chat. */
+/** Opens the main chat in two tabs. */
 async function openTabs(name: string): Promise<[Page, Page]> {
   const device = await network.openDevice(browser);
   const first = await device.newPage();
@@ -75,7 +75,7 @@ test('a private message does as well', async () => {
   const before = toBob();
   await setOffline(first, true);
   await write(first, 'Between two floors');
-  // Nobody closes a tab faster.
+  // No user closes a tab faster than this.
   await first.waitForTimeout(300);
   await first.close();
   await setOffline(second, false);

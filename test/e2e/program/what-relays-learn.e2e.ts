@@ -1,4 +1,4 @@
-// What the program says to relays while people use it.
+// What relays can learn about messages and channels.
 import { expect, test } from 'vitest';
 import { openOwnRelays } from '../support/own-relays.ts';
 import { arrive, messageOf, say } from '../support/walk-road.ts';

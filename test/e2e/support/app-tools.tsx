@@ -1,4 +1,4 @@
-// Opens a mini-app over the page, in a conversation that only this page has.
+// Opens a mini-app over the page, in a conversation that exists only on this page.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { useMemo, useSyncExternalStore } from 'react';
 import { createRoot } from 'react-dom/client';

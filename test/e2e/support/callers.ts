@@ -1,5 +1,5 @@
-// Members who talk to each other. Each has a browser of their own, whose microphone plays one tone, so that the others
-// can tell who it is that they hear.
+// Members who call each other. Each has their own browser, whose microphone plays a distinct tone, so that the others
+// can tell whom they hear.
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,7 +13,7 @@ import { freePortBase } from './free-port-base.ts';
 import { type OwnRelaysOptions, startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
-/** In hertz. No two are confused by an octave, and the program's own tones are others. */
+/** In hertz. No tone is an octave of another, or one of the program's own sounds. */
 export const TONES = { alice: 500, bob: 700, owner: 900, ines: 1_150 } as const;
 export type CallerName = keyof typeof TONES;
 const AUDIBLE_DB = -50;
@@ -24,10 +24,10 @@ const CALL_ARGS = [
   '--use-fake-ui-for-media-stream',
   '--autoplay-policy=no-user-gesture-required',
 ];
-/** What would take a pure tone for noise. */
+/** Audio processing that would remove a pure tone as noise. */
 const UNPROCESSED = { noiseSuppression: false, echoCancellation: false, autoGainControl: false, rnnoise: false };
 
-/** Called once, at the head of a file. Relays, brokers and the media server are its own. */
+/** Call this once at the top of a test file. The file gets its own relays, brokers and media server. */
 export function openCallers({ isClosed = false }: Pick<OwnRelaysOptions, 'isClosed'> = {}) {
   const browsers: Browser[] = [];
   let folder: string;
@@ -53,7 +53,7 @@ export function openCallers({ isClosed = false }: Pick<OwnRelaysOptions, 'isClos
     await Promise.all([voice.close(), relays.close(), rm(folder, { recursive: true, force: true })]);
   });
 
-  /** Signed in, with the main chat open. */
+  /** Signs in, and opens the main chat. */
   async function arrive(name: CallerName, options: BrowserContextOptions = DESK): Promise<Page> {
     const tone = join(folder, `${name}.wav`);
     await writeFile(tone, wavOf(TONES[name]));
@@ -83,21 +83,21 @@ export function openCallers({ isClosed = false }: Pick<OwnRelaysOptions, 'isClos
   };
 }
 
-/** The row of a voice channel leads into its call. Everybody comes in muted. */
+/** Clicking a voice channel joins its call. Everybody joins muted. */
 export const joinVoice = (page: Page, channel = 'on-air'): Promise<void> =>
   page.getByRole('link', { name: channel }).first().click();
 
 export const unmute = (page: Page): Promise<void> =>
   page.getByRole('button', { name: 'Unmute microphone' }).first().click();
 
-/** As a link in the program leads there, so that the page stays. */
+/** Navigates like a link in the program, without loading the page again. */
 export const visit = (page: Page, path: string): Promise<void> =>
   page.evaluate((to) => {
     history.pushState(null, '', to);
     dispatchEvent(new PopStateEvent('popstate'));
   }, path);
 
-/** In the list of members, as the owner does it beside the call. */
+/** Bans a member from the member list, as the owner can do during a call. */
 export async function ban(owner: Page, name: string): Promise<void> {
   const button = (label: string) => owner.getByRole('button', { name: label }).first();
   await button('Community menu').click();
@@ -110,7 +110,7 @@ export async function ban(owner: Page, name: string): Promise<void> {
   await owner.getByText('Member banned').waitFor();
 }
 
-/** The names of those who come out of this page's loudspeaker at this moment. */
+/** The members whose tones this page plays at this moment. */
 export async function heardBy(page: Page): Promise<CallerName[]> {
   const names = Object.keys(TONES) as CallerName[];
   const levels = await page.evaluate(
@@ -121,8 +121,8 @@ export async function heardBy(page: Page): Promise<CallerName[]> {
 }
 
 /**
- * In the room with a broker's token, as the media server itself is, and without the keys of its members. Speaks there with
- * the tone of Ines.
+ * Joins the media room with a broker's token but without the members' keys, as the media server could. Sends the tone
+ * of Ines there.
  */
 export async function intrude(page: Page, { brokers: [broker], media }: VoiceServers): Promise<Page> {
   const spy = await page.context().newPage();
@@ -148,7 +148,7 @@ export async function intrude(page: Page, { brokers: [broker], media }: VoiceSer
   return spy;
 }
 
-/** Publishes the page's voice once more, as a client may that calls its microphone something else. */
+/** Publishes the page's microphone a second time with an unknown source, as a modified client could. */
 export const speakAsUnknown = (page: Page): Promise<void> =>
   page.evaluate(async () => {
     interface Fiber {
@@ -170,7 +170,7 @@ export const speakAsUnknown = (page: Page): Promise<void> =>
     await localParticipant.publishTrack(voice.getAudioTracks()[0]!, { source: 'unknown' as never });
   });
 
-/** From now on the page's relays tell it nothing, as if its program did not listen. */
+/** From now on the page receives nothing from its relays, as if its program ignored them. */
 export const ignoreRelays = (page: Page): Promise<void> =>
   page.evaluate(() => {
     (globalThis as unknown as Listening).ignoresRelays = true;
@@ -179,7 +179,7 @@ export const ignoreRelays = (page: Page): Promise<void> =>
 interface Listening {
   ignoresRelays?: boolean;
   connections?: RTCPeerConnection[];
-  /** Of each context, what it gives the loudspeaker. */
+  /** The audio output of each context. */
   outputs?: Map<BaseAudioContext, AnalyserNode>;
 }
 
@@ -218,7 +218,7 @@ function prepareListening(): void {
   };
 }
 
-/** How loud these pitches come out of the loudspeaker, in decibels. Noise has no pitch. */
+/** The volume of these frequencies in the page's audio output, in decibels. */
 async function listen(pitches: readonly number[]): Promise<number[]> {
   const { outputs = new Map() } = globalThis as unknown as Listening;
   await new Promise((resolve) => setTimeout(resolve, 250));
@@ -240,7 +240,7 @@ async function listen(pitches: readonly number[]): Promise<number[]> {
   );
 }
 
-/** A second of one tone, which browsers repeat without a seam. */
+/** One second of a tone, which can be looped without a gap. */
 function wavOf(hz: number): Buffer {
   const rate = 48_000;
   const data = Buffer.alloc(rate * 2);

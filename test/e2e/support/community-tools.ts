@@ -1,4 +1,4 @@
-// Runs in a page where somebody is signed in. It does to a community what screens will do.
+// Runs in a page with a signed-in user, and performs the community actions that the UI offers.
 import { QueryClient } from '@tanstack/react-query';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
@@ -43,7 +43,7 @@ function openList() {
   return { ...list, changeList: (action: CommunityListAction) => mutateCommunityList(list, action) };
 }
 
-/** With all that the relays hold, as a screen has it that has been open for a while. */
+/** The community with everything that the relays hold, as on a page that has been open for a while. */
 async function openAccess(communityId: CommunityId): Promise<OpenCommunityAccess> {
   const list = openList();
   const copy = await readDeviceCopy(list.user.pubkey);
@@ -54,7 +54,7 @@ async function openAccess(communityId: CommunityId): Promise<OpenCommunityAccess
   return { ...list, community };
 }
 
-/** A new name for a channel, signed and sent as no screen would do it. */
+/** Publishes a new channel name without the UI's permission check. */
 async function forgeChannelName(
   { community, user }: OpenCommunityAccess,
   { channelIdHex, name }: { readonly channelIdHex: ChannelId; readonly name: string },
@@ -65,7 +65,7 @@ async function forgeChannelName(
   await publishControlEdition(pool, community, user.signer, edition);
 }
 
-/** What this account sees, in its order. */
+/** The names of the channels that this account sees, in order. */
 async function listChannels({ community }: OpenCommunityAccess): Promise<readonly string[]> {
   const read = await foldControlPlaneExhaustive(pool, community);
   return buildCommunityChannelList(community, read?.folded).map(({ name }) => name);

@@ -1,6 +1,9 @@
 import type { BrowserContext, WebSocketRoute } from 'playwright-core';
 
-/** Cuts a device off and lets it back. The browser's own switch leaves open sockets alone. Holds for pages opened later. */
+/**
+ * Takes a device offline and online again. Playwright's own `setOffline` doesn't close open WebSockets. Applies to
+ * pages opened after this call.
+ */
 export async function controlNetwork(device: BrowserContext) {
   let isCut = false;
   const sockets = new Set<WebSocketRoute>();

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-/** Everything that the page can find on the device, as one text. Bytes are written as hex. */
+/** Everything that the page can read from the device's storage, as one text. Bytes are written as hex. */
 export const everythingStored = (page: Page): Promise<string> =>
   page.evaluate(async () => {
     const found: unknown[] = [Object.entries(localStorage), Object.entries(sessionStorage)];

@@ -1,10 +1,10 @@
 import { createServer } from 'node:net';
 
 const PORTS = 12;
-/** From 32,768 on the system hands out ports to whoever asks for any, such as the relays of other tests. */
+/** From 32768 on, the system assigns ports to programs that ask for any free one, such as the relays of other tests. */
 const [FIRST, END] = [20_000, 32_000];
 
-/** A port whose next neighbours are free too, for a whole local network. */
+/** Finds a port followed by enough free ones for a whole local network. */
 export async function freePortBase(): Promise<number> {
   for (let tries = 0; tries < 50; tries++) {
     const base = FIRST + Math.floor((Math.random() * (END - FIRST)) / PORTS) * PORTS;

@@ -1,4 +1,5 @@
-// Runs in a page of the program beside it, with the account and the storage of that device: what screens will do with keys.
+// Runs in a page next to the program, with the same account and storage, and performs the key changes that the UI
+// offers.
 import { QueryClient } from '@tanstack/react-query';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -35,10 +36,10 @@ export interface KeysPage {
   rootBehind(relays: readonly string[], inviteUrl: string): Promise<string>;
 }
 
-/** What a copy of the storage would still hold when the program has forgotten it. */
+/** The keys that a copy of the storage would still contain after the program has deleted them. */
 let kept: { readonly entry: CommunityListEntry; readonly community: Community } | undefined;
 
-/** What lies in the device's storage, with connections of its own. */
+/** Reads the community from the device's storage, and opens separate relay connections. */
 async function openDevice(relays: readonly string[]) {
   const { user } = getCurrentUser();
   if (!user) throw new Error('nobody is signed in');
@@ -54,7 +55,7 @@ async function openDevice(relays: readonly string[]) {
 }
 
 Object.assign(globalThis, {
-  /** As a moderator does it: the ban list first, then new keys for everybody else. */
+  /** Updates the ban list first, and then gives new keys to everybody else, as a moderator's device does. */
   async banForGood(relays, target) {
     const { access, community, entry } = await openDevice(relays);
     const { pool, user } = access;
@@ -80,7 +81,7 @@ Object.assign(globalThis, {
     );
   },
 
-  /** All that this device can open of what lies on a relay, with whatever key, wherever it was written. */
+  /** Everything on a relay that this device can decrypt, with any of its keys and at any address. */
   async readEverything(relays) {
     const { access, community } = await openDevice(relays);
     const keys = await allKeysOf(community);
@@ -99,7 +100,7 @@ Object.assign(globalThis, {
 
   rootOf: async (relays) => bytesToHex((await openDevice(relays)).community.root),
 
-  /** The community's root, as an invite link hands it out today. */
+  /** The community root that an invite link currently contains. */
   async rootBehind(relays, inviteUrl) {
     const { access } = await openDevice(relays);
     return (await openInvite(access.pool, parseInviteLink(inviteUrl)!, relays)).community_root;
@@ -115,7 +116,7 @@ async function allKeysOf(community: Community) {
   ];
 }
 
-/** The program in the same page may change the list at the same moment. */
+/** Retries, because the program in the same page may change the list at the same time. */
 async function changeList(access: ListAccess, action: CommunityListAction): Promise<unknown> {
   for (let tries = 1; ; tries++) {
     try {

@@ -5,7 +5,7 @@ import type { Browser } from 'playwright-core';
 const LIBRARY = fileURLToPath(
   new URL('../../../node_modules/mediabunny/dist/bundles/mediabunny.min.mjs', import.meta.url),
 );
-/** Answered by the test itself. Browsers encode films only for pages that they trust. */
+/** A URL that the test itself serves. Browsers only encode video on secure origins. */
 const STUDIO = 'http://localhost:9';
 const PAGE =
   '<script type="module">import * as films from "/films.mjs"; Object.assign(globalThis, { films });</script>';
@@ -14,11 +14,11 @@ export interface FilmOptions {
   readonly width: number;
   readonly height: number;
   readonly seconds: number;
-  /** As browsers record them, in place of an MP4. */
+  /** Writes a WebM, as browsers record it, in place of an MP4. */
   readonly isWebm?: boolean;
 }
 
-/** A film as cameras write it: H.264 in an MP4, with its index at the end. */
+/** Makes a video such as cameras write it: H.264 in an MP4, with the index at the end. */
 export async function makeFilm(browser: Browser, options: FilmOptions): Promise<Buffer> {
   const page = await browser.newPage();
   await page.route(`${STUDIO}/**`, (route) =>

@@ -1,4 +1,4 @@
-// Devices of members who call the functions behind the screens.
+// Members' devices on which tests call the functions behind the UI.
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
@@ -6,14 +6,14 @@ import type { NetworkInfo } from '../../network/network.ts';
 import type { MemberTools } from './member-tools.tsx';
 
 declare global {
-  /** What `startMemberTools` has returned, in the page. */
+  /** The function that `startMemberTools` returned in this page. */
   var memberTools: () => MemberTools | undefined;
 }
 
-/** Others may keep the machine busy. */
+/** Other tests may keep the machine busy. */
 const OPENING_MS = 240_000;
 
-/** A member's own device, with the community open. */
+/** Opens the community on a new device of this member. */
 export async function openMemberDevice(browser: Browser, network: NetworkInfo, name: string): Promise<Page> {
   const { nsec, pubkey } = network.members.find((member) => member.name === name)!;
   const context = await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' });
@@ -22,7 +22,7 @@ export async function openMemberDevice(browser: Browser, network: NetworkInfo, n
   return openMemberTab(context, network);
 }
 
-/** One more tab of such a device. */
+/** Opens another tab on such a device. */
 export async function openMemberTab(context: BrowserContext, network: NetworkInfo): Promise<Page> {
   const { app, communityId, mainChannelId } = network;
   const page = await context.newPage();
@@ -33,12 +33,12 @@ export async function openMemberTab(context: BrowserContext, network: NetworkInf
       globalThis.memberTools ??= startMemberTools(id);
       return globalThis.memberTools()?.state.rankedRoster === true;
     }, communityId);
-  // It fails while the page is still loading.
+  // Fails while the page is still loading.
   await expect.poll(() => load().catch(() => false), { timeout: OPENING_MS }).toBe(true);
   return page;
 }
 
-/** Calls what the screens of this device would call. */
+/** Calls `run` on the device, with the functions that its UI would call. */
 export async function on<Args, Result>(
   device: Page,
   run: (tools: MemberTools, args: Args) => Result | Promise<Result>,

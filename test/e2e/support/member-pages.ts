@@ -1,4 +1,4 @@
-// Members who look at the program on a desk or a phone; for files that need nothing of their own beside that.
+// Opens pages for members on desktop or phone. For test files that need no other setup.
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, inject } from 'vitest';
 import type { RelayScript, TestRelay } from '../../network/relay.ts';
@@ -10,11 +10,11 @@ export const DESK = { viewport: { width: 1440, height: 900 } };
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 
 interface MemberPagesOptions extends OwnRelaysOptions {
-  /** For whoever changes the community: other files meet it as it was. */
+  /** Set this if the tests change the community, so that other files find it unchanged. */
   readonly inOwnCommunity?: boolean;
 }
 
-/** Pages on new devices, which close with their test. Called once, at the head of a file. */
+/** Call this once at the top of a test file. Each page is on a new device, which is closed after the test. */
 export function openMemberPages({ inOwnCommunity = false, ...places }: MemberPagesOptions = {}) {
   let browser: Browser;
   let own: Awaited<ReturnType<typeof startOwnRelays>> | undefined;
@@ -32,7 +32,7 @@ export function openMemberPages({ inOwnCommunity = false, ...places }: MemberPag
     own?.reset();
   });
 
-  /** For somebody whom the device doesn't know. */
+  /** Opens a page without a signed-in user. */
   async function openPage(options: BrowserContextOptions = DESK): Promise<Page> {
     const permissions = ['clipboard-read', 'clipboard-write'];
     const all: BrowserContextOptions = { reducedMotion: 'reduce', ...options, permissions, serviceWorkers: 'block' };
@@ -40,18 +40,18 @@ export function openMemberPages({ inOwnCommunity = false, ...places }: MemberPag
     devices.push(device);
     return device.newPage();
   }
-  /** A member, signed in and with the main chat open. */
+  /** Signs in as a member, and opens the main chat. */
   async function arrive(name: string, options?: BrowserContextOptions): Promise<Page> {
     const page = await openPage(options);
     await signIn(page, member(name).nsec);
     await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
     return page;
   }
-  /** Of a relay that takes what anybody sends. */
+  /** A relay that accepts events from anybody. */
   const relayUrl = (): string => own?.relays[0].url ?? inject('network').relays[0]!;
-  /** Those of an own community misbehave until the test is over, or until they are told to stop. */
+  /** Makes the relays of `inOwnCommunity` misbehave until the test ends or this is called without a script. */
   const scriptRelays = (script?: RelayScript): void => own?.relays.forEach((relay) => relay.script(script));
-  /** Of an own community. */
+  /** The relays of `inOwnCommunity`. */
   const ownRelays = (): readonly TestRelay[] => own?.relays ?? [];
   return { arrive, openPage, ownRelays, relayUrl, scriptRelays };
 }

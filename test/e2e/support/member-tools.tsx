@@ -1,4 +1,5 @@
-// Runs in a page where somebody is signed in. It does what screens will do: it binds a member's rights to functions that a test calls.
+// Runs in a page with a signed-in user, and gives tests the functions that the UI calls, with the permissions of that
+// user.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -52,12 +53,12 @@ function useTools(communityId: string) {
     /** The names of the communities in the account's published list. */
     listed: useSavedCommunityEntries().map(({ current }) => current.name),
     members: useGuestbookMembers(community, NO_POSTS).members,
-    /** Those of them who were sent the present root; nothing while its announcement can't be read. */
+    /** Which of `pubkeys` received the current root. `undefined` while its announcement can't be read. */
     holdersAmong: async (pubkeys: readonly Pubkey[]) => {
       const rotation = community && (await findPresentRotation(pool, community));
       return rotation && pubkeys.filter((pubkey) => isServed(rotation, pubkey));
     },
-    /** Resolves when the device has noted the next new key of a private channel that this tab begins with. */
+    /** Resolves when this tab starts to change the key of a private channel, and the device has stored the new key. */
     channelRekeyNoted: () =>
       new Promise<unknown>((resolve) => {
         const release = onChannelRekeyNotes(() => {
@@ -67,7 +68,7 @@ function useTools(communityId: string) {
           resolve(latestChannelRekey(note));
         });
       }),
-    /** Signs and sends whatever it is told to, as no screen would. */
+    /** Signs and publishes any control entry, without the UI's checks. */
     forge: async (vsk: string, entity: Hex64, content: string) => {
       if (!community || !state || !user) throw new Error('Not ready.');
       const fields = nextEditionFields(state, community.id, user.pubkey, entity);
@@ -80,7 +81,7 @@ function useTools(communityId: string) {
 
 export type MemberTools = NonNullable<ReturnType<typeof useTools>>;
 
-/** Until then a page does nothing that nobody waits for. */
+/** Resolves when the page has loaded completely. Until then, it postpones background work. */
 export const pageIsWhole = (): Promise<void> =>
   new Promise((resolve) => {
     startWithPage(
@@ -92,7 +93,7 @@ export const pageIsWhole = (): Promise<void> =>
     );
   });
 
-/** The tools as they are now; nothing while the community is loading. */
+/** Returns a function that gives the current tools, or `undefined` while the community is loading. */
 export function startMemberTools(communityId: string): () => MemberTools | undefined {
   let current: MemberTools | undefined;
   function Tools(): null {

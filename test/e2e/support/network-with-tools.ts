@@ -2,7 +2,7 @@ import { inject } from 'vitest';
 import { startNetwork } from '../../network/network.ts';
 import { freePortBase } from './free-port-base.ts';
 
-/** A network of a test's own, whose pages have the tools of page-tools.ts. */
+/** Starts a separate network whose pages include the tools of page-tools.ts. */
 export async function startNetworkWithTools() {
   const answer = await fetch(inject('buildWithTools'));
   const builtIn = await answer.text();

@@ -1,4 +1,4 @@
-// The end-to-end tests run against a whole local network of their own.
+// Starts the local network on which all end-to-end tests run.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -10,7 +10,9 @@ import { freePortBase } from './free-port-base.ts';
 declare module 'vitest' {
   interface ProvidedContext {
     network: NetworkInfo;
-    /** Answers with the folder of a build that has the tools for tests, as soon as it is there. */
+    /**
+     * URL of a server that responds with the folder of a build that includes the test tools, as soon as it is ready.
+     */
     buildWithTools: string;
   }
 }
@@ -23,7 +25,7 @@ export default async function setup(project: TestProject) {
   const folder = join('.local', String(portBase), 'app-with-tools');
   let built: Promise<void> | undefined;
   const builder = createServer((_, response) => {
-    // Most runs of single files need none.
+    // Built on demand, because most runs of single files don't need it.
     built ??= buildApp(folder, 'test/e2e/support/page-tools.ts');
     built.then(
       () => response.end(folder),

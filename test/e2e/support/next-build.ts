@@ -3,9 +3,7 @@ import { join, relative } from 'node:path';
 
 const TEXT = /\.(?:js|css|html)$/;
 
-/**
- * Writes a copy of a built app that differs from it as the next release would: each of its parts has another address.
- */
+/** Writes a copy of a built app that looks like its next release: each script and style has a new name. */
 export async function writeNextBuild(from: string, to: string): Promise<void> {
   const build = await buildIn(from);
   const next = new Date(Date.parse(build) + 60_000).toISOString();
@@ -23,13 +21,13 @@ export async function writeNextBuild(from: string, to: string): Promise<void> {
   }
 }
 
-/** As its page names it. */
+/** The build that a folder's page names. */
 export async function buildIn(folder: string): Promise<string> {
   const build = /name="build" content="([^"]+)"/.exec(await readFile(join(folder, 'index.html'), 'utf8'))?.[1];
   if (!build) throw new Error(`${folder} holds no build`);
   return build;
 }
 
-/** With another sign in its hash: the next of the alphabet. */
+/** Replaces a character of the hash with the next letter of the alphabet. */
 const nextName = (name: string): string =>
   name.replace(/.(?=.{3}\.\w+$)/, (sign) => (/[a-y]/.test(sign) ? String.fromCharCode(sign.charCodeAt(0) + 1) : 'a'));

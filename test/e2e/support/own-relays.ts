@@ -1,4 +1,5 @@
-// Relays of a test's own, which it can make misbehave while others run on the shared ones. They hold the same community.
+// Relays for a single test file, which it can make misbehave while other tests use the shared ones. They contain the
+// same community.
 import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { afterAll, inject } from 'vitest';
 import { startMediaServer } from '../../network/media-server.ts';
@@ -13,13 +14,13 @@ export interface OwnRelaysOptions {
   readonly isClosed?: boolean;
   /** The settings name the application form. */
   readonly hasForm?: boolean;
-  /** Where calls take place. Without it, where the shared network has them. */
+  /** The servers for calls. The default is those of the shared network. */
   readonly voice?: VoicePlaces;
 }
 
 type VoicePlaces = NonNullable<NetworkInfo['voice']>;
 
-/** The first relay is open, the second shows a stream only to those who have logged in with its key. */
+/** The first relay is open; the second sends a stream's events only to clients that have authenticated with its key. */
 export async function startOwnRelays({ hasForm = false, isClosed = false, voice }: OwnRelaysOptions = {}) {
   const { app } = inject('network');
   const relays = await Promise.all([startTestRelay(), startTestRelay({ login: 'streams' })]);
@@ -31,7 +32,7 @@ export async function startOwnRelays({ hasForm = false, isClosed = false, voice 
     relays,
     media,
     inviteUrl,
-    /** A device that has never seen the community. Its program asks only these relays by itself. */
+    /** Opens a device that has never seen the community. By default, its program only connects to these relays. */
     openDevice(
       browser: Browser,
       options: BrowserContextOptions = {},
@@ -42,7 +43,7 @@ export async function startOwnRelays({ hasForm = false, isClosed = false, voice 
       const form = { ...(hasForm && { applicationForm }), ...(voice && { voice }) };
       return openDeviceOn(browser, { ...places, ...form, asked: asked.map(({ url }) => url) }, options);
     },
-    /** As at the start, for the next test and for another try of the last one. */
+    /** Restores the initial state for the next test or a retry. */
     reset(): void {
       for (const relay of relays) {
         relay.script();
@@ -54,7 +55,7 @@ export async function startOwnRelays({ hasForm = false, isClosed = false, voice 
   };
 }
 
-/** With a browser, for the tests of one file, which waits for both at its head. */
+/** Starts a browser and relays for the tests of one file. Await it at the top of the file. */
 export async function openOwnRelays() {
   const browser = await openBrowser();
   const network = await startOwnRelays();
@@ -67,29 +68,29 @@ export async function openOwnRelays() {
 
 export interface DevicePlaces {
   readonly relays: readonly string[];
-  /** Those that the program asks by itself; without it, all. */
+  /** The program's default relays. If omitted, all of `relays`. */
   readonly asked?: readonly string[];
   readonly media: readonly [uploads: string, ...others: string[]];
-  /** Everybody comes in by it. Without one a ban changes the keys. */
+  /** The invite link for new accounts. Without one, a ban changes the keys. */
   readonly inviteUrl: string;
-  /** People apply by it. */
+  /** The link of the application form. */
   readonly applicationForm?: string;
   readonly voice?: VoicePlaces;
 }
 
-/** A device whose program finds other relays and media servers in its settings than the shared ones. */
+/** Opens a device whose settings name other relays and media servers than the shared ones. */
 export async function openDeviceOn(
   browser: Browser,
   places: DevicePlaces,
   options: BrowserContextOptions = {},
 ): Promise<BrowserContext> {
-  // A service worker would fetch the whole program once more.
+  // A service worker would download the whole program again.
   const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
   await changeSettings(device, places);
   return device;
 }
 
-/** For the pages that the device opens from now on. */
+/** Applies to pages that the device opens after this call. */
 export async function changeSettings(
   device: BrowserContext,
   {
@@ -129,7 +130,7 @@ export async function changeSettings(
     OSTREL_INVITE_URL: inviteUrl,
     OSTREL_APPLY: applicationForm,
   });
-  // Were the server's answer exchanged instead, the browser would keep nothing that it loads.
+  // Intercepting the request for `/env.js` instead would disable the browser's HTTP cache.
   await device.addInitScript(`{
     const own = ${own};
     Object.defineProperty(globalThis, 'ENV', { get: () => own, set() {}, configurable: true });

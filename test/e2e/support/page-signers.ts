@@ -1,11 +1,11 @@
-// Signers that a page finds on the device: a browser extension (NIP-07), and the signer app of an Android phone (NIP-55).
+// Signers that a page finds on the device: a browser extension (NIP-07), and an Android signer app (NIP-55).
 import type { BrowserContext } from 'playwright-core';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
 import type { PhoneShell } from '#src/core/native/native-plugin.ts';
 
 export interface PageSigner {
-  /** What it was asked to decrypt, in the order in which it was. */
+  /** The texts that it was asked to decrypt, in order. */
   readonly decrypted: readonly string[];
 }
 
@@ -29,7 +29,7 @@ export async function installExtension(device: BrowserContext, secretKey: Uint8A
   return signer;
 }
 
-/** The page then believes that it runs in the phone shell. */
+/** Makes the page believe that it runs in the Android app. */
 export async function installSignerApp(device: BrowserContext, secretKey: Uint8Array): Promise<PageSigner> {
   const signer = await exposeSigner(device, secretKey);
   await device.addInitScript(() => {

@@ -1,4 +1,4 @@
-// Comes with each page of one build: functions behind the screens, for tests of what has no screen or what no screen does.
+// Included in each page of a separate build: the functions behind the UI, for tests of what the UI doesn't offer.
 const tools = {
   apps: () => import('./app-tools.tsx'),
   community: () => import('./community-tools.ts'),

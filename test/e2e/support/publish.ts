@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws';
 
-/** As somebody sends an event who uses another program. */
+/** Publishes an event as another client would. */
 export async function publish(url: string, event: object): Promise<void> {
   const socket = new WebSocket(url);
   await new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject));

@@ -5,7 +5,7 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { TestRelay } from '../../network/relay.ts';
 import { memberNamed, type MemberName, settingsRootOf } from '../../network/seed-members.ts';
 
-/** As a device of the account has published them that nobody here sees. */
+/** Publishes an account's settings, as another of its devices would. */
 export async function publishSettings(
   relays: readonly TestRelay[],
   name: MemberName,

@@ -1,4 +1,4 @@
-// The community of the local network on relays and a media server that other people wrote.
+// The local network's community on third-party relays and a third-party media server.
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { inject } from 'vitest';
 import { WebSocket } from 'ws';
@@ -20,10 +20,10 @@ export interface RealNetwork extends Road {
 
 export type RelayPlan = readonly [RealRelayProgram, RelayRules];
 
-/** The relays are filled while they take everything, and then started again with their rules. */
+/** Fills the relays while they accept everything, and then restarts them with their rules. */
 export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<RealNetwork> {
   const relays = await Promise.all(plans.map(([program]) => startRealRelay(program)));
-  // Faces and emojis of the members, which are put there without a login.
+  // Avatars and emoji of the members, which are uploaded without authentication.
   const faces = await startMediaServer();
   const uploads = await startServer('blossom-rs', ({ port }) => ({ env: { PORT: String(port) } }));
   await seedAvatars(faces);
@@ -33,7 +33,7 @@ export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<Rea
     add: (...added: readonly NostrEvent[]) => void events.push(...added),
   }));
   const { inviteUrl } = await seedNetwork({ relays: places, media: faces, site: inject('network').app });
-  // After a restart, rnostr writes the first new event over the first that it was ever given.
+  // After a restart, rnostr overwrites the first event that it ever received with the first new one.
   const spare = finalizeEvent({ kind: 1, content: '', tags: [], created_at: nowSeconds() }, generateSecretKey());
   const distinct = [...new Map([spare, ...events].map((event) => [event.id, event])).values()];
   await Promise.all(relays.map(({ url }) => publishAll(url, distinct)));

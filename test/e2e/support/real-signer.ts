@@ -1,4 +1,4 @@
-// A signer that other people wrote (NIP-46).
+// A third-party remote signer (NIP-46).
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
@@ -7,7 +7,10 @@ import { startServer } from '../../real-servers.ts';
 
 const ADDRESS = /bunker:\/\/\S+/;
 
-/** Until the test is over. `account` is the secret key with which it signs, `code` what the page shows for signers to read. */
+/**
+ * Runs until the test ends. `account` is the secret key that it signs with, and `code` the connection link that the
+ * login page shows.
+ */
 export async function startRealSigner(account: string, relay: string, code?: string) {
   const signerKey = nsecEncode(generateSecretKey());
   const call =
@@ -18,12 +21,12 @@ export async function startRealSigner(account: string, relay: string, code?: str
   return {
     server,
     address: ADDRESS.exec(server.output())![0],
-    /** Its owner may have chosen another account meanwhile. */
+    /** Its owner may have chosen another account in the meantime. */
     comeBack: (chosen = account) => server.start(call(chosen)),
   };
 }
 
-/** On the login screen. */
+/** Reads the connection link from the login page. */
 export async function showSignerCode(page: Page): Promise<string> {
   await page.getByRole('button', { name: 'More login options' }).click();
   await page.getByRole('menuitem', { name: 'Connect remote signer' }).click();

@@ -1,7 +1,10 @@
-// What the system shows of the open program.
+// Reads the system notifications that the open program shows.
 import type { Page } from 'playwright-core';
 
-/** Chromium loses a notification that is shown while somebody asks which ones there are. So each waits for the other. */
+/**
+ * Chromium loses a notification if `getNotifications` is called while it is being shown, so this makes the two calls
+ * wait for each other.
+ */
 export function takeTurns(): void {
   const methods = ServiceWorkerRegistration.prototype;
   for (const name of ['getNotifications', 'showNotification'] as const) {
@@ -19,7 +22,7 @@ interface Shown {
   readonly path: string;
 }
 
-/** The notifications that the system shows now. */
+/** The notifications that the system currently shows. */
 export const shownOn = (page: Page): Promise<Shown[]> =>
   page.evaluate(async () => {
     const registration = await navigator.serviceWorker.getRegistration();

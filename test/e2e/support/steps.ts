@@ -1,60 +1,60 @@
-// What people do again and again in these tests.
+// Steps that many tests share.
 import axe from 'axe-core';
 import type { FileChooser, Locator, Page } from 'playwright-core';
 import { expect, inject } from 'vitest';
 
-/** Somebody whom the local network knows. */
+/** A seeded user of the local network. */
 export function member(name: string) {
   const found = inject('network').members.find((each) => each.name === name);
   if (!found) throw new Error(`The network has no ${name}`);
   return found;
 }
 
-/** Other tests keep the machine busy meanwhile. */
+/** Other tests keep the machine busy. */
 const PATIENCE_MS = 90_000;
 
-/** From the landing page to the ways to log in. */
+/** Opens the login page from the landing page. */
 export async function openLogin(page: Page): Promise<void> {
   page.setDefaultTimeout(PATIENCE_MS);
   await page.goto(inject('network').app);
   await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
 }
 
-/** With a secret key or a signer's link, on the login screen. */
+/** Enters a secret key or a remote signer's link on the login page. */
 export async function enterKey(page: Page, keyOrLink: string): Promise<void> {
   await page.getByLabel('Secret key or bunker URI').fill(keyOrLink);
   await page.keyboard.press('Enter');
 }
 
-/** The address of the main chat, where everybody lands. */
+/** The URL of the main chat, which opens after signing in. */
 export const mainChat = () => {
   const { app, communityId, mainChannelId } = inject('network');
   return `${app}/c/${communityId}/${mainChannelId}`;
 };
 
-/** From a fresh page to the main chat. */
+/** Signs in on a new page, and waits for the main chat. */
 export async function signIn(page: Page, keyOrLink: string): Promise<void> {
   await openLogin(page);
   await enterKey(page, keyOrLink);
   await page.waitForURL(mainChat());
 }
 
-/** Chooses from the menu of the account that is signed in. */
+/** Picks an item from the menu of the signed-in account. */
 export async function chooseFromAccountMenu(page: Page, accountName: string | RegExp, item: string): Promise<void> {
   await page.getByRole('button', { name: accountName, exact: true }).and(page.locator('[aria-haspopup=menu]')).click();
   await page.getByRole('menuitem', { name: item }).click();
 }
 
-/** It stands in the channel column then. */
+/** Followed topics appear in the channel list. */
 export async function followTopic(page: Page, name: string): Promise<void> {
   await page.getByRole('link', { name: 'Topics' }).first().click();
   await page.getByRole('article', { name }).getByRole('button', { name: 'Follow topic' }).click();
 }
 
-/** Beside the text box. The page has a menu of this name too. */
+/** The menu beside the message box. The page has another with the same name. */
 export const composerMenu = (page: Page) => page.locator('.composer-box').getByRole('button', { name: 'More options' });
 
-/** Asks the open conversation to choose from two answers. */
+/** Publishes a poll with two answers in the open conversation. */
 export async function askPoll(page: Page, question: string, answers: readonly [string, string]): Promise<void> {
   await composerMenu(page).click();
   await page.getByRole('menuitem', { name: 'Poll' }).click();
@@ -63,7 +63,7 @@ export async function askPoll(page: Page, question: string, answers: readonly [s
   await page.getByRole('button', { name: 'Publish poll' }).click();
 }
 
-/** For a message, by the menu beside its text box. */
+/** Attaches files to a message, through the menu beside the message box. */
 export async function pickFiles(page: Page, files: Parameters<FileChooser['setFiles']>[0]): Promise<void> {
   await composerMenu(page).click();
   const [chooser] = await Promise.all([
@@ -73,7 +73,10 @@ export async function pickFiles(page: Page, files: Parameters<FileChooser['setFi
   await chooser.setFiles(files);
 }
 
-/** The others hear of it twice a minute, and whoever doesn't listen yet misses it. */
+/**
+ * Types until the reader sees it. The signal is only sent twice a minute, and a page that isn't subscribed yet misses
+ * it.
+ */
 export async function typeUntilSeen(composer: Locator, reader: Page): Promise<void> {
   const isSeen = async () => {
     await composer.pressSequentially('Is ');
@@ -82,18 +85,19 @@ export async function typeUntilSeen(composer: Locator, reader: Page): Promise<vo
   await expect.poll(isSeen, { timeout: PATIENCE_MS, interval: 500 }).toBe(true);
 }
 
-/** What axe finds and is meant as it is. */
+/** Findings of axe that are intentional. */
 const MEANT: readonly (readonly [rule: string, selector: string])[] = [
-  // Menus and lists of completions belong to what has opened them, a handle to the panes beside it.
+  // Menus and autocomplete lists belong to the element that opened them, and a resize handle to the panes beside it.
   ['region', '[data-radix-popper-content-wrapper], [data-autocomplete-dropdown], [role=separator]'],
-  // An open menu keeps the focus, so nothing behind it can have it. Its primitive hides all that from readers.
+  // An open menu traps the focus, so nothing behind it can be focused. Its primitive hides the rest of the page from
+  // screen readers.
   ['aria-hidden-focus', '[data-aria-hidden]'],
   ['page-has-heading-one', ':root:has([data-aria-hidden])'],
-  // The arrow keys of the field scroll it.
+  // The field's arrow keys scroll the list.
   ['scrollable-region-focusable', '[data-autocomplete-dropdown] [role=listbox]'],
 ];
 
-/** What keeps somebody from using the page as it stands, or only makes it harder. */
+/** Accessibility problems that axe finds on the page in its current state. */
 export async function pageFaults(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);
   return page.evaluate(async (meant) => {

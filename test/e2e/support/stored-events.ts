@@ -3,7 +3,7 @@ import { inject } from 'vitest';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { tenantDatabaseName } from '#src/core/names/databases.ts';
 
-/** What the device database holds of the community, in no order. */
+/** The community's events in the device database, unordered. */
 export const storedEvents = (page: Page): Promise<Rumor[]> =>
   page.evaluate(
     (name) =>

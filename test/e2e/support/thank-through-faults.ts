@@ -5,10 +5,10 @@ import { numbersFrom } from '../../../src/wallet/payments/fast-clock.fixture.ts'
 const MOMENT_MS = 3_000;
 const PATIENCE = { timeout: 60_000, interval: 100 };
 
-/** The newest: a test that is tried again finds what it has said before. */
+/** The newest match, because a retried test finds messages of earlier attempts. */
 export const articleOf = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text }).last();
 
-/** The dialog that thanks for a message, with this way to pay. Others write meanwhile, so what is pointed at may move. */
+/** Opens the zap dialog of a message with this payment method. Retries, because new messages may move the button. */
 export async function openZap(page: Page, text: string, method?: string) {
   const dialog = page.getByRole('dialog', { name: 'Zap' });
   const menu = dialog.getByRole('button', { name: 'Switch payment method' });
@@ -30,7 +30,7 @@ export async function openZap(page: Page, text: string, method?: string) {
 
 interface FaultyPayments<Script> {
   readonly method: string;
-  /** One a payment. */
+  /** One for each payment. */
   readonly faults: readonly Script[];
   readonly script: (fault?: Script) => Promise<unknown>;
   readonly countPayments: () => Promise<number>;
@@ -38,8 +38,8 @@ interface FaultyPayments<Script> {
 }
 
 /**
- * Somebody thanks for a message after another, while something is wrong each time and the page closes at any moment. They
- * press "send" again only when the program offers it; each message is to be paid for once.
+ * A user zaps several messages. Each time the wallet has a fault, and the page reloads at a random moment. The user
+ * only sends again when the program offers it. Each message must be paid for exactly once.
  */
 export async function thankThroughFaults<Script>(page: Page, payments: FaultyPayments<Script>): Promise<void> {
   const { countPayments, faults, method, say, script } = payments;
@@ -64,12 +64,12 @@ export async function thankThroughFaults<Script>(page: Page, payments: FaultyPay
         .first()
         .waitFor();
       if (await dialog.getByText('Not known yet').isVisible()) {
-        // A wallet that has no record of a payment may still have made it. The same invoice can be paid only once.
+        // A wallet without a record of a payment may still have made it. The same invoice can only be paid once.
         const again = dialog.getByRole('button', { name: 'Pay the same invoice' });
         await ((await again.isVisible()) ? again : dialog.getByRole('button', { name: 'Check again' })).click();
         await page.waitForTimeout(1_000);
       } else if (await send.isVisible()) {
-        // What was paid stands at the message by then, or soon.
+        // The message shows the payment by now, or will soon.
         isPaid = (await paidCount()) > 0;
         if (!isPaid) await send.click();
         await page.waitForTimeout(1_000);

@@ -1,4 +1,4 @@
-// What a community is for, from the invite to the day after: the same road on any relay, with any way to sign in.
+// A community's main use, from the invite to the next day. Runs with any relay and any way to sign in.
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { drawPortrait } from '../../network/portrait.ts';
@@ -21,7 +21,7 @@ export async function say(text: string, from: Page, ...readers: readonly Page[])
   for (const reader of readers) await messageOf(reader, text).first().waitFor();
 }
 
-/** A member on a new device, with the main chat open. */
+/** Signs in as a member on a new device, and opens the main chat. */
 export async function arrive(browser: Browser, road: Road, name: string): Promise<Page> {
   const page = await (await road.openDevice(browser)).newPage();
   await signIn(page, member(name).nsec);
@@ -30,8 +30,8 @@ export async function arrive(browser: Browser, road: Road, name: string): Promis
 }
 
 /**
- * Somebody new comes by the link, meets the owner and Greta, is there when Greta has to go, and comes back later.
- * `enter` leads from the login screen to being signed in.
+ * A new user joins by the link, talks to the owner and Greta, is there when Greta is banned, and comes back later.
+ * `enter` signs the user in, starting from the login page.
  */
 export async function walkRoad(browser: Browser, road: Road, enter: (page: Page) => Promise<void>): Promise<void> {
   const device = await road.openDevice(browser);
@@ -65,15 +65,15 @@ async function sendPicture(from: Page, to: Page): Promise<void> {
   await composer(from).fill('This is my view.');
   await from.getByRole('button', { name: 'Send message' }).click();
   const received = messageOf(to, 'This is my view.');
-  // From somebody new it is only shown when asked for.
+  // Pictures from new members are only loaded on request.
   await received.getByRole('button', { name: 'Load' }).click();
-  // Faces are smaller.
+  // Avatars are smaller than this.
   const isShown = (pictures: Element[]) =>
     pictures.some((picture) => (picture as HTMLImageElement).naturalWidth > 0 && picture.clientWidth > 60);
   await expect.poll(() => received.locator('img').evaluateAll(isShown)).toBe(true);
 }
 
-/** To the owner, from somebody unknown. */
+/** Sends the owner a direct message from an unknown user. */
 async function sendLetter(from: Page, owner: Page): Promise<void> {
   await from.getByRole('link', { name: /^Direct messages/ }).click();
   await from.getByRole('complementary').getByRole('button', { name: 'New message' }).click();
@@ -84,7 +84,7 @@ async function sendLetter(from: Page, owner: Page): Promise<void> {
   await say('Where is the ladder?', from, from);
 
   await owner.getByRole('link', { name: /^Direct messages/ }).click();
-  // It waits apart until the owner's device knows that it comes from a member.
+  // The message is listed as a request until the owner's device knows that the sender is a member.
   const letter = owner.getByRole('link', { name: /Where is the ladder\?/ });
   const requests = owner.getByRole('button', { name: /^Message requests/ });
   await letter.or(requests).first().waitFor();
@@ -92,7 +92,7 @@ async function sendLetter(from: Page, owner: Page): Promise<void> {
   await letter.click();
   await say('Behind the door.', owner, owner);
   const answer = messageOf(from, 'Behind the door.').first();
-  // Where the key lies elsewhere, the person is asked first.
+  // With an external signer, the user has to allow decryption first.
   const consent = from.getByRole('button', { name: 'Decrypt my messages' });
   await answer.or(consent).first().waitFor();
   if (!(await answer.isVisible())) await consent.click();
@@ -110,7 +110,7 @@ export async function ban(owner: Page, name: string): Promise<void> {
   await owner.getByRole('menuitem', { name: 'Moderation' }).click();
   await owner.getByRole('menuitem', { name: /^Ban/ }).click();
   const isDone = owner.getByText('They are silenced for everyone in this community.');
-  // The page may have been opened a moment ago, and the member list is still on its way.
+  // The page may have just opened, with the member list still loading.
   const attempt = async () => {
     const confirm = owner.getByRole('dialog').getByRole('button', { name: 'Ban member' });
     if (await confirm.isEnabled({ timeout: 100 }).catch(() => false)) await confirm.click();

@@ -1,4 +1,4 @@
-// Messages as another member's device has sent them, at whatever time a test needs.
+// Messages as another member's device would send them, with any timestamp.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { inject } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -15,15 +15,15 @@ import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.
 import type { TestRelay } from '../../network/relay.ts';
 import { fixedBytes, memberNamed, type MemberName } from '../../network/seed-members.ts';
 
-/** Every member has the key of a channel that is open to all. */
+/** The stream of a public channel, whose key every member has. */
 export const channelStream = (name: string) =>
   deriveChannelStreamKey(fixedBytes('root'), fixedBytes(`channel ${name}`), 0n);
 
-/** Where the entries stand that make the community what it is. */
+/** The stream of the community's control entries. */
 export const controlStream = () =>
   deriveControlSignerKey(fixedBytes('control root'), parseHex32(inject('network').communityId), 0);
 
-/** Bob's unless they are somebody else's, for relays to keep. */
+/** Writes messages by Bob, or by `author`, to be added to relays. */
 export async function writeMessages(
   channelName: string,
   messages: readonly {
@@ -39,7 +39,7 @@ export async function writeMessages(
   const channel = { idHex: bytesToHex(fixedBytes(`channel ${channelName}`)) as ChannelId, current: { epoch: 0n } };
   const wraps: NostrEvent[] = [];
   for (const { kind, text, ms, tags } of messages) {
-    // Wraps are dated now.
+    // Wraps get the current time as their timestamp.
     setClockOffset(ms - Date.now());
     const rumor = buildChannelRumor({ kind, content: text, extraTags: tags }, { channel, sender: pubkey, ms });
     const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, new SecretKeySigner(secretKey));
@@ -49,7 +49,7 @@ export async function writeMessages(
   return wraps;
 }
 
-/** What a member reads of the main chat on a relay. */
+/** The texts of the main chat that a member can decrypt from a relay. */
 export function chatTextsOn({ events }: TestRelay): string[] {
   const group = channelStream('chat');
   return events.flatMap((event) => {

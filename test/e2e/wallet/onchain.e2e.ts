@@ -1,4 +1,4 @@
-// One member thanks another on the bitcoin chain, with an explorer that doesn't always answer.
+// One member pays another on the Bitcoin blockchain, with a block explorer that doesn't always answer.
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, expect, inject, test } from 'vitest';
 import type { ExplorerScript } from '../../network/explorer.ts';
@@ -19,7 +19,7 @@ const paymentCount = async () =>
   ).length;
 afterEach(() => scriptExplorer());
 
-/** With the last letter mistyped, and of the network for tests. */
+/** One with a wrong last character, and one for the test network. */
 const WRONG_ADDRESSES = ['bc1qw508d6qejxtdg4y5r3zarvary0c5xw7kv8f3t5', 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx'];
 
 test('thanks on chain count once a block has them, and leave once, also when the page closes meanwhile', async () => {

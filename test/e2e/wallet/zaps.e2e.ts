@@ -1,4 +1,4 @@
-// One member thanks another with money, with a wallet that doesn't always answer.
+// One member zaps another, with a wallet that doesn't always answer.
 import type { Page } from 'playwright-core';
 import { afterEach, expect, inject, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -136,7 +136,7 @@ test('nobody reads from the device what a wallet is reached with, and it leaves 
   const secret = new URL(wallet).searchParams.get('secret')!;
   expect([await holdsWallet(), (await everythingStored(page)).includes(secret)]).toEqual([true, false]);
 
-  /** Another account comes with another page. */
+  /** Switching accounts loads the page again. */
   const arriveAs = (name: string) =>
     page.getByRole('button', { name, exact: true }).and(page.locator('[aria-haspopup=menu]')).waitFor();
   await page.goto(mainChat());

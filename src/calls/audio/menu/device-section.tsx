@@ -25,7 +25,7 @@ export interface DeviceMenuSectionProps {
   readonly icon: ReactNode;
 }
 
-/** The microphones, speakers or cameras of this machine, and which one the call uses. */
+/** Lists the microphones, speakers or cameras of this device, and marks the one that the call uses. */
 export function DeviceMenuSection({ kind, label, icon }: DeviceMenuSectionProps) {
   const { formatMessage } = useAppIntl();
   const room = useMediaRoom();
@@ -36,7 +36,7 @@ export function DeviceMenuSection({ kind, label, icon }: DeviceMenuSectionProps)
   const { devices, isBlocked } = data;
   const isBySystem = kind !== 'videoinput' && devices.length === 1 && isDefault(devices[0]?.deviceId);
   const choose = (id: string) => {
-    // Microphone and speaker follow what is stored. A camera isn't looked for again while it is on.
+    // Microphone and speaker follow the stored choice. A camera that is on doesn't, so it is switched here.
     if (kind === 'videoinput') {
       room.switchActiveDevice(kind, id).catch((error: unknown) => console.warn('failed to switch the camera', error));
     }
@@ -61,7 +61,7 @@ export function DeviceMenuSection({ kind, label, icon }: DeviceMenuSectionProps)
   );
 }
 
-/** What the person can't choose. */
+/** A device that the user can't choose. */
 export const SystemDeviceSection = (props: Omit<DeviceMenuSectionProps, 'kind'>) => (
   <MenuSection {...props}>
     <Note>{useAppIntl().formatMessage(TEXTS.bySystem)}</Note>
@@ -73,7 +73,7 @@ const Note = ({ children }: { readonly children: ReactNode }) => (
 );
 
 interface ChoiceItemProps {
-  /** The same for all between which it is chosen. */
+  /** The same for all options of a group. */
   readonly group: string;
   readonly isChosen: boolean;
   readonly disabled?: boolean;
@@ -121,7 +121,10 @@ async function listDevices(kind: MediaDeviceKind) {
 
 const isDefault = (id = ''): boolean => id === '' || id === 'default';
 
-/** Browsers name sound devices only to pages that may use the microphone. Nobody is asked for a camera here. */
+/**
+ * Browsers only name audio devices to pages that may use the microphone. For cameras, the user isn't asked for
+ * permission here.
+ */
 async function areLabelsHidden(kind: MediaDeviceKind): Promise<boolean> {
   if (kind === 'videoinput') return false;
   const devices = await Room.getLocalDevices(kind, false);

@@ -19,7 +19,7 @@ const TEXTS = messageDescriptorMap({
   screenShare: { id: 'voiceBar.screenShare', defaultMessage: 'Screen share' },
 });
 
-/** How loud each of the others is on this device. */
+/** Sets the volume of each other participant on this device. */
 export function ParticipantsSection() {
   const { formatMessage } = useAppIntl();
   const others = useRoomState().participants.filter(({ isLocal }) => !isLocal);

@@ -17,7 +17,7 @@ const LABELS = messageDescriptorMap<keyof VoiceProcessingSettings>({
 });
 const ORDER = ['rnnoise', 'noiseSuppression', 'echoCancellation', 'autoGainControl'] as const;
 
-/** What happens to the sound of the person's own microphone. */
+/** Settings for processing the audio of the user's own microphone. */
 export function ProcessingSection() {
   const { formatMessage } = useAppIntl();
   const room = useMediaRoom();

@@ -31,7 +31,7 @@ const NAMES = messageDescriptorMap({
   other: { id: 'callRoutes.audioDevice', defaultMessage: 'Audio device' },
 });
 
-/** Where Android plays a call. It picks the microphone along with it. */
+/** Selects where Android plays the call. Android chooses the matching microphone itself. */
 export function RouteSection() {
   const { formatMessage } = useAppIntl();
   const { supported, routes, active, select } = useAudioRoutes();
@@ -63,7 +63,7 @@ export function RouteSection() {
   );
 }
 
-/** Only what can be plugged in has a name that says more than its kind. */
+/** Only devices that can be plugged in or paired have a name that says more than their type. */
 function routeLabel({ type, name }: AudioRoute, formatMessage: AppIntl['formatMessage']): string {
   if (type === 'wired' || type === 'speaker' || type === 'earpiece') return formatMessage(NAMES[type]);
   return name.trim() || formatMessage(type === 'bluetooth' || type === 'usb' ? NAMES[type] : NAMES.other);
@@ -76,7 +76,7 @@ function useAudioRoutes() {
   useEffect(() => {
     if (!isNativeCallAvailable()) return undefined;
     let isWanted = true;
-    // Without an answer the menu offers no choice.
+    // If there is no answer, the menu offers no choice.
     nativeCall.listRoutes().then(
       (routes) => isWanted && setState(routes),
       () => {},

@@ -18,9 +18,9 @@ type Question = 'quality' | 'details';
 
 interface OwnScreen extends Pick<ScreenShare, 'busy' | 'change' | 'stop'> {
   readonly isSharing: boolean;
-  /** Its sound was not captured. */
+  /** The screen is shared without its sound. */
   readonly isSilent: boolean;
-  /** Opens the dialog. */
+  /** Opens a dialog. */
   readonly ask: (question: Question) => void;
 }
 
@@ -32,7 +32,10 @@ export function useOwnScreen(): OwnScreen {
   return screen;
 }
 
-/** Holds the dialogs of the person's shared screen. The buttons go whenever the stage changes, as with the first picture. */
+/**
+ * Holds the dialogs for sharing one's screen. They can't be part of the buttons, which are mounted anew whenever the
+ * stage changes.
+ */
 export function OwnScreenProvider({ children }: { readonly children: ReactNode }) {
   const { formatMessage } = useAppIntl();
   const { localParticipant } = useMediaRoom();

@@ -32,7 +32,7 @@ interface ScreenShareButtonProps {
   readonly className?: string | undefined;
 }
 
-/** Nothing where the browser can't capture a screen, as on most phones. */
+/** Renders nothing if the browser can't capture a screen, as on most phones. */
 export const ScreenShareButton = (props: ScreenShareButtonProps) => canCapture() && <ShareControl {...props} />;
 
 function ShareControl({ className }: ScreenShareButtonProps) {

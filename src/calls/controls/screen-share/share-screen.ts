@@ -1,4 +1,4 @@
-// Starting, changing and ending one's own shared screen, whoever encodes it: the browser, or the desktop shell.
+// Starts, changes and stops the user's shared screen, whether the browser or the desktop shell encodes it.
 import { type LocalParticipant, Track } from 'livekit-client';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -30,7 +30,7 @@ export interface ScreenSharer {
 export const isSharingScreen = ({ participant, hevc }: ScreenSharer): boolean =>
   participant.isScreenShareEnabled || hevc?.active === true;
 
-/** Starts a share, or gives the running one another quality. */
+/** Starts sharing, or changes the quality of the current share. */
 export async function shareScreen(sharer: ScreenSharer, wanted: ScreenShareQuality): Promise<void> {
   prepareDisplayCapture();
   const { participant, hevc } = sharer;
@@ -45,7 +45,7 @@ export async function shareScreen(sharer: ScreenSharer, wanted: ScreenShareQuali
 
 async function shareWithShell({ participant, hevc }: ScreenSharer, quality: ScreenShareQuality): Promise<void> {
   if (!participant.isScreenShareEnabled) return startShell(hevc, quality);
-  // The client would end whatever sound it finds, and by then the shell's share has one too.
+  // Collected before the shell starts: stopping a share through the client would also end the shell's new audio track.
   const former = [Track.Source.ScreenShare, Track.Source.ScreenShareAudio].flatMap(
     (source) => participant.getTrackPublication(source)?.track ?? [],
   );
@@ -58,7 +58,7 @@ async function shareWithShell({ participant, hevc }: ScreenSharer, quality: Scre
   }
 }
 
-/** Another screen, window or sound, in the same quality. */
+/** Switches to another screen, window or sound with the same quality. */
 export async function switchSharedScreen({ participant, hevc }: ScreenSharer, quality: ScreenShareQuality) {
   if (hevc?.active) await startShell(hevc, quality);
   else await switchScreenShareSource(participant, quality);

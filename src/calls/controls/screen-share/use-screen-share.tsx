@@ -53,14 +53,14 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface ScreenShare {
-  /** Something that was asked for is under way. */
+  /** A requested change is in progress. */
   readonly busy: boolean;
   readonly apply: (quality: ScreenShareQuality) => Promise<void>;
   readonly change: () => Promise<void>;
   readonly stop: () => Promise<void>;
 }
 
-/** What can be done with one's own shared screen. The person hears of what fails. */
+/** The actions for the user's shared screen. Failures are shown to the user. */
 export function useScreenShare(): ScreenShare {
   const { localParticipant: participant } = useMediaRoom();
   const { hevcScreenShare: hevc } = useCallFeatures();
@@ -88,7 +88,7 @@ export function useScreenShare(): ScreenShare {
         if (tellMissingPermission(error)) return;
         console.warn('failed to update screen share quality', error);
         if (quality.captureAudio && isAudioSourceError(error)) {
-          // What the person has chosen stays for the next time.
+          // The stored choice to share sound isn't changed.
           offerSilentShare(() => void apply({ ...quality, captureAudio: false }, rememberAs));
         } else {
           toast({
@@ -142,7 +142,7 @@ const offerSilentShare = (share: () => void) =>
     ),
   });
 
-/** True for a capture that was not allowed. Whoever has only closed the picker hears nothing. */
+/** Returns true if the capture wasn't permitted. If the user has only closed the picker, no message is shown. */
 function tellMissingPermission(error: unknown): boolean {
   if (!(error instanceof Error) || error.name !== 'NotAllowedError') return false;
   console.info('screen capture was not permitted');

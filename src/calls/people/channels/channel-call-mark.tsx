@@ -14,7 +14,7 @@ import { RowButtons } from './row-buttons.tsx';
 
 const IN_VOICE = { id: 'tavrinePage.header.inVoice', defaultMessage: 'In voice' };
 
-/** At the end of a channel's row: how many are in its call. */
+/** The number of people in a channel's call, at the end of the channel's row. */
 export function ChannelCallMark({ channel }: ChannelRowPartProps) {
   const { community } = useCommunityPage();
   const isIcon = useContext(OnlyIconsContext);
@@ -23,7 +23,7 @@ export function ChannelCallMark({ channel }: ChannelRowPartProps) {
   return (
     <>
       <Counts community={community} channel={channel} />
-      {/* The buttons themselves lie over the row, since a link holds none. */}
+      {/* Reserves space for the buttons, which are positioned over the row because a link can't contain buttons. */}
       <RowButtons community={community} channel={channel} draw={({ room }) => <span className={room} />} />
     </>
   );

@@ -17,7 +17,10 @@ import { VoicePresenceList } from '../voice-presence-list.tsx';
 import { VoiceMenuActionsContext } from '../voice-user-menu.tsx';
 import { type RowButton, RowButtons } from './row-buttons.tsx';
 
-/** Below a channel's row: who is in its call. The row's buttons lie over the row. */
+/**
+ * The people in a channel's call, below the channel's row. Also renders the row's buttons, which are positioned over
+ * the row.
+ */
 export function ChannelCallPeople({ channel }: ChannelRowPartProps) {
   const { formatMessage } = useAppIntl();
   const { community, openChannel } = useCommunityPage();
@@ -46,11 +49,11 @@ export function ChannelCallPeople({ channel }: ChannelRowPartProps) {
 
 interface PeopleProps extends ChannelRowPartProps {
   readonly community: Community;
-  /** What the call's room says, for somebody inside. */
+  /** The live state of the room if the user is in this call. */
   readonly activity?: VoiceActivityValue;
 }
 
-/** Every word that is said changes this, but only in the row of the person's own call. */
+/** Renders whenever someone speaks, but only for the user's own call. */
 const PeopleAroundMe = (props: PeopleProps) => <PeopleInCall {...props} activity={useVoiceActivity()} />;
 
 function PeopleInCall(props: PeopleProps) {

@@ -11,7 +11,7 @@ export interface ChannelRostersSourceProps {
   readonly onReady: (rosters: ChannelRosters) => void;
 }
 
-/** Tells the page who is in the calls of its channels. Draws nothing. */
+/** Provides the participants of the channels' calls to the page. Renders nothing. */
 export function ChannelRostersSource({ onReady }: ChannelRostersSourceProps): null {
   const { nostr } = useNostr();
   useEffect(
@@ -27,10 +27,10 @@ export function ChannelRostersSource({ onReady }: ChannelRostersSourceProps): nu
   return null;
 }
 
-/** By the address of the channel's stream. */
+/** By the public key of the channel's stream. */
 const lists = new Map<Pubkey, readonly Pubkey[]>();
 
-/** The same list for as long as the same people are there. */
+/** Returns the same array until the participants change. */
 const membersOf: ChannelCalls['membersOf'] = (channel) => {
   const { pk } = channel.current.group;
   const before = lists.get(pk);

@@ -15,10 +15,10 @@ const MESSAGES = messageDescriptorMap({
   startCall: { id: 'tavrinePage.channelRow.startCall', defaultMessage: 'Start call' },
 });
 
-/** When a button shows, and the room that the row leaves it. */
+/** When a button is visible, and the space that it takes in the row. */
 const SEEN = {
   always: { look: 'touch:size-11', room: 'w-6 flex-none touch:w-11' },
-  /** Only for who is at the row. Fingers are at none, so for them always. */
+  /** Only while the row is hovered or focused; always on touch screens. */
   here: {
     look: 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 touch:size-11 touch:opacity-100',
     room: 'hidden w-6 flex-none group-focus-within/row:block group-hover/row:block touch:block touch:w-11',
@@ -43,7 +43,7 @@ export interface RowButtonsProps {
   readonly draw: (button: RowButton) => ReactNode;
 }
 
-/** What a channel's row offers beside opening the channel. */
+/** The buttons of a channel's row. */
 export function RowButtons(props: RowButtonsProps) {
   const { isDissolved, me } = useCommunityPage();
   const { view } = props.channel;
@@ -56,7 +56,7 @@ export function RowButtons(props: RowButtonsProps) {
   );
 }
 
-/** The row of a voice channel brings into its call, too. */
+/** Needed because pressing a voice channel's row joins its call. */
 function ChatButton({ channel, community, draw }: RowButtonsProps) {
   const { channel: open, view } = useCommunityPage();
   const isUnread = useCommunityUnread().byChannel.has(channel.idHex);
@@ -70,7 +70,7 @@ function CallButton({ channel, community, draw }: RowButtonsProps) {
   const { control } = useCommunityPage();
   const isIn = useIsInCallOf(channel);
   const isOccupied = useChannelCall(community, channel).members.length > 0;
-  // With ranked roles calls begin in voice channels, whose rows join by themselves.
+  // With ranked roles, calls start only in voice channels, whose rows join when pressed.
   const isOffered = !control?.rankedRoster || (isOccupied && channel.view !== 'voice');
   if (!isOffered || isIn) return null;
   const label = isOccupied ? MESSAGES.joinCall : MESSAGES.startCall;

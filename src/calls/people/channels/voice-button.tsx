@@ -16,12 +16,12 @@ const MESSAGES = messageDescriptorMap({
   joined: { id: 'tavrinePage.header.inVoice', defaultMessage: 'In voice' },
 });
 
-/** In the header of a channel that can have a call. */
+/** The call button in a channel's header. */
 export function VoiceButton() {
   const { channel, community, control, isDissolved, me, view } = useCommunityPage();
   const isIn = useIsInCallOf(channel);
   if (!me || !community || !channel || isDissolved || view !== 'channel' || channel.view === 'forum') return null;
-  // With ranked roles calls begin in voice channels alone.
+  // With ranked roles, calls start only in voice channels.
   if (control?.rankedRoster && channel.view !== 'voice' && !isIn) return null;
   return isIn ? <InVoice /> : <JoinButton community={community} channel={channel} />;
 }
@@ -40,7 +40,7 @@ interface JoinButtonProps {
   readonly channel: CommunityChannel;
 }
 
-/** Looks for the broker already, so that joining is a matter of one press and a moment. */
+/** Finds a broker in advance, so that joining is fast. */
 function JoinButton({ channel, community }: JoinButtonProps) {
   const { control } = useCommunityPage();
   const { data: broker } = useVoiceBroker(channel, avBrokersOf(control?.metadata));

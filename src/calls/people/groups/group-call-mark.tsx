@@ -12,7 +12,7 @@ const MESSAGES = messageDescriptorMap({
   inHere: { id: 'channelSidebar.inVoiceHere', defaultMessage: "You're in voice here" },
 });
 
-/** At the end of a group's row: somebody talks there. */
+/** Marks a group's row while it has a call. */
 export function GroupCallMark(props: GroupPartProps) {
   const isIcon = useContext(OnlyIconsContext);
   return useCanHaveCall(props) && !isIcon ? <Mark {...props} /> : null;

@@ -5,7 +5,7 @@ import { useVoiceActivity } from '../../context.ts';
 import { VoicePresenceList } from '../voice-presence-list.tsx';
 import { useCanHaveCall, useIsInGroupCall, usePeopleInGroupCall } from './use-group-call.ts';
 
-/** Below a group's row: who is in its call. */
+/** The people in a group's call, below the group's row. */
 export function GroupCallPeople(props: GroupPartProps) {
   const isIcon = useContext(OnlyIconsContext);
   const People = useIsInGroupCall(props) ? PeopleAroundMe : PeopleInCall;
@@ -20,7 +20,7 @@ const PeopleInCall = ({ groupId, relayUrl }: GroupPartProps) => (
   <VoicePresenceList participants={usePeopleInGroupCall(relayUrl, groupId)} canWatch={false} />
 );
 
-/** The room itself knows sooner than its relay. */
+/** Uses the room's own state, which is faster than the relay's. */
 function PeopleAroundMe({ groupId, relayUrl }: GroupPartProps) {
   const { mutedPubkeys, speakingPubkeys, streamingPubkeys, voiceRoomPubkeys } = useVoiceActivity();
   const told = usePeopleInGroupCall(relayUrl, groupId);

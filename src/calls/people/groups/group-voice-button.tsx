@@ -15,7 +15,7 @@ const MESSAGES = messageDescriptorMap({
   joined: { id: 'groupPage.inVoice', defaultMessage: 'In voice' },
 });
 
-/** In the header of a group whose members can talk. */
+/** The call button in the header of a group that supports calls. */
 export function GroupVoiceButton(props: GroupPartProps) {
   const { groupId, relayUrl } = props;
   const { formatMessage } = useAppIntl();

@@ -9,13 +9,13 @@ import { useRelayLivekitSupport } from '../../signals/use-voice-token.ts';
 
 const NOBODY: readonly Pubkey[] = [];
 
-/** Whether members can talk in a group: it says so itself, or its relay does for all that it keeps. */
+/** Whether a group supports calls: either the group says so, or its relay does for all of its groups. */
 export function useCanHaveCall({ group, relayUrl }: GroupPartProps): boolean {
   const { data: isForAll = false } = useRelayLivekitSupport(group?.hasLivekit ? undefined : relayUrl);
   return group?.hasLivekit === true || isForAll;
 }
 
-/** Whether this device is in the group's call. Draws again for no other. */
+/** Whether this device is in the group's call. Doesn't render again for other calls. */
 export function useIsInGroupCall({ groupId, relayUrl }: Pick<GroupPartProps, 'groupId' | 'relayUrl'>): boolean {
   const { held, subscribe } = useHeldCallStore();
   return useSyncExternalStore(subscribe, () => {

@@ -1,4 +1,5 @@
-// Who can be seen and heard in a channel's call: connections that members claim. All others get a key that opens nothing.
+// Determines who can be seen and heard in a channel's call: connections that members claim. All others get a random key
+// that decrypts nothing.
 import { RoomEvent } from 'livekit-client';
 import { useEffect } from 'react';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -11,7 +12,7 @@ import type { MediaSession } from './use-media-session.ts';
 
 type FrameAccess = 'open' | 'blocked';
 
-/** `own`: the connections of this device. */
+/** `own` are this device's connections. */
 export function planFrameAccess(
   own: readonly MediaIdentity[],
   others: Iterable<MediaIdentity>,
@@ -22,10 +23,10 @@ export function planFrameAccess(
   return new Map([...own, ...others, ...roster.claims.keys()].map((identity) => [identity, accessOf(identity)]));
 }
 
-/** What each room has been given already. */
+/** The keys that have already been set, by room. */
 const installed = new WeakMap<PerSenderKeyProvider, Map<MediaIdentity, FrameAccess>>();
 
-/** Keeps the keys of all connections as the roster says. */
+/** Keeps the keys of all connections in line with the roster. */
 export function useFrameAccess(
   session: MediaSession | undefined,
   extraIdentities: readonly MediaIdentity[],

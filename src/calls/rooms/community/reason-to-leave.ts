@@ -8,17 +8,17 @@ export interface CallMembership {
   readonly isKicked: boolean;
   /** By the operator of this deployment. */
   readonly isBlocked: boolean;
-  /** Who has a call while the community ends may finish it. */
+  /** Calls that are in progress when the community is dissolved may continue. */
   readonly isDissolved: boolean;
-  /** Undefined while the account's list of communities is being read. */
+  /** Undefined while the account's list of communities is loading. */
   readonly isMember: boolean | undefined;
-  /** Undefined while the community's channels are being read. */
+  /** Undefined while the community's channels are loading. */
   readonly hasChannel: boolean | undefined;
-  /** By the rights of the member's roles. */
+  /** According to the member's roles. */
   readonly mayJoin: boolean;
 }
 
-/** Why a member can't stay in a channel's call. */
+/** Why a member must leave a channel's call; `undefined` if they may stay. */
 export function reasonToLeave(membership: CallMembership): ReasonToLeave | undefined {
   if (membership.isBanned) return 'banned';
   if (membership.isKicked) return 'kicked';
@@ -29,7 +29,7 @@ export function reasonToLeave(membership: CallMembership): ReasonToLeave | undef
   return membership.mayJoin ? undefined : 'may-not-join';
 }
 
-/** Who was banned once and let in again may stay. `joinedMs`: since when the account is in the community. */
+/** Ignores bans from before the member was readmitted. `joinedMs` is when the account joined the community. */
 export function isBannedSinceJoin(
   state: Pick<ControlState, 'banned' | 'bannedAt' | 'ownerHex'> | undefined,
   member: Pubkey | undefined,

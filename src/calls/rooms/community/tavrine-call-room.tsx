@@ -37,7 +37,7 @@ import { useVoiceOrders } from './use-voice-orders.ts';
 
 const NO_IDENTITIES: readonly MediaIdentity[] = [];
 
-/** The call of a community's channel, which only its members can hear. It goes on when the channel gets new keys. */
+/** The call of a community's channel, which only its members can decrypt. It goes on when the channel gets new keys. */
 export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly ctx: TavrineCallTarget } & RoomProps) {
   const self = useCurrentUser().user?.pubkey;
   const { joinTavrineCall, setRaisedHands } = useCall();
@@ -100,7 +100,7 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   if (error) return <CallErrorBar placeBar={placeBar} error={error} onLeave={onLeave} />;
   if (!token) return <RequestingAccess placeBar={placeBar} />;
   const resolveIdentity: CallIdentityResolver = (identity) => {
-    // A new token has another identity, which counts only when the room is connected with it.
+    // A new token has a new identity, which only counts once the room has connected with it.
     const isOwn = identity === token.identity || identity === room?.localParticipant.identity;
     if (self && isOwn) return { pubkey: self, verified: true, role: 'member' };
     if (self && shellIdentities.includes(identity)) return { pubkey: self, verified: true, role: 'screen-share' };
@@ -142,7 +142,7 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
 
 const NOTHING_SENT = { muted: true, camera: false, screen: false };
 
-/** What this device sends, as the others are told. */
+/** The state of this device's tracks, as announced to the others. */
 function useSending(room: Room | undefined): VoiceFlags {
   const own = useSyncExternalStore(
     (onChange) => (room ? watchRoom(room, onChange) : () => {}),

@@ -10,7 +10,7 @@ import { setVoicePermissionResolver } from '../../signals/permission-resolver.ts
 import type { VoicePresent } from '../../signals/presence.ts';
 import { watchRoom } from '../room-state.ts';
 
-/** Time-outs end by themselves. */
+/** Time-outs expire without an event, so permissions are checked regularly. */
 const LOOK_AGAIN_MS = 15_000;
 
 interface CallRights {
@@ -21,7 +21,7 @@ interface CallRights {
   readonly self: Pubkey | undefined;
 }
 
-/** Tells the call who may do what in it, and switches off here what this member may not. */
+/** Applies the members' permissions to the call, and turns off whatever this member isn't allowed to send. */
 export function useCallRights(room: Room | undefined, { channel, control, present, self, timeouts }: CallRights): void {
   const { idHex, isPrivate } = channel;
   useEffect(() => {
@@ -45,7 +45,7 @@ export function useCallRights(room: Room | undefined, { channel, control, presen
 function switchOff({ localParticipant }: Room, { speak, video }: VoicePermissions): void {
   if (!speak && localParticipant.isMicrophoneEnabled) void muteMicrophone(localParticipant);
   if (video) return;
-  const ignore = () => {}; // The others don't see it.
+  const ignore = () => {}; // Other members ignore it anyway.
   if (localParticipant.isCameraEnabled) localParticipant.setCameraEnabled(false).catch(ignore);
   if (localParticipant.isScreenShareEnabled) localParticipant.setScreenShareEnabled(false).catch(ignore);
 }

@@ -17,11 +17,12 @@ import type { TavrineCallTarget } from '../../types.ts';
 import { tellCallLeft } from '../tell-call-left.ts';
 import { isBannedSinceJoin, type ReasonToLeave, reasonToLeave } from './reason-to-leave.ts';
 
-/** While keys change, a channel can be missing for a moment. */
+/** During a change of keys, the channel can be missing for a moment. */
 const GONE_AFTER_MS = 2_000;
 
 /**
- * The call's community and channel as they are now, with the keys that its members have now. Whoever may not stay leaves.
+ * Returns the current state of the call's community and channel, including their latest keys. A user who may no longer
+ * take part leaves the call.
  */
 export function useFollowedChannel({ channel: joined, community: first }: TavrineCallTarget, onLeave: () => void) {
   const self = useCurrentUser().user?.pubkey;

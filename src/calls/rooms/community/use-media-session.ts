@@ -8,7 +8,7 @@ import type { BrokerOrigin } from '../../types.ts';
 import { PerSenderKeyProvider } from '../connection/frame-keys.ts';
 import { useEncryptedRoom } from '../connection/use-encrypted-room.ts';
 
-/** What belongs together: a room of the media server, and the keys of the channel under which it was opened. */
+/** A room of the media server together with the channel keys with which it was opened. */
 export interface MediaSession {
   readonly channel: CommunityChannel;
   readonly token: VoiceToken;
@@ -19,8 +19,8 @@ export interface MediaSession {
 const ASK_AGAIN_MS = 3_000;
 
 /**
- * The room in which a channel's members meet. When the channel gets new keys, they all move to another one; until that is
- * ready, the former session stays, so that nothing on the screen begins anew.
+ * The room in which a channel's members meet. When the channel gets new keys, everyone moves to another room; the
+ * previous session is kept until that is ready, so that the display doesn't restart.
  */
 export function useMediaSession(
   channel: CommunityChannel,
@@ -45,7 +45,7 @@ export function useMediaSession(
   const isNews = session?.room !== encrypted?.room || session?.token !== token || session?.channel !== channel;
   if (isReady && isNews) setSession({ channel, token, room: encrypted.room, keys: encrypted.keys });
 
-  // Nobody is left in the former room, so this goes on until a broker answers.
+  // The previous room is empty by now, so this keeps asking until a broker responds.
   const isStranded = noToken !== null && session !== undefined && session.channel.voice.room.pk !== pk;
   useEffect(() => (isStranded ? every(ASK_AGAIN_MS, () => void refetch()) : undefined), [isStranded, refetch]);
   return {

@@ -15,8 +15,8 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /**
- * An account takes part by one connection, since the others know it by the last one that it has announced. Of two the
- * older one leaves. `announced`: the account's connection as the others know it now.
+ * An account takes part with one connection only, because others know it by the connection that it has announced last.
+ * Of two, the older one leaves. `announced` is the connection that others currently know.
  */
 export function useNewerDevice(
   room: Room | undefined,
@@ -36,11 +36,11 @@ export function useNewerDevice(
 
 type Connection = Pick<RoomParticipant, 'identity' | 'isLocal' | 'joinedMs'>;
 
-/** Whether the announced connection is another one than this device's, and has come later. */
+/** Whether the announced connection belongs to another device and is newer. */
 export function isReplaced(connections: readonly Connection[], announced: MediaIdentity | undefined): boolean {
   const own = connections.find(({ isLocal }) => isLocal);
   const other = connections.find(({ identity, isLocal }) => !isLocal && identity === announced);
   if (own?.joinedMs === undefined || other?.joinedMs === undefined) return false;
-  // The server's clock has whole seconds.
+  // The server's clock has a resolution of one second, so ties are decided by identity.
   return own.joinedMs < other.joinedMs || (own.joinedMs === other.joinedMs && own.identity < other.identity);
 }

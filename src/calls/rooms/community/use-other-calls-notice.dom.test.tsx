@@ -26,7 +26,7 @@ function Call({ mine, others }: CallProps) {
   return null;
 }
 
-/** Each state of the call, and for how long it lasts. */
+/** Each state of the call and its duration. */
 test.each<[string, readonly (readonly [CallProps, ms: number])[], number]>([
   ['there already when one comes in', [[{ mine: A, others: B }, 1]], 1],
   [
@@ -49,7 +49,7 @@ test.each<[string, readonly (readonly [CallProps, ms: number])[], number]>([
 ])('members elsewhere are told of: %s', (_, states, times) => {
   const show = vi.fn<() => void>();
   const release = presentToasts({ show, dismiss: () => {} });
-  show.mockClear(); // Those of the former row are still open.
+  show.mockClear(); // Toasts of the previous test case are still open.
   const root = createRoot(document.createElement('div'));
   for (const [state, ms] of states) {
     act(() => root.render(<Call {...state} />));

@@ -34,20 +34,20 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Whoever has just come in hears at once of those who are elsewhere. */
+/** The delay shortly after joining, when members on other brokers are reported soon. */
 const COMING_MS = 5_000;
-/** Later they may be on their way: after an outage the members of a call come to its next broker one by one. */
+/** The delay later on: after an outage, members move to the next broker one after another. */
 const MOVING_MS = 15_000;
 
 interface OtherCalls {
   readonly roster: VoiceRoster;
-  /** Undefined until this device has a place in the room. */
+  /** Undefined until this device has joined the room. */
   readonly broker: BrokerOrigin | undefined;
   readonly hasOwnBrokers: boolean;
   readonly onJoin: (broker: BrokerOrigin) => void;
 }
 
-/** Says once when members of this call are where they can't be heard. */
+/** Tells the user once if members of this call are on another broker or transport, where they can't be heard. */
 export function useOtherCallsNotice({ broker, hasOwnBrokers, onJoin, roster }: OtherCalls): void {
   const told = useRef({ split: false, peerToPeer: false });
   const others = broker ? membersOnOtherBrokers(roster, broker) : [];
@@ -86,7 +86,7 @@ export function useOtherCallsNotice({ broker, hasOwnBrokers, onJoin, roster }: O
   }, [unheard]);
 }
 
-/** Of two with as many members, the one that was met first. */
+/** In case of a tie, the one that occurs first. */
 export function busiestBroker(members: readonly Pick<VoicePresent, 'broker'>[]): BrokerOrigin | undefined {
   const counts = new Map<BrokerOrigin, number>();
   for (const { broker } of members) {

@@ -8,11 +8,11 @@ interface RecordingPlace {
   readonly roster: VoiceRoster;
   readonly self: Pubkey | undefined;
   readonly names: RecordingSignals['names'];
-  /** Tells the members, and says whether a relay has taken it. */
+  /** Informs the members, and resolves to whether a relay has accepted the message. */
   readonly announceRecording: (isOn: boolean) => Promise<boolean>;
 }
 
-/** Who records this call, and who doesn't want to be recorded. Of this member the device itself knows best. */
+/** Who is recording this call and who objects to being recorded. For the user, the device's own state is used. */
 export function useRecordingSignals({ announceRecording, names, roster, self }: RecordingPlace): RecordingSignals {
   const [isRecording, setRecording] = useState(false);
   const noRecord = useSyncExternalStore(subscribeNoRecord, readNoRecord);

@@ -5,7 +5,7 @@ import { isPushToTalkOn } from '../../controls/push-to-talk.ts';
 import type { HevcScreenShareControl } from '../../sharing/hevc-types.ts';
 import { loadScreenShareQuality } from '../../sharing/stored-quality.ts';
 
-/** A room stops its own tracks when it closes, so these are copies of them. */
+/** Copies of the shared tracks, because a room stops its own tracks when it closes. */
 interface Shared {
   readonly media: MediaStreamTrack;
   readonly options: TrackPublishOptions;
@@ -15,13 +15,13 @@ interface Sent {
   readonly microphone: boolean;
   readonly camera: boolean;
   readonly shared: readonly Shared[];
-  /** The desktop shell sends the picture itself. */
+  /** The video track, if the desktop shell sends the video itself. */
   readonly picture: MediaStreamTrack | undefined;
 }
 
 /**
- * Whoever speaks or shows something goes on with it when another room takes the place of this one. Screens can't be asked
- * for again without a press.
+ * Continues sending the user's voice, camera and screen when another room replaces this one. Screen capture can't be
+ * requested again without a user's press.
  */
 export function useSentAlong(room: Room | undefined, hevc: HevcScreenShareControl): void {
   const waiting = useRef<Sent>(undefined);
@@ -54,7 +54,7 @@ export function useSentAlong(room: Room | undefined, hevc: HevcScreenShareContro
       if (result.status === 'rejected') console.warn('voice: could not go on sending', result.reason);
     }
   });
-  // Before the effects below, in which the former room is left.
+  // A layout effect, so that it runs before the effects that leave the previous room.
   useLayoutEffect(() => {
     if (!room) return undefined;
     const sent = waiting.current;

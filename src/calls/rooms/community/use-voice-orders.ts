@@ -30,7 +30,7 @@ interface CallUnderOrders {
   readonly onLeave: () => void;
 }
 
-/** Does what moderators order of this member. */
+/** Carries out moderators' orders that concern this member. */
 export function useVoiceOrders({ channel, community, control, onLeave, room }: CallUnderOrders): void {
   const self = useCurrentUser().user?.pubkey;
   const { joinTavrineCall } = useCall();
@@ -44,7 +44,7 @@ export function useVoiceOrders({ channel, community, control, onLeave, room }: C
     );
     const brokers = avBrokersOf(control?.metadata);
     const broker = target && (await firstReachableVoiceBroker(target.voice.room.pk, brokers, signal));
-    if (signal.aborted) return; // Whoever has left meanwhile is not brought back.
+    if (signal.aborted) return; // If the user has left meanwhile, they aren't moved.
     if (!target || !broker) return leave();
     toast({ title: translate(MESSAGES.moved, { channel: target.name }) });
     joinTavrineCall({ community, channel: target, broker });

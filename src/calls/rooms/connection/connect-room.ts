@@ -13,7 +13,7 @@ import { isPushToTalkReady } from '../../controls/push-to-talk.ts';
 import { isRejoinableDisconnect, keepRejoining } from './rejoin.ts';
 import { type Device, setWaitingDevices, waitingDevicesOf } from './waiting-devices.ts';
 
-/** What lets somebody into a media room. */
+/** The credentials for a media room. */
 export interface RoomAccess {
   readonly url: string;
   readonly token: string;
@@ -21,10 +21,10 @@ export interface RoomAccess {
 
 export interface RoomConnection {
   readonly access: RoomAccess;
-  /** Asks for a new one, since a long call outlives the first, and its server can be gone for good. */
+  /** Requests new credentials, because a long call outlives the first ones and its server may be gone. */
   readonly renewAccess: (() => Promise<RoomAccess | undefined>) | undefined;
   readonly onRejoiningChange: (isRejoining: boolean) => void;
-  /** Nothing brings the connection back. */
+  /** Called when the connection has ended permanently. */
   readonly onEnd: (reason?: DisconnectReason) => void;
 }
 
@@ -40,9 +40,9 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
     onRejoiningChange(true);
     setWaitingDevices(room, switchedOn.devices());
     const isBack = await keepRejoining(async (attempt) => {
-      // Brokers may be out of reach as well.
+      // If no broker can be reached, the previous credentials are tried again.
       if (attempt > 0) access = (await renewAccess?.().catch(() => undefined)) ?? access;
-      // Or somebody would be there whom nobody sees leave.
+      // Otherwise the account would join a room that nothing would leave again.
       if (released.signal.aborted) return;
       await room.connect(access.url, access.token);
     }, released.signal);
@@ -56,7 +56,7 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
   };
   const onDisconnected = (reason?: DisconnectReason) => {
     if (isRejoining) return;
-    // So the client calls a token that is no longer good.
+    // The client reports an expired token with this reason.
     const isOldToken = reason === DisconnectReason.USER_REJECTED && renewAccess !== undefined;
     if (isOldToken || isRejoinableDisconnect(reason)) void rejoin(reason);
     else onEnd(reason);
@@ -68,9 +68,9 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
     });
 
   room.on(RoomEvent.Disconnected, onDisconnected).on(RoomEvent.SignalConnected, keepToken);
-  room.connect(access.url, access.token).catch(() => {}); // The room itself says that it is disconnected.
+  room.connect(access.url, access.token).catch(() => {}); // The room reports this as a disconnect.
   const leaveWithPage = () => void room.disconnect();
-  // The phone shell leaves its page without ending the call.
+  // In the phone shell, `pagehide` doesn't end the call.
   if (!isNativePlatform()) addEventListener('pagehide', leaveWithPage);
   return () => {
     removeEventListener('pagehide', leaveWithPage);
@@ -84,10 +84,10 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
 
 const DEVICES: readonly Device[] = [Track.Source.Microphone, Track.Source.Camera];
 
-/** The key may have been let go of meanwhile. */
+/** Push to talk controls the microphone, and its key may have been released meanwhile. */
 const followsKey = (source: Device): boolean => source === Track.Source.Microphone && isPushToTalkReady();
 
-/** What the person has switched on: a lost connection switches everything off. */
+/** Tracks which devices the user has turned on, because a lost connection turns everything off. */
 function watchSwitchedOn(room: Room) {
   const on = new Set<Track.Source>();
   const note = ({ isMuted, source }: TrackPublication, participant: unknown) => {

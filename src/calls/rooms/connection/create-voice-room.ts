@@ -4,10 +4,12 @@ import { micConstraints, preferredCameraId, speakerSinkOptions } from '#src/core
 
 export type VoiceRoom =
   | { readonly room: Room; readonly worker: Worker; readonly error?: undefined }
-  /** Encryption can't start here, and nothing is sent in the clear. */
+  /** Encryption isn't available, and nothing may be sent unencrypted. */
   | { readonly room?: undefined; readonly worker?: undefined; readonly error: unknown };
 
-/** A room whose frames are encrypted. Whoever makes it turns encryption on before it connects, and ends the worker. */
+/**
+ * Creates a room with encrypted frames. The caller must enable encryption before connecting, and terminate the worker.
+ */
 export function createVoiceRoom(keyProvider: BaseKeyProvider): VoiceRoom {
   let worker: Worker | undefined;
   try {
@@ -26,7 +28,7 @@ export function createVoiceRoom(keyProvider: BaseKeyProvider): VoiceRoom {
   }
 }
 
-/** For rooms without encryption of their own. The same object for as long as the component is there. */
+/** Options for rooms without end-to-end encryption. Returns the same object while the component is mounted. */
 export function useVoiceRoomOptions(): RoomOptions {
   const [options] = useState(roomOptions);
   return options;
@@ -39,9 +41,9 @@ function roomOptions(): RoomOptions {
     adaptiveStream: true,
     dynacast: true,
     webAudioMix: true,
-    // It would also leave for a link that opens another program, such as a mail address.
+    // Otherwise the client would also disconnect on links that open another app, such as `mailto:`.
     disconnectOnPageLeave: false,
-    // The client would add a filter of its own, whatever the person has chosen.
+    // Without this, the client would add its own filter, ignoring the user's settings.
     audioCaptureDefaults: { ...micConstraints(), voiceIsolation: false },
     ...(audioOutput && { audioOutput }),
     videoCaptureDefaults: { ...(cameraId && { deviceId: cameraId }), resolution: VideoPresets.h720.resolution },

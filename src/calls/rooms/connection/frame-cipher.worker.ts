@@ -1,4 +1,3 @@
-// Encrypts and decrypts what a call sends and receives.
-// Before the cipher, which must hear of each track after it.
+// Encrypts and decrypts a call's media. Imported before the cipher, whose listeners must run after these.
 import './require-encryption.ts';
 import 'livekit-client/e2ee-worker';

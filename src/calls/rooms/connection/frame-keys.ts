@@ -1,10 +1,13 @@
-// Keys of the frames, which only members have: the media server carries what it can't read.
+// The keys for media frames. Only members have them, so the media server can't decrypt what it forwards.
 import { BaseKeyProvider } from 'livekit-client';
 
-/** Other members' programs use the same. A frame that can't be read never makes a key invalid, so that it may come late. */
+/**
+ * Other members' apps use the same options. With this tolerance, frames that can't be decrypted never invalidate a key,
+ * because the key may still arrive.
+ */
 const OPTIONS = { ratchetWindowSize: 0, failureTolerance: -1, keySize: 256 } as const;
 
-/** Each sender has a key, told apart by identity. */
+/** One key per sender, identified by the media identity. */
 export class PerSenderKeyProvider extends BaseKeyProvider {
   constructor() {
     super({ ...OPTIONS, sharedKey: false });
@@ -15,7 +18,7 @@ export class PerSenderKeyProvider extends BaseKeyProvider {
   }
 }
 
-/** Both sides of a direct call send under one key. */
+/** One key for both sides of a direct call. */
 export class SharedKeyProvider extends BaseKeyProvider {
   constructor() {
     super({ ...OPTIONS, sharedKey: true });

@@ -1,20 +1,20 @@
-// What the media client needs of the page it runs in.
+// Adapts the media client to the page.
 import { CriticalTimers, LocalAudioTrack, LogLevel, setLogLevel } from 'livekit-client';
 import { startBackgroundTimers } from '#src/core/background-timers.ts';
 
 let isPrepared = false;
 
-/** Once for the page, before its first call. */
+/** Call this before the first call; it only runs once. */
 export function prepareMediaClient(): void {
   if (isPrepared) return;
   isPrepared = true;
-  // It would tell the console of each connection, and who is in it.
+  // By default, the client logs every connection and its participants.
   setLogLevel(LogLevel.warn);
   skipSilenceCheck();
   runOnBackgroundTimers().catch((error: unknown) => console.warn('voice: worker timers unavailable', error));
 }
 
-/** A call in a background tab ends when its pings come late. */
+/** The server drops a call in a background tab if its pings arrive late, so the client's timers run in a worker. */
 async function runOnBackgroundTimers(): Promise<void> {
   const { clear, set } = await startBackgroundTimers();
   const setterOf =
@@ -23,7 +23,7 @@ async function runOnBackgroundTimers(): Promise<void> {
       if (typeof handler !== 'function') throw new TypeError('string timer handlers are not supported');
       return set(() => handler(...args), ms, repeat);
     };
-  // The client may still hold some of the page's own timers.
+  // The client may still hold timers of the page.
   const clearerOf = (clearOwn: (id?: number) => void) => (id?: number) =>
     id !== undefined && id < 0 ? clear(id) : clearOwn(id);
   const { clearInterval: clearOwnInterval, clearTimeout: clearOwnTimeout } = CriticalTimers;
@@ -35,7 +35,7 @@ async function runOnBackgroundTimers(): Promise<void> {
   });
 }
 
-/** Some browsers can't tell whether a microphone is silent, and the client would fail over it. */
+/** Some browsers can't detect silence, for which the client would throw. */
 function skipSilenceCheck(): void {
   if (typeof AnalyserNode === 'undefined' || 'getByteTimeDomainData' in AnalyserNode.prototype) return;
   LocalAudioTrack.prototype.checkForSilence = async () => false;

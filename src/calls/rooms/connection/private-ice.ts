@@ -1,10 +1,10 @@
-// A public media server is reached at public addresses. Trying private ones too makes browsers ask for access to the
-// local network, and tells it of the call.
+// Public media servers are reached at public addresses. Trying private ones as well makes browsers ask for access to
+// the local network, and reveals the call there.
 import type { Release } from '#src/core/contracts/release.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 
-/** Takes a name or an address, as candidates have it. */
+/** Accepts a host name or an IP address, as in ICE candidates. */
 export function isPrivateIceHost(host: string): boolean {
   const [bare = ''] = host
     .trim()
@@ -23,7 +23,7 @@ function isPrivateCandidate(text: string): boolean {
   return fields[0]?.startsWith('candidate:') === true && isPrivateIceHost(fields[4] ?? '');
 }
 
-/** Of a session description. */
+/** Removes private candidates from a session description. */
 export const stripPrivateCandidates = (sdp: string): string =>
   sdp
     .split(/(?<=\n)/)
@@ -41,7 +41,7 @@ const hostOfIceUrl = (url: string): string => /^(?:stun|turn)s?:(\[[^\]]*\]|[^:?
 let active = 0;
 let isPatched = false;
 
-/** Keeps connections away from private addresses until released, unless the server itself has one. */
+/** Keeps connections from using private addresses until released, unless the server itself has one. */
 export function filterPrivateIceCandidates(serverUrl: string): Release {
   if (!isPublicServerUrl(serverUrl)) return () => {};
   patchPeerConnection();

@@ -22,7 +22,7 @@ beforeEach(() => {
   });
 });
 
-/** Notes when it is tried, in seconds. */
+/** Records the time of each attempt, in seconds. */
 function connecting(succeedsAt = Infinity) {
   const beganMs = performance.now();
   const triedAt: number[] = [];

@@ -1,5 +1,5 @@
-// The media client itself brings back a connection that was lost for some seconds. After that this does, for some
-// minutes more: through a lift, or until a server runs again.
+// The media client itself restores connections that were lost for a few seconds. Afterwards this continues for some
+// minutes, for instance while the user is in a lift or a server restarts.
 import { DisconnectReason } from 'livekit-client';
 import { sleep, steadyMs } from '#src/core/clock.ts';
 
@@ -8,7 +8,7 @@ const REJOIN_WAITS_MS = [1_000, 2_000, 4_000, 8_000];
 const LONGEST_WAIT_MS = 10_000;
 const OFFLINE_WAIT_MS = 10_000;
 
-/** Somebody has ended it, so it stays ended. */
+/** With these reasons, the connection was ended on purpose. */
 const NO_REJOIN_REASONS: ReadonlySet<DisconnectReason> = new Set([
   DisconnectReason.CLIENT_INITIATED,
   DisconnectReason.DUPLICATE_IDENTITY,
@@ -22,7 +22,7 @@ const NO_REJOIN_REASONS: ReadonlySet<DisconnectReason> = new Set([
 export const isRejoinableDisconnect = (reason?: DisconnectReason): boolean =>
   reason === undefined || !NO_REJOIN_REASONS.has(reason);
 
-/** Tries until it succeeds. False when it was ended, or has tried for long enough. */
+/** Retries until it succeeds. Returns false if it was aborted or the time limit was reached. */
 export async function keepRejoining(
   connect: (attempt: number) => Promise<void>,
   signal: AbortSignal,
@@ -44,7 +44,7 @@ export async function keepRejoining(
   return false;
 }
 
-/** Browsers don't always say so, so it doesn't wait for ever. */
+/** Has a time limit because browsers don't always fire the event. */
 async function waitForOnline(signal: AbortSignal): Promise<void> {
   const waited = new AbortController();
   const done = () => waited.abort();

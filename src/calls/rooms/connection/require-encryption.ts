@@ -1,5 +1,6 @@
-// A publisher can say that its frames are not encrypted, and the media server can say so of anybody. The cipher would pass
-// them on as they are: whoever gets into the room without the members' keys could speak there, as any of them.
+// A publisher, or the media server in its name, can claim that frames are unencrypted, which the cipher would then pass
+// through. Someone in the room without the members' keys could thereby speak as any of them. So all frames are treated
+// as encrypted.
 
 interface Transformer {
   readonly options: object;
@@ -8,7 +9,7 @@ interface Transformer {
 addEventListener('message', ({ data: message }: MessageEvent<{ readonly data?: object } | undefined>) => {
   if (message?.data && 'encrypted' in message.data) message.data.encrypted = true;
 });
-// Some browsers hand the frames over in this way.
+// Some browsers pass frames to the worker this way.
 addEventListener('rtctransform', (event) => {
   const { transformer } = event as unknown as { readonly transformer: Transformer };
   const options = { ...transformer.options, encrypted: true };

@@ -9,7 +9,7 @@ const UNAVAILABLE = {
 };
 
 interface EncryptedRoom<Keys> {
-  /** That for which it was made. */
+  /** The `id` for which the room was created. */
   readonly id: string;
   readonly room: Room;
   readonly keys: Keys;
@@ -21,13 +21,13 @@ interface OpenedRoom<Keys> extends EncryptedRoom<Keys> {
 
 interface RoomAttempt<Keys> {
   readonly encrypted: EncryptedRoom<Keys> | undefined;
-  /** Undefined unless the last one failed. */
+  /** The error of the last attempt, if it failed. */
   readonly error: unknown;
 }
 
 /**
- * A room that is encrypted before anybody can connect it, so that nothing ever leaves in the clear. With another `id` the
- * former one stays until the next is ready. Without one nothing begins.
+ * Creates a room with encryption enabled before anything can connect it, so that nothing is ever sent unencrypted. If
+ * `id` changes, the previous room is kept until the next is ready; `undefined` creates none.
  */
 export function useEncryptedRoom<Keys extends BaseKeyProvider>(
   id: string | undefined,
@@ -72,7 +72,7 @@ async function openRoom<Keys extends BaseKeyProvider>(id: string, keys: Keys): P
   return { id, room, keys, worker };
 }
 
-/** Why a call has ended, for whoever looks into it later. */
+/** Logs why a call has ended, for diagnosis. */
 export function logCallEnd(kind: string, reason: DisconnectReason | undefined): void {
   if (reason === undefined || reason === DisconnectReason.CLIENT_INITIATED) return;
   console.warn(`${kind} disconnected`, DisconnectReason[reason]);

@@ -1,11 +1,11 @@
-// What a room sends again once its lost connection is back. Until then the person can still change it.
+// The devices to turn on again when a lost connection has been restored. The user can change this meanwhile.
 import type { Room, Track } from 'livekit-client';
 import { useSyncExternalStore } from 'react';
 import { Listeners } from '#src/core/listeners.ts';
 
 export type Device = Track.Source.Microphone | Track.Source.Camera;
 
-/** Only of rooms that are being connected again. */
+/** Only contains rooms that are reconnecting. */
 const waiting = new WeakMap<Room, ReadonlySet<Device>>();
 const changes = new Listeners();
 

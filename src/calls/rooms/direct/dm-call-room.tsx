@@ -25,7 +25,7 @@ interface DmCallRoomProps extends RoomProps {
   readonly exiting: boolean;
 }
 
-/** A call between two people, who share one key. */
+/** A direct call between two people, who share one key. */
 export function DmCallRoom({ ctx, exiting, onLeave, placeBar, ...stage }: DmCallRoomProps) {
   const { callId, peer, secretHex } = ctx;
   const self = useCurrentUser().user?.pubkey;
@@ -50,7 +50,7 @@ export function DmCallRoom({ ctx, exiting, onLeave, placeBar, ...stage }: DmCall
     ...(icon && { icon }),
   });
 
-  // A call that goes on needs no new token yet.
+  // An established call doesn't need a new token.
   const failure = error ?? (token.data ? undefined : token.error);
   if (failure) return <CallErrorBar placeBar={placeBar} error={failure} onLeave={onLeave} />;
   if (!token.data || !room) return <RequestingAccess placeBar={placeBar} />;

@@ -1,19 +1,19 @@
-// A call between two people ends for both: with a word through the room, or when one has been alone for too long.
+// A direct call ends for both sides: by a message through the room, or after one side has been alone for too long.
 import { type Room, RoomEvent } from 'livekit-client';
 import type { Release } from '#src/core/contracts/release.ts';
 import { onRoomEvents } from '../room-events.ts';
 
-/** Other programs use the same topic. */
+/** Other apps use the same topic. */
 const HANGUP_TOPIC = 'sarvik.dm-call.hangup';
 const ALONE_MS = 60_000;
 
-/** Calls back when the other one has hung up, or doesn't come, or doesn't come back. */
+/** Calls back when the other person has hung up, or hasn't joined or returned in time. */
 export function watchPeerLeaving(room: Room, onOver: () => void): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const look = () => {
     clearTimeout(timer);
     timer = undefined;
-    // Who has lost the connection is not alone, but looking for the way back.
+    // During a reconnect, being alone doesn't count.
     if (room.state === 'connected' && room.remoteParticipants.size === 0) timer = setTimeout(onOver, ALONE_MS);
   };
   const onData = (_: Uint8Array, sender?: unknown, _kind?: unknown, topic?: string) => {
@@ -37,5 +37,6 @@ export function watchPeerLeaving(room: Room, onOver: () => void): Release {
 export function tellHangUp({ localParticipant, state }: Room): void {
   if (state !== 'connected') return;
   const word = new TextEncoder().encode('hangup');
-  localParticipant.publishData(word, { reliable: true, topic: HANGUP_TOPIC }).catch(() => {}); // A signal says it too.
+  // A signal is sent as well.
+  localParticipant.publishData(word, { reliable: true, topic: HANGUP_TOPIC }).catch(() => {});
 }

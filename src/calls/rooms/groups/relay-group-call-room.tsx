@@ -26,7 +26,7 @@ interface RelayGroupCallRoomProps extends RoomProps {
   readonly call: RelayGroupCallTarget;
 }
 
-/** The call of a relay's group. The relay says who may come in, and its media server can hear it. */
+/** The call of a relay group. The relay controls access, and its media server could listen. */
 export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayGroupCallRoomProps) {
   const { groupId, relayUrl } = call;
   const token = useRelayLivekitToken(relayUrl, groupId, true);
@@ -37,7 +37,7 @@ export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayG
   useLeavingWithGroup(call, `#${name}`, onLeave);
   const focus = useCallPlace(path, { title: `#${name}`, subtitle: relayName, ...(icon && { icon }) });
 
-  // A call that goes on needs no new token yet.
+  // An established call doesn't need a new token.
   if (token.error && !token.data) return <CallErrorBar placeBar={placeBar} error={token.error} onLeave={onLeave} />;
   if (!token.data) return <RequestingAccess placeBar={placeBar} />;
   return (
@@ -58,7 +58,7 @@ export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayG
   );
 }
 
-/** Ends the call when the user leaves the group, is removed from it, or takes it or its server off their list. */
+/** Ends the call when the user leaves the group, is removed from it, or removes it or its server from their list. */
 function useLeavingWithGroup({ groupId, relayUrl }: RelayGroupCallTarget, place: string, onLeave: () => void) {
   const { data: list } = useUserGroupList();
   const { data: group } = useGroup(relayUrl as RelayUrl, groupId);

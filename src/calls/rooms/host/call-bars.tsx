@@ -1,4 +1,4 @@
-// The bar of a call: what it says while there is no room yet, and where it stands.
+// The bars of a call, including those shown before there is a room.
 import type { ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -6,11 +6,11 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 
-/** `wideBar` stands in the lists of conversations, `bar` at the foot of narrow screens. */
+/** `wideBar` is shown in the lists of conversations, `bar` at the bottom of narrow screens. */
 export type PlaceBar = (bar: ReactNode, wideBar?: ReactNode, hideWhenDocked?: boolean) => ReactNode;
 export type PlaceStage = (stage: ReactNode) => ReactNode;
 
-/** What every kind of room is given. */
+/** The props that all kinds of rooms share. */
 export interface RoomProps {
   readonly onLeave: () => void;
   readonly placeBar: PlaceBar;
@@ -60,13 +60,13 @@ export function CallErrorBar({ placeBar, error, onLeave }: CallErrorBarProps) {
 }
 
 interface ChannelCallLabelProps {
-  /** Where the channel is. */
+  /** The name of the channel's community or server. */
   readonly host: string;
   readonly channel: string;
   readonly onFocus: () => void;
 }
 
-/** Leads to the channel of the call. */
+/** Opens the call's channel. */
 export const ChannelCallLabel = ({ host, channel, onFocus }: ChannelCallLabelProps) => (
   <button type="button" onClick={onFocus} className="flex max-w-full min-w-0 items-baseline gap-1 text-start">
     <span className="shrink-9999 truncate text-muted-foreground">{host}</span>

@@ -29,25 +29,25 @@ import { CallProgressBar, type PlaceBar, type PlaceStage } from './call-bars.tsx
 import { useAndroidMicHold } from './use-android-mic-hold.ts';
 
 export interface CallRoomHostProps {
-  /** Of the media server. */
+  /** The URL of the media server. */
   readonly serverUrl: string;
   readonly token: string;
   /**
-   * Asked when the connection was lost and `token` doesn't bring it back. Without it, only that one is tried. Fails when
-   * nobody gives another, so that the last one goes on counting.
+   * Called if the connection was lost and `token` doesn't restore it; if undefined, only `token` is tried. Rejects if
+   * there are no new credentials, in which case the last ones are tried again.
    */
   readonly renewToken?: (() => Promise<RoomAccess | undefined>) | undefined;
-  /** One that was built for this call; without it one is built from `options`. */
+  /** A room created for this call; if undefined, one is created from `options`. */
   readonly room?: Room | undefined;
   readonly options?: RoomOptions | undefined;
-  /** The call is over: nothing brings this connection back. */
+  /** Called when the connection has ended permanently. */
   readonly onDisconnected: (reason?: DisconnectReason) => void;
   readonly placeBar: PlaceBar;
   readonly placeStage: PlaceStage;
   readonly stageOpen: boolean;
-  /** Names the call in its bar. */
+  /** The name of the call in its bar. */
   readonly label: ReactNode;
-  /** Whose profiles of members count in a relay group's call. */
+  /** For a relay group's call: the relay whose member profiles apply. */
   readonly scopeRelayUrl?: string | undefined;
   readonly joinUnmuted?: boolean;
 }
@@ -57,7 +57,7 @@ const OPENING_MIC = messageDescriptor({
   defaultMessage: 'Opening the microphone…',
 });
 
-/** Connects a media room, and holds all that works inside it. */
+/** Connects a media room and mounts everything that works within it. */
 export function CallRoomHost(props: CallRoomHostProps) {
   const { formatMessage } = useAppIntl();
   return useAndroidMicHold() ? (
@@ -67,7 +67,7 @@ export function CallRoomHost(props: CallRoomHostProps) {
   );
 }
 
-/** What runs in each room and draws nothing. */
+/** Services that run in every room. */
 const SERVICES: readonly ((room: Room) => Release)[] = [
   keepAudioContextRunning,
   applyPreferredAudioOutput,
@@ -86,7 +86,7 @@ function ConnectedRoom({
   ...props
 }: CallRoomHostProps) {
   const [made] = useState(() => props.room ?? new Room(options));
-  // A channel that gets new keys gets another room. Everything here goes on with it.
+  // A channel with new keys gets another room, which everything here then uses.
   const room = props.room ?? made;
   const isRejoining = useConnection(room, props);
   useEffect(() => {
@@ -126,7 +126,7 @@ function ConnectedRoom({
 
 type ConnectionProps = Pick<CallRoomHostProps, 'serverUrl' | 'token' | 'renewToken' | 'onDisconnected'>;
 
-/** Connects once; from then on the room comes back by itself. Says whether it is trying to. */
+/** Connects the room, which then reconnects automatically. Returns whether it is reconnecting. */
 function useConnection(room: Room, { serverUrl, token, ...props }: ConnectionProps): boolean {
   const [isRejoining, setRejoining] = useState(false);
   useEffect(() => filterPrivateIceCandidates(serverUrl), [serverUrl]);

@@ -3,7 +3,7 @@ import { CallProgressBar, type PlaceBar } from './call-bars.tsx';
 
 const REQUESTING = { id: 'persistentVoiceRoom.requestingAccess', defaultMessage: 'Requesting voice access…' };
 
-/** While somebody is asked for a place in the room. */
+/** Shown while credentials for the room are being requested. */
 export const RequestingAccess = ({ placeBar }: { readonly placeBar: PlaceBar }) => (
   <CallProgressBar placeBar={placeBar} label={useAppIntl().formatMessage(REQUESTING)} />
 );

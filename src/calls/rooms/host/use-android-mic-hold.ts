@@ -4,8 +4,8 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { micConstraints } from '#src/core/voice-preferences.ts';
 
 /**
- * Android plays a call through the loudspeaker of music unless a microphone is open when it begins. Says when that is so,
- * or can't be.
+ * On Android, a call is only played like a phone call if a microphone is open when it starts. Returns true when one is
+ * open or can't be opened.
  */
 export function useAndroidMicHold(): boolean {
   const [isReady, setReady] = useState(() => !isAndroid());
@@ -20,13 +20,13 @@ export function useAndroidMicHold(): boolean {
       });
     return () => {
       isGone = true;
-      void hold.then((release) => release()).catch(() => {}); // It was never open.
+      void hold.then((release) => release()).catch(() => {}); // It was never opened.
     };
   }, []);
   return isReady;
 }
 
-/** Another program may take the microphone away; then it is opened again. */
+/** If another app takes the microphone away, it is opened again. */
 async function openMicHold(): Promise<Release> {
   if (!navigator.mediaDevices?.getUserMedia) throw new Error('Media devices are unavailable.');
   let isReleased = false;
@@ -39,7 +39,7 @@ async function openMicHold(): Promise<Release> {
     stream = opened;
     for (const track of opened.getTracks()) {
       track.addEventListener('ended', () => {
-        if (!isReleased) open().catch(() => {}); // The call goes on without it.
+        if (!isReleased) open().catch(() => {}); // The call continues without it.
       });
     }
   };

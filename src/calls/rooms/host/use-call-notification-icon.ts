@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { isNativeCallAvailable } from '#src/core/native/ongoing-call.ts';
 
-/** The picture for the phone's notification of a call, as a data URL. */
+/** The image for the phone's notification of a call, as a data URL. */
 export function useCallNotificationIcon(
   key: string | undefined,
   load: () => Promise<string | undefined>,

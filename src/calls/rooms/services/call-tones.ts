@@ -7,13 +7,13 @@ import { useCallIdentityResolver } from '../../context.ts';
 import { callPersonKey } from '../../stage/people.ts';
 import { useMediaRoom } from '../room-state.ts';
 
-/** By then others know whose connection it is, and whether the person is still here with another one. */
+/** By then it is known whose connection it is, and whether that person has another one. */
 const SETTLE_MS = 750;
 
 export function CallTones(): null {
   const room = useMediaRoom();
   const resolve = useCallIdentityResolver();
-  /** The person is here with no other device. */
+  /** Whether the person has no other connection in the call. */
   const isLastOfPerson = useEffectEvent((participant: Participant) => {
     if (resolve(participant.identity).role === 'screen-share') return false;
     const person = callPersonKey(participant.identity, resolve);
@@ -24,7 +24,7 @@ export function CallTones(): null {
   return null;
 }
 
-/** After a break of the connection everybody comes at once, and as many tones together are loud. */
+/** After a reconnect, all participants arrive at once, and playing a tone for each would be loud. */
 const TOGETHER_MS = 100;
 
 function atMostOne(tone: () => void): () => void {

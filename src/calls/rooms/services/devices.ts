@@ -1,4 +1,4 @@
-// The room follows what the person chooses on this device, also in the middle of a call.
+// Applies the user's choice of devices, even during a call.
 import { ConnectionState, type LocalTrackPublication, type Room, RoomEvent, Track } from 'livekit-client';
 import type { Release } from '#src/core/contracts/release.ts';
 import { deviceIdToApply, loadVoiceProcessing, subscribeDeviceChoice } from '#src/core/voice-preferences.ts';
@@ -9,7 +9,7 @@ export function followDeviceChoice(room: Room): Release {
   const follow = (kind: MediaDeviceKind) => {
     if (room.state !== ConnectionState.Connected) return;
     const deviceId = deviceIdToApply(kind, room.getActiveDevice(kind) ?? '');
-    if (deviceId) room.switchActiveDevice(kind, deviceId).catch(() => {}); // It stays on the one that works.
+    if (deviceId) room.switchActiveDevice(kind, deviceId).catch(() => {}); // The room keeps using the previous device.
   };
   const followMicrophone = () => follow('audioinput');
   followMicrophone();
@@ -21,7 +21,7 @@ export function followDeviceChoice(room: Room): Release {
   };
 }
 
-/** Each new capture of the microphone gets the filter that the person has chosen. */
+/** Adds the chosen noise filter to every newly opened microphone. */
 export function suppressNoise(room: Room): Release {
   const filter = (publication?: LocalTrackPublication) => {
     if (publication?.source === Track.Source.Microphone) {

@@ -1,11 +1,11 @@
 import type { Release } from '#src/core/contracts/release.ts';
 
-/** Only some phones have it: what the page uses the device's sound for. */
+/** The Audio Session API, which only some phones support. It declares what the page uses sound for. */
 interface AudioSession {
   type: string;
 }
 
-/** A phone stays awake during a call, and plays it like one. */
+/** During a call, keeps a phone's screen on and plays sound like a phone call. */
 export function holdCallDevice(): Release {
   const releases = [playLikeCall()];
   if (matchMedia('(pointer: coarse)').matches) releases.push(holdScreen());
@@ -14,13 +14,13 @@ export function holdCallDevice(): Release {
   };
 }
 
-/** The screen's lock ends whenever the page is hidden. */
+/** The wake lock ends whenever the page is hidden, so it is requested again. */
 function holdScreen(): Release {
   if (!('wakeLock' in navigator)) return () => {};
   let lock: WakeLockSentinel | undefined;
   let isAsking = false;
   let isReleased = false;
-  const letGo = () => void lock?.release().catch(() => {}); // It is gone already.
+  const letGo = () => void lock?.release().catch(() => {}); // The lock has already been released.
   const ask = async () => {
     isAsking = true;
     lock = await navigator.wakeLock.request('screen').catch(() => undefined);
@@ -47,7 +47,7 @@ function playLikeCall(): Release {
     try {
       audioSession.type = type;
     } catch {
-      // The sound then goes where the browser sends it.
+      // The browser then chooses the output itself.
     }
   };
   set('play-and-record');

@@ -4,14 +4,15 @@ import { isNativeCallAvailable, nativeCall, onNativeCallEvent } from '#src/core/
 import { useMicToggle } from '../../controls/use-mic-toggle.ts';
 import { useOwnParticipant } from '../room-state.ts';
 
-/** The microphone in Android's notification of the call. */
+/** The microphone's state and button in Android's call notification. */
 export const NativeCallMic = () => isNativeCallAvailable() && <MicInNotification />;
 
 function MicInNotification(): null {
   const { isMicrophoneEnabled, toggle } = useMicToggle();
   const published = useOwnParticipant()?.tracks.some(({ source }) => source === Track.Source.Microphone) === true;
   useEffect(() => {
-    nativeCall.setMic({ muted: !isMicrophoneEnabled, published }).catch(() => {}); // It only shows it.
+    // Only the display in the notification is affected.
+    nativeCall.setMic({ muted: !isMicrophoneEnabled, published }).catch(() => {});
   }, [isMicrophoneEnabled, published]);
   const press = useEffectEvent(() => void toggle());
   useEffect(() => onNativeCallEvent('toggleMute', () => press()), []);

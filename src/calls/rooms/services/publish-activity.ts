@@ -8,7 +8,7 @@ import { type RoomParticipant, useRoomState } from '../room-state.ts';
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();
 
-/** Tells the whole program who is in the call, who is muted and who shares a screen. */
+/** Provides the call's participants, including who is muted or shares a screen, to the whole app. */
 export function PublishPeople(): null {
   const { participants } = useRoomState();
   const resolve = useCallIdentityResolver();
@@ -38,7 +38,7 @@ export function PublishPeople(): null {
 const sharesScreen = ({ tracks }: RoomParticipant): boolean =>
   tracks.some(({ source }) => source === Track.Source.ScreenShare);
 
-/** Apart from the others, as it changes with every word. */
+/** Separate from the others because it changes whenever someone speaks. */
 export function PublishSpeakers(): null {
   const speaking = useSpeakingIdentities();
   const resolve = useCallIdentityResolver();

@@ -16,7 +16,7 @@ import { useMediaRoom } from '../room-state.ts';
 
 const NOT_READY = { ready: false, pressed: false, bindingLabel: null };
 
-/** In the desktop shell, the microphone can follow a key. */
+/** In the desktop shell, lets a key control the microphone. */
 export function PushToTalkDriver(): null {
   const { localParticipant } = useMediaRoom();
   const { binding, enabled } = usePushToTalkSettings();
@@ -55,14 +55,14 @@ function drivePushToTalk(participant: LocalParticipant, binding: PushToTalkBindi
     void setPushToTalkActive(false);
     void microphone.turn(false);
   };
-  // The microphone's button takes over for the rest of the call.
+  // After this, the microphone button is in control until the call ends.
   const stopListening = onPushToTalkRelease(end);
   setPushToTalkRuntime(NOT_READY);
   void begin();
   return end;
 }
 
-/** A press can come while the one before is still being carried out; the last one holds. */
+/** The key may change while the previous change is still being applied. The last state wins. */
 function followingMicrophone(participant: LocalParticipant) {
   let wanted = false;
   let applied: boolean | undefined;

@@ -6,7 +6,7 @@ import type { CallIdentity } from '../../types.ts';
 import { type RoomParticipant, useRoomState } from '../room-state.ts';
 import { useScreenVolume, useVoiceVolume } from './volumes.ts';
 
-/** Plays what the others say, and the sound of the screens that the person watches. */
+/** Plays the voices of others, and the sound of the shared screens that the user watches. */
 export function RemoteAudio() {
   const { participants } = useRoomState();
   const { watching } = useStreamWatching();
@@ -28,7 +28,7 @@ interface PersonAudioProps extends Pick<RoomParticipant, 'tracks'> {
   readonly isWatched: boolean;
 }
 
-/** A client decides by itself what it calls its tracks, so all but the screen's sound count as the person's voice. */
+/** Clients choose the sources of their tracks themselves, so everything except a screen's sound counts as voice. */
 function PersonAudio({ isWatched, person, tracks }: PersonAudioProps) {
   const voice = useVoiceVolume(person);
   const screen = useScreenVolume(person);
@@ -57,13 +57,16 @@ function Sound({ track, volume }: SoundProps): null {
   return null;
 }
 
-/** Browsers decode only what an element takes, and the recorder and the marks of who speaks need it too. */
+/**
+ * Plays a track silently. Browsers only decode tracks that an element uses, and the recorder and speaking indicators
+ * need this one.
+ */
 function Unheard({ track: { mediaStreamTrack } }: Pick<SoundProps, 'track'>): null {
   useEffect(() => {
     const output = new Audio();
     output.muted = true;
     output.srcObject = new MediaStream([mediaStreamTrack]);
-    output.play().catch(() => {}); // It was taken away at once.
+    output.play().catch(() => {}); // The element was removed immediately.
     return () => {
       output.srcObject = null;
     };

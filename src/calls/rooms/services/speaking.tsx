@@ -6,7 +6,7 @@ import type { MediaIdentity } from '../../types.ts';
 import { onRoomEvents } from '../room-events.ts';
 import { useMediaRoom } from '../room-state.ts';
 
-/** Says who speaks: as measured here or, where that can't be done, as the media server has it. */
+/** Provides the current speakers: measured locally, or as reported by the media server if that isn't possible. */
 export function SpeakingProvider({ children }: { readonly children: ReactNode }) {
   const measured = useSpeakingDetector();
   const told = useActiveSpeakers();

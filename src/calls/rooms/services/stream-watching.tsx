@@ -14,10 +14,10 @@ const CHANGES = [
   RoomEvent.Reconnected,
 ] as const;
 
-/** Another quality can need a new stream, which comes a moment after the old one has gone. */
+/** A change of quality can replace the stream, with a short gap between the old and the new one. */
 const GONE_AFTER_MS = 3_000;
 
-/** A shared screen is received only while the person watches it. */
+/** Shared screens are only received while the user watches them. */
 export function StreamWatchingProvider({ children }: { readonly children: ReactNode }) {
   const room = useMediaRoom();
   const resolve = useCallIdentityResolver();
@@ -54,7 +54,7 @@ export function StreamWatchingProvider({ children }: { readonly children: ReactN
   return <StreamWatchingContext value={watching}>{children}</StreamWatchingContext>;
 }
 
-/** Whoever loses the connection loses sight of everybody, so that time doesn't count. */
+/** Time without a connection doesn't count, because then nobody's streams are visible. */
 async function connectedFor(room: Room, ms: number, signal: AbortSignal): Promise<void> {
   const isThere = () => room.state === ConnectionState.Connected;
   let wasThere: boolean;

@@ -2,11 +2,11 @@ import { ConnectionState, type Room, RoomEvent } from 'livekit-client';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isPushToTalkOn } from '../../controls/push-to-talk.ts';
 
-/** Two people who call each other want to talk at once. */
+/** In a direct call, both people want to talk immediately. */
 export function unmuteOnJoin(room: Room): Release {
   if (isPushToTalkOn()) return () => {};
   const unmute = async () => {
-    if (!room.canPlaybackAudio) await room.startAudio().catch(() => {}); // The next press starts it.
+    if (!room.canPlaybackAudio) await room.startAudio().catch(() => {}); // Playback starts with the next press.
     await room.localParticipant
       .setMicrophoneEnabled(true)
       .catch((error: unknown) => console.warn('voice: could not unmute on join', error));

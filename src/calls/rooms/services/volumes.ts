@@ -1,4 +1,4 @@
-// How loud each person is here: as chosen on this device, and as the channel's rights want it.
+// Each person's volume, from this device's settings and the channel's permissions.
 import { type Room, RoomEvent } from 'livekit-client';
 import { useEffect, useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -14,7 +14,7 @@ import type { CallIdentity, CallIdentityResolver } from '../../types.ts';
 import { onRoomEvents } from '../room-events.ts';
 import { useMediaRoom } from '../room-state.ts';
 
-/** From 0 to 2. Whoever may not speak has 0, and so has whoever is muted on this device. */
+/** From 0 to 2. It is 0 for people who may not speak or are muted on this device. */
 export const useVoiceVolume = (person: CallIdentity): number =>
   useSyncExternalStore(subscribeVolumes, () => factorOf(person) * userVolume(person.pubkey));
 
@@ -22,7 +22,7 @@ export const useVoiceVolume = (person: CallIdentity): number =>
 export const useScreenVolume = (person: CallIdentity): number =>
   useSyncExternalStore(subscribeVolumes, () => factorOf(person) * screenShareVolume(person.pubkey));
 
-/** Nobody can silence a connection by claiming it too. */
+/** Takes the highest volume, so that nobody can silence a connection by claiming it, too. */
 const factorOf = ({ claimants, pubkey }: CallIdentity): number =>
   Math.max(...(claimants ?? [pubkey]).map(voiceVolumeFactor));
 
@@ -33,7 +33,7 @@ function subscribeVolumes(onChange: () => void): Release {
   };
 }
 
-/** While a priority speaker talks, all others are quieter. */
+/** Lowers the volume of everyone else while a priority speaker talks. */
 export function PrioritySpeakers(): null {
   const room = useMediaRoom();
   const resolve = useCallIdentityResolver();

@@ -8,9 +8,9 @@ import type { FloatingWindow } from './use-floating-window.ts';
 import type { FloatingVariant } from './window-place.ts';
 
 export interface FloatingWindowProps {
-  /** Offers the place for the stage; null takes it back. */
+  /** Registers the element into which the stage is rendered; `null` unregisters it. */
   readonly registerSlot: (element: HTMLElement | null, variant?: FloatingVariant) => void;
-  /** Leads back to where the call takes place. */
+  /** Opens the conversation of the call. */
   readonly onExpand?: (() => void) | undefined;
   readonly onHide: () => void;
 }
@@ -20,11 +20,11 @@ interface FloatingFrameProps extends FloatingWindowProps {
   readonly window: FloatingWindow;
   readonly texts: Readonly<Record<'call' | 'resize' | 'drag' | 'returnToCall' | 'hide', MessageDescriptor>>;
   readonly className?: string;
-  /** Further buttons. */
+  /** Additional buttons. */
   readonly children?: ReactNode;
 }
 
-/** The small window of a call. The stage is put into it. */
+/** The small window of a call. The stage is rendered into it. */
 export function FloatingFrame(props: FloatingFrameProps) {
   const { variant, window, texts, registerSlot, onExpand, onHide, className, children } = props;
   const { formatMessage } = useAppIntl();

@@ -14,20 +14,20 @@ export interface FloatingViewProps {
   readonly tiles: readonly StageTile[];
   readonly speaking: readonly MediaIdentity[];
   readonly focusedKey: string | undefined;
-  /** The screen that was looked at last. */
+  /** The screen share that was viewed last. */
   readonly shareKey: string | undefined;
   readonly onSelectShare: (key: string) => void;
   readonly onToggleFocus: (key: string) => void;
   readonly hasControls: boolean;
 }
 
-/** What the small window of a call shows: one screen, or whoever speaks. */
+/** The content of the small call window: a shared screen, or whoever speaks. */
 export function FloatingView(props: FloatingViewProps) {
   const { tiles, speaking, focusedKey, shareKey, onSelectShare, onToggleFocus, hasControls } = props;
   const { formatMessage } = useAppIntl();
   const shares = shareKeysOf(tiles).toSorted();
   const screenShareKey = shares.find((key) => key === shareKey) ?? shares[0];
-  // Whoever speaks doesn't want to see themselves.
+  // Users who speak don't want to see themselves.
   const others = tiles.filter((tile) => !('participant' in tile && tile.participant.isLocal));
   const seen = others.length > 0 ? others : tiles;
   const shownKey = useFloatingTileKey({

@@ -14,12 +14,12 @@ const MESSAGES = messageDescriptorMap({
   screenShare: { id: 'callStage.screenShare', defaultMessage: 'Screen share' },
 });
 
-/** The window must neither be dragged nor pressed by it. */
+/** A press on these buttons must neither drag nor activate the window. */
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 const BUTTON = 'size-7! text-white hover:bg-white/20! hover:text-white!';
 
 export interface ScreenShareSwitcherProps {
-  /** Nobody for the screen that the desktop shell sends. */
+  /** `undefined` for the user's own screen if the desktop shell sends it. */
   readonly participant: RoomParticipant | undefined;
   readonly index: number;
   readonly total: number;

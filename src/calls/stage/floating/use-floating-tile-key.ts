@@ -10,7 +10,10 @@ export interface FloatingTileChoice {
   readonly fallbackKey: string | undefined;
 }
 
-/** The one tile that a small window shows. It follows who speaks, without haste, and stays with them when all are silent. */
+/**
+ * Chooses the one tile that a small window shows. It follows the person who speaks, but doesn't switch too often, and
+ * stays with them during silence.
+ */
 export function useFloatingTileKey({
   focusKey,
   screenShareKey,

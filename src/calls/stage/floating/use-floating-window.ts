@@ -25,7 +25,7 @@ interface Drag {
 export interface FloatingWindow {
   readonly ref: RefCallback<HTMLElement>;
   readonly style: CSSProperties;
-  /** For the element that moves the window, or the one in its corner that makes it larger. */
+  /** Handlers for the element that moves the window, or for the grip that resizes it. */
   readonly handle: (gesture: Gesture) => {
     readonly onPointerDown: (event: PointerEvent<HTMLElement>) => void;
     readonly onPointerMove: (event: PointerEvent<HTMLElement>) => void;
@@ -34,11 +34,11 @@ export interface FloatingWindow {
     readonly onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
   };
   readonly isExpanded: boolean;
-  /** As large as it can be, or as it was before. */
+  /** Enlarges the window as far as possible, or restores its size. */
   readonly toggleExpanded: () => void;
 }
 
-/** Keeps the window on the screen, wherever the person has put it. It returns there when the screen has room again. */
+/** Keeps the window on the screen. It returns to the place that the user chose when the screen has room again. */
 export function useFloatingWindow(variant: FloatingVariant, reserve = 0): FloatingWindow {
   const area = useWindowArea(variant, reserve);
   const [wanted, setWanted] = useState(() => loadWindowPlace(variant));
@@ -54,7 +54,10 @@ export function useFloatingWindow(variant: FloatingVariant, reserve = 0): Floati
   };
   const shown = fit(wanted);
 
-  /** From a place by so much. The corner opposite the grip stays where it is. */
+  /**
+   * Moves or resizes the window from `from` by this distance. When it is resized, the corner opposite the grip stays in
+   * place.
+   */
   const change = (gesture: Gesture, from: Required<WindowPlace>, byX: number, byY: number): Required<WindowPlace> => {
     const { x = 0, y = 0 } = from.position ?? {};
     if (gesture === 'move') return fit({ width: from.width, position: { x: x + byX, y: y + byY } });

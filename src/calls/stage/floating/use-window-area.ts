@@ -5,7 +5,10 @@ import type { FloatingVariant } from './window-place.ts';
 
 const MARGIN = { desktop: 12, mobile: 8 };
 
-/** The part of the screen in which the small window may stand; `reserve` is taken by the call's bar at its lower edge. */
+/**
+ * The part of the screen in which the small window may stand. `reserve` is the height of the call bar at the lower
+ * edge.
+ */
 export function useWindowArea(variant: FloatingVariant, reserve: number): Area {
   const read = () => (variant === 'desktop' ? pageArea() : visibleArea(reserve)).join(' ');
   const [left = 0, top = 0, width = 0, height = 0] = useSyncExternalStore(subscribe, read).split(' ').map(Number);
@@ -16,7 +19,7 @@ type Edges = readonly [left: number, top: number, width: number, height: number]
 
 const pageArea = (): Edges => inset([0, 0, innerWidth, innerHeight], MARGIN.desktop);
 
-/** What a phone leaves beside its notch and its keyboard. */
+/** The part of a phone's screen that isn't covered by the notch or the keyboard. */
 function visibleArea(reserve: number): Edges {
   const { offsetLeft = 0, offsetTop = 0, width = innerWidth, height = innerHeight } = window.visualViewport ?? {};
   const style = getComputedStyle(document.documentElement);

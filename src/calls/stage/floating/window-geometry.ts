@@ -1,4 +1,4 @@
-// Where the small window of a call can stand, and how large it can be.
+// Computes where the small window of a call can stand, and how large it can be.
 
 export interface Area {
   readonly left: number;
@@ -16,11 +16,11 @@ export interface WindowShape {
   readonly minWidth: number;
   readonly maxWidth: number;
   readonly defaultWidth: number;
-  /** What stands above and below the picture takes this much until it has been measured. */
+  /** The assumed height of the bars above and below the video, until it has been measured. */
   readonly barsHeight: number;
 }
 
-/** Beside the lists of a wide window, and on narrow ones. */
+/** `desktop` is for wide windows, `mobile` for narrow ones. */
 export const WINDOW_SHAPES = {
   desktop: { minWidth: 280, maxWidth: 960, defaultWidth: 320, barsHeight: 78 },
   mobile: { minWidth: 128, maxWidth: 460, defaultWidth: 260, barsHeight: 32 },
@@ -28,16 +28,16 @@ export const WINDOW_SHAPES = {
 
 export const windowHeight = (width: number, barsHeight: number): number => barsHeight + (width * 9) / 16;
 
-/** A screen that is smaller than the smallest window doesn't make it smaller still. */
+/** Never less than `minWidth`, even if the screen is smaller. */
 export function clampWindowWidth({ minWidth, maxWidth, barsHeight }: WindowShape, area: Area, width: number): number {
   const largest = Math.min(maxWidth, area.width, ((area.height - barsHeight) * 16) / 9);
   return Math.max(minWidth, Math.min(width, largest));
 }
 
-/** The height of a text box of one line, which a new window leaves free. */
+/** The height of a message box with one line, which a new window must not cover. */
 const TEXT_BOX_HEIGHT = 72;
 
-/** By default the lower right corner, above the text box. */
+/** The default is the lower right corner, above the message box. */
 export function clampWindowPosition(
   area: Area,
   width: number,

@@ -1,4 +1,4 @@
-// Where the person has put the small window of a call. Kept on this device.
+// Where the user has put the small window of a call, stored on this device.
 import { readLocal, readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { FLOATING_CALL_KEYS } from '#src/core/names/storage-keys.ts';
 import { type Position, WINDOW_SHAPES } from './window-geometry.ts';
@@ -7,7 +7,7 @@ export type FloatingVariant = keyof typeof WINDOW_SHAPES;
 
 export interface WindowPlace {
   readonly width: number;
-  /** The corner, as long as nobody has moved it. */
+  /** `undefined` until the user moves the window, which then stands in its default corner. */
   readonly position: Position | undefined;
 }
 

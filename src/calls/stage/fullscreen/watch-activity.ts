@@ -1,4 +1,4 @@
-// Controls over a picture that fills the screen go away while somebody only looks.
+// Hides the controls over a full-screen video when the user only watches.
 import type { Release } from '#src/core/contracts/release.ts';
 
 const HIDE_AFTER_MS = 3_000;
@@ -7,7 +7,7 @@ export const FULLSCREEN_CONTROLS = 'data-fullscreen-controls';
 
 const OPEN_WINDOW = ':is([role="dialog"], [role="menu"], [role="listbox"])[data-state="open"]';
 
-/** Tells when to show the controls, and when to hide them. */
+/** Calls `setVisible` when the controls should appear or disappear. */
 export function watchActivity(element: HTMLElement, setVisible: (isVisible: boolean) => void): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isPressed = false;

@@ -1,4 +1,4 @@
-// How high the pictures of a call stand above the conversation. Kept on this device.
+// Height of the stage above the conversation, stored on this device.
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { CALL_STAGE_HEIGHT_KEY } from '#src/core/names/storage-keys.ts';
 

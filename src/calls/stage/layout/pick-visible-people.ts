@@ -6,7 +6,7 @@ export interface PersonActivity {
   readonly lastSpokeAt: number | undefined;
 }
 
-/** Those with most to show or say, in the order of the list, so that nobody changes places. */
+/** Picks the most active people, in the order of the list, so that nobody changes places. */
 export function pickVisiblePeople<Person>(
   people: readonly Person[],
   capacity: number,

@@ -6,7 +6,7 @@ export interface TileGridLayout {
 
 const HEIGHT_OF_WIDTH = 9 / 16;
 
-/** As many columns as make the tiles largest; the fewer of two that do. */
+/** Uses the number of columns that makes the tiles largest, or the smaller number if two are equal. */
 export function tileGridLayout(count: number, width: number, height: number, gap: number): TileGridLayout {
   let best: TileGridLayout = { cols: 1, tileW: 0, tileH: 0 };
   for (let cols = 1; cols <= count; cols++) {

@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
   handRaised: { id: 'callStage.handRaised', defaultMessage: 'Hand raised' },
 });
 
-/** The avatar, and the signs at its edge. */
+/** Classes for the avatar, and for the badges at its edge. */
 export const AUDIO_AVATAR_SIZES: Readonly<
   Record<AudioAvatarSize, { readonly avatar: string; readonly badge: string; readonly icon: string }>
 > = {
@@ -90,7 +90,7 @@ export function AudioStageParticipant({ participant, speaking, size, theater }: 
   );
 }
 
-/** Who is being called and has not come yet. */
+/** Somebody who is being called and hasn't joined yet. */
 export function PendingPeerPerson({ pubkey, size, theater }: Look & { readonly pubkey: Pubkey }) {
   const { data } = useAuthor(pubkey);
   const name = useDisplayName(pubkey, data?.metadata);
@@ -111,11 +111,11 @@ interface PersonBoxProps extends Look {
   readonly caption: ReactNode;
   readonly speaking: boolean;
   readonly className?: string;
-  /** Signs at the edge of the face. */
+  /** Badges at the edge of the avatar. */
   readonly children?: ReactNode;
 }
 
-/** Takes the properties of a trigger, since a menu may open from it. */
+/** Passes on the props of a menu trigger, because a menu may open from it. */
 function PersonBox({ person, caption, speaking, size, theater, className, children, ...trigger }: PersonBoxProps) {
   return (
     <div {...trigger} className={cn('flex flex-col items-center gap-2', className)}>

@@ -26,11 +26,11 @@ export interface AudioStageProps {
   /** Above a conversation, or over the whole window. */
   readonly variant: 'docked' | 'theater';
   readonly people: readonly RoomParticipant[];
-  /** How many more there are. */
+  /** How many more people there are than shown. */
   readonly overflow: number;
   /** Who is being called. */
   readonly pending: Pubkey | undefined;
-  /** Whose picture lies behind it all. */
+  /** Whose blurred avatar is the background. */
   readonly backdrop: Pubkey | undefined;
   readonly speaking: readonly MediaIdentity[];
   readonly status: CallStatusProps;
@@ -41,7 +41,7 @@ export interface AudioStageProps {
   readonly wide: boolean;
 }
 
-/** The faces of a call, without pictures of cameras and screens. */
+/** The avatars of everybody in a call, without video. */
 export function AudioStage(props: AudioStageProps) {
   const { variant, people, overflow, pending, backdrop, speaking, status, hasVideo, exiting, wide } = props;
   const { formatMessage } = useAppIntl();

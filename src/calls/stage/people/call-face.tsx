@@ -9,14 +9,14 @@ import { getAvatarShape, shapedAvatarActiveStyle } from '#src/shell/ui/people/av
 import { Avatar, AvatarFallback, ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 
 export interface CallFaceProps {
-  /** Nothing for a connection that nobody has claimed. */
+  /** `undefined` for a connection that nobody has claimed. */
   readonly person: Pubkey | undefined;
   readonly isSpeaking?: boolean;
-  /** Its size. */
+  /** Sets the size. */
   readonly className: string;
 }
 
-/** Somebody's picture, with a ring while they speak. */
+/** Somebody's avatar, with a ring while they speak. */
 export function CallFace({ person, isSpeaking = false, className }: CallFaceProps) {
   const { data } = useAuthor(person);
   const isShaped = getAvatarShape(data?.metadata) !== undefined;
@@ -41,11 +41,11 @@ export function CallFace({ person, isSpeaking = false, className }: CallFaceProp
 
 interface FaceBackdropProps {
   readonly person: Pubkey | undefined;
-  /** Dims it, so that what stands before it can be read. */
+  /** Darkens the background, so that what lies over it can be read. */
   readonly veil?: string;
 }
 
-/** The person's picture, blurred, behind what stands in its place. */
+/** A person's avatar, blurred, as a background. */
 export function FaceBackdrop({ person, veil = 'bg-black/40' }: FaceBackdropProps) {
   const { data } = useAuthor(person);
   const isShown = useContext(ShowFacesContext);

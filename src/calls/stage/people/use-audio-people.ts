@@ -8,7 +8,7 @@ import { listCallPeople } from '../people.ts';
 
 const CAPACITY = { docked: 8, theater: 16 };
 
-/** The faces for which there is room, the person's own last. */
+/** The people for whom there is room, with the user last. */
 export function useAudioPeople(
   participants: readonly RoomParticipant[],
   speaking: readonly MediaIdentity[],
@@ -42,7 +42,7 @@ interface SpeechTimes {
   readonly spokeMs: ReadonlyMap<MediaIdentity, number>;
 }
 
-/** When each has spoken last, as of the moment in which somebody began or ended. */
+/** When each person last spoke, updated whenever somebody starts or stops speaking. */
 function useSpeechTimes(speaking: readonly MediaIdentity[]): SpeechTimes {
   const [times, setTimes] = useState<SpeechTimes>(() => noteSpeech(speaking));
   if (times.speaking === speaking) return times;

@@ -14,13 +14,13 @@ const MESSAGES = messageDescriptorMap({
   unverified: { id: 'callStage.unverified', defaultMessage: 'Unverified' },
 });
 
-/** Within this time whoever has come, or who was there already, has told the members who they are. */
+/** Everybody in the call announces their identity within this time of joining. */
 const VERIFYING_MS = 15_000;
 
 export interface ParticipantIdentity {
-  /** The person; nothing while nobody has claimed the connection, and then no profile is shown. */
+  /** `undefined` while nobody has claimed the connection. No profile is shown then. */
   readonly person: Pubkey | undefined;
-  /** The person's key, or the bare identity: by this the volumes of a stranger are kept. */
+  /** The person's public key, or the identity itself. The volume is stored under it. */
   readonly pubkey: string;
   readonly verified: boolean;
   readonly displayName: string;

@@ -1,13 +1,13 @@
 export interface SpawnPoint {
   readonly x: number;
   readonly y: number;
-  /** How far it goes up. */
+  /** How far the reaction rises, in pixels. */
   readonly rise: number;
 }
 
 const MAX_JITTER = 70;
 
-/** Where a reaction begins to rise: near the middle of the lower edge, and never outside. */
+/** Where a reaction starts to rise: near the middle of the lower edge, and never outside. */
 export function reactionSpawnPoint({ width, height }: { width: number; height: number }, nonce: string): SpawnPoint {
   if (width <= 0 || height <= 0) return { x: 0, y: 0, rise: 160 };
   const y = height - 24;
@@ -17,7 +17,7 @@ export function reactionSpawnPoint({ width, height }: { width: number; height: n
   return { x, y, rise };
 }
 
-/** Between -70 and 70, the same for everybody. */
+/** A number from -70 to 70, the same on all devices. */
 export function reactionJitter(nonce: string): number {
   let hash = 0;
   for (let at = 0; at < nonce.length; at++) hash = (Math.imul(hash, 31) + nonce.charCodeAt(at)) | 0;

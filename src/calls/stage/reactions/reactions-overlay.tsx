@@ -6,7 +6,7 @@ import type { VoiceReaction } from '../../types.ts';
 import { reactionSpawnPoint, type SpawnPoint } from './reaction-spawn-point.ts';
 import './rising-reaction.css';
 
-/** What people send each other rises over the stage. It lies over an element that is `relative`. */
+/** Reactions that participants send rise over the stage. The parent element must be `relative`. */
 export function ReactionsOverlay() {
   const { reactions } = useCallFeatures();
   const [layer, setLayer] = useState<HTMLElement | null>(null);
@@ -24,7 +24,7 @@ interface RisingReactionProps {
 }
 
 const RisingReaction = memo(function RisingReaction({ reaction, layer }: RisingReactionProps) {
-  // It keeps its way when the stage changes its size.
+  // The path stays the same when the stage changes its size.
   const [{ x, y, rise }] = useState<SpawnPoint>(() =>
     reactionSpawnPoint({ width: layer.clientWidth, height: layer.clientHeight }, reaction.nonce),
   );

@@ -18,7 +18,7 @@ export interface InviteTileProps {
   readonly owner: string;
 }
 
-/** Somebody shares a screen. It is received once the person wants to see it. */
+/** Somebody shares a screen. It is only received once the user asks to watch it. */
 export function InviteTile({ participant, owner }: InviteTileProps) {
   const { formatMessage } = useAppIntl();
   const { watch } = useStreamWatching();

@@ -28,7 +28,7 @@ export interface NameplateProps {
   readonly isScreen?: boolean;
 }
 
-/** Who a tile shows. That of somebody else also sets how loud they are here. */
+/** The name of the person that a tile shows. For others, it also opens a menu that sets their volume. */
 export function Nameplate({ participant, identity, isScreen = false }: NameplateProps) {
   const { isLocal, hasMicrophone } = participant;
   const { person, displayName } = identity;

@@ -17,7 +17,10 @@ export interface OwnScreenTileProps {
   readonly onToggleFocus: () => void;
 }
 
-/** The person's own screen while the desktop shell sends it: as it was captured, since it comes back late. */
+/**
+ * The user's own screen while the desktop shell sends it. Shows the captured track, because the published one arrives
+ * late.
+ */
 export function OwnScreenTile({ focused, onToggleFocus }: OwnScreenTileProps) {
   const { formatMessage } = useAppIntl();
   const { isEncrypted } = useRoomState();

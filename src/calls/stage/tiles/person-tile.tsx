@@ -8,10 +8,10 @@ import { Nameplate } from './nameplate.tsx';
 import { FocusToggleButton, RaisedHandBadge, TileCorner, TileFoot } from './tile-parts.tsx';
 import { TrackVideo } from './track-video.tsx';
 
-/** Whether a picture fills its tile, or is seen to its edges. */
+/** Whether a video fills its tile or is shown uncropped. */
 export type TileView = 'small' | 'large' | 'whole';
 
-/** Smaller where the tile is. */
+/** Sizes of avatars, which shrink with the tile. */
 const SIZES = {
   large: 'size-[min(7rem,55cqh)]!',
   largeCamera: 'size-[min(6rem,55cqh)]!',
@@ -20,7 +20,7 @@ const SIZES = {
 
 export interface PersonTileProps {
   readonly participant: RoomParticipant;
-  /** Their camera; their face stands there without one, or while it is off. */
+  /** The person's camera. Without one, or while it is off, the tile shows their avatar. */
   readonly camera: RoomTrack | undefined;
   readonly isSpeaking: boolean;
   readonly view: TileView;
@@ -70,7 +70,7 @@ export function PersonTile({ participant, camera, isSpeaking, view, focused, onT
   );
 }
 
-/** Lies over the picture, where no edge of the stage cuts it off. */
+/** Lies over the video, where the edge of the stage can't cut it off. */
 const SpeakingFrame = () => (
   <span
     aria-hidden

@@ -1,10 +1,11 @@
-// Where each picture of a call stands. All stay in one place of the page, so none starts anew when somebody looks closer.
+// Computes the place of each tile. All tiles keep the same parent element, so that no video restarts when the user
+// focuses one.
 import { tileGridLayout } from '../layout/tile-grid-layout.ts';
 import { isVideoTile, type StageTile } from './plan-tiles.ts';
 
 export const GAP = 8;
 export const STRIP = { width: 160, height: 90 };
-/** One's own picture over that of the other. */
+/** In a call of two, the user's own tile lies over the other person's. */
 const SELF = { share: 0.25, min: 96, max: 176, inset: 20 };
 
 export interface TilePlace {
@@ -13,13 +14,13 @@ export interface TilePlace {
   readonly width: number;
   readonly height: number;
   readonly role: 'main' | 'self' | 'strip' | 'grid';
-  /** Its picture is seen to the edges. */
+  /** Whether the video is shown uncropped. */
   readonly isWhole?: boolean;
 }
 
-/** What lies over the pictures and comes and goes. Those beside each other keep clear of it. */
+/** Heights of the header and the controls that appear over the tiles. A grid of tiles leaves this room free. */
 const OVERLAY = { top: 56, bottom: 72 };
-/** In a place so much wider than a picture, to fill it would leave a chin and no eyes. */
+/** If a tile is wider than its video by more than this factor, filling it would crop the faces. */
 const WIDEST_FILL = 2.2;
 
 export interface TileArea {
@@ -29,14 +30,14 @@ export interface TileArea {
 
 export interface StageLayout {
   readonly places: ReadonlyMap<string, TilePlace>;
-  /** A long strip below the picture in focus is wider than the area, and scrolls. */
+  /** Can exceed the area's width: a long strip below the focused tile scrolls. */
   readonly width: number;
 }
 
 interface StageFocus {
   readonly focusedKey: string | undefined;
   readonly peopleCount: number;
-  /** Header and controls lie over the pictures. */
+  /** Whether the header and the controls lie over the tiles. */
   readonly hasOverlay?: boolean;
 }
 
@@ -53,7 +54,7 @@ export function placeTiles(
 
 function placeFocused(tiles: readonly StageTile[], area: TileArea, focusedKey: string | undefined): StageLayout {
   const others = tiles.filter(({ key }) => key !== focusedKey);
-  // A low stage is left to what the person looks at.
+  // On a low stage, the focused tile gets all the room.
   const hasStrip = others.length > 0 && area.height >= 2 * STRIP.height + GAP;
   const mainHeight = hasStrip ? area.height - STRIP.height - GAP : area.height;
   const places = new Map<string, TilePlace>();

@@ -7,7 +7,10 @@ import { planTiles, shareKeysOf, type StageView } from './plan-tiles.ts';
 
 const { Camera, ScreenShare, Microphone } = Track.Source;
 
-/** `ana@phone` belongs to ana, `?x` to nobody yet. `ana@shell` carries a screen that ana's desktop shell sends. */
+/**
+ * `ana@phone` belongs to ana; nobody has claimed `?x` yet. `ana@shell` carries the screen that ana's desktop shell
+ * sends.
+ */
 const resolve: CallIdentityResolver = (identity) => {
   const [pubkey = '', device] = identity.split('@');
   return { pubkey, verified: !identity.startsWith('?'), role: device === 'shell' ? 'screen-share' : 'member' };

@@ -1,4 +1,4 @@
-// What the stage of a call has to show.
+// Decides which tiles the stage of a call shows.
 import { Track } from 'livekit-client';
 import type { RoomParticipant, RoomTrack } from '../../rooms/room-state.ts';
 import type { CallIdentityResolver, MediaIdentity } from '../../types.ts';
@@ -19,16 +19,16 @@ export interface VideoStageTile {
 
 export interface StageView {
   readonly resolve: CallIdentityResolver;
-  /** Owners of the streams that the person has asked for. */
+  /** Owners of the streams that the user has asked to watch. */
   readonly watching: ReadonlySet<string>;
   readonly mayVideo: (pubkey: string) => boolean;
-  /** The person's own screen, as the desktop shell sends it. */
+  /** The user's own screen, if the desktop shell sends it. */
   readonly ownScreen: { readonly isShown: boolean; readonly publisher: MediaIdentity | undefined };
 }
 
 export interface StagePlan {
   readonly tiles: readonly StageTile[];
-  /** Who else shares a screen, watched or not, sorted. */
+  /** Everybody else who shares a screen, watched or not, sorted. */
   readonly sharers: readonly string[];
 }
 
@@ -77,7 +77,7 @@ export function planTiles(participants: readonly RoomParticipant[], view: StageV
   };
 }
 
-/** Those that have arrived. */
+/** Only tracks that have been received. */
 const videoTiles = (participant: RoomParticipant): VideoStageTile[] =>
   participant.tracks.flatMap((track) => {
     const kind = VIDEO_KINDS.get(track.source);
@@ -90,13 +90,16 @@ const sharesScreen = ({ tracks }: RoomParticipant): boolean =>
 export const isVideoTile = (tile: StageTile): tile is VideoStageTile =>
   tile.kind === 'camera' || tile.kind === 'screen';
 
-/** Of all screens that can be seen, in the order of the tiles; the person's own by the shell comes last. */
+/**
+ * Keys of all visible shared screens, in the order of the tiles. The user's own screen, if the shell sends it, comes
+ * last.
+ */
 export function shareKeysOf(tiles: readonly StageTile[]): string[] {
   const keys = tiles.filter(({ kind }) => kind === 'screen').map(({ key }) => key);
   return tiles.some(({ kind }) => kind === 'own screen') ? [...keys, OWN_SCREEN_KEY] : keys;
 }
 
-/** Of the loudest with a camera, else of the loudest. */
+/** The tile of the loudest speaker with a camera, or else of the loudest speaker. */
 export function speakingKeyOf(tiles: readonly StageTile[], speaking: readonly MediaIdentity[]): string | undefined {
   const keys = new Set(tiles.map(({ key }) => key));
   const ofKind = (kind: string) => speaking.map((identity) => `${identity}:${kind}`).find((key) => keys.has(key));

@@ -26,12 +26,12 @@ const isFullscreenSupported = () =>
   !isAndroid() && document.fullscreenEnabled !== false && 'requestFullscreen' in Element.prototype;
 
 export interface ScreenFrameProps {
-  /** Draws the picture, and hands over its element. */
+  /** Renders the video, and passes its element to `onElement`. */
   readonly picture: (onElement: (video: HTMLVideoElement | null) => void) => ReactNode;
   readonly nameplate: ReactNode;
-  /** A button of its own, in the corner opposite the others. */
+  /** An additional button, in the corner opposite the others. */
   readonly action?: ReactNode;
-  /** Whose menu it has. */
+  /** The person whose menu the frame opens. */
   readonly owner?: ParticipantIdentity | undefined;
   readonly details: Pick<
     ComponentProps<typeof ScreenShareDiagnosticsDialog>,
@@ -41,7 +41,7 @@ export interface ScreenFrameProps {
   readonly onToggleFocus: () => void;
 }
 
-/** A shared screen. In full screen it has the controls of the call, and all menus open inside it. */
+/** A shared screen. In full screen it shows the call's controls, and all menus open inside it. */
 export function ScreenFrame({ picture, nameplate, action, owner, details, focused, onToggleFocus }: ScreenFrameProps) {
   const { formatMessage } = useAppIntl();
   const [box, setBox] = useState<HTMLElement | null>(null);

@@ -29,7 +29,7 @@ export function ScreenTile({ participant, screen, focused, onToggleFocus }: Scre
   const { isEncrypted } = useRoomState();
   const { track } = screen;
   const stop = () => {
-    if (document.fullscreenElement) document.exitFullscreen().catch(() => {}); // It goes with the tile.
+    if (document.fullscreenElement) document.exitFullscreen().catch(() => {}); // full screen ends with the tile anyway
     stopWatching(streamOwnerOf(participant.identity, resolve));
   };
   return (

@@ -13,7 +13,7 @@ export interface StageTileViewProps {
   readonly onToggleFocus: (key: string) => void;
 }
 
-/** Draws again when something in it changes, and not with every word that somebody else says. */
+/** Memoized, so that a tile doesn't render again whenever somebody else starts to speak. */
 export const StageTileView = memo(function StageTileView(props: StageTileViewProps) {
   const { tile, isSpeaking, view, focused } = props;
   const onToggleFocus = () => props.onToggleFocus(tile.key);

@@ -10,11 +10,13 @@ export interface TileAreaProps {
   readonly speaking: readonly MediaIdentity[];
   readonly focusedKey: string | undefined;
   readonly onToggleFocus: (key: string) => void;
-  /** Header and controls lie over the pictures. */
+  /** Whether the header and the controls lie over the tiles. */
   readonly hasOverlay: boolean;
 }
 
-/** The pictures of a call: all, the one in focus above the others, or the other one of two. */
+/**
+ * The tiles of a call: all in a grid, the focused one above the others, or, in a call of two, the other person's tile.
+ */
 export function TileArea({ tiles, speaking, onToggleFocus, ...focus }: TileAreaProps) {
   const [ref, area] = useElementSize();
   const { places, width } = placeTiles(tiles, area, focus);
@@ -44,9 +46,9 @@ export function TileArea({ tiles, speaking, onToggleFocus, ...focus }: TileAreaP
 }
 
 const PLACES: Readonly<Record<TilePlace['role'], string>> = {
-  // It stays where it is while the strip below is scrolled.
+  // Stays in place while the strip below scrolls.
   main: 'sticky left-0',
-  // On narrow screens it would lie below the controls.
+  // On narrow screens it would otherwise lie below the controls.
   self: 'absolute z-1 rounded-lg shadow-[0_0_0_2px_hsl(var(--card)),0_0.25rem_1rem_hsl(0_0%_0%/0.4)] transition-transform max-md:translate-y-[calc(-1*var(--controls-room,0px))] *:[--controls-room:0px] *:[--header-room:0px]',
   strip: 'absolute *:[--controls-room:0px] *:[--header-room:0px]',
   grid: 'absolute *:[--controls-room:0px] *:[--header-room:0px]',

@@ -1,4 +1,4 @@
-// What stands over the pictures of a call. Pictures know no theme: these are white on black in all of them.
+// Controls over the videos of a call. They are white on black in all themes, because videos don't follow the theme.
 import { Hand, Maximize2, Minimize2 } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -16,13 +16,13 @@ const MESSAGES = messageDescriptorMap({
 
 const ON_PICTURE = 'bg-black/60 text-white';
 
-/** Shows when a pointer is over the tile, or the keyboard on the button; always for fingers. */
+/** Appears on hover and on keyboard focus, and is always visible on touch screens. */
 export const TileButton = ({ className, ...props }: ComponentProps<typeof IconButton>) => (
   <IconButton
     className={cn(
       ON_PICTURE,
       'opacity-0 transition-opacity group-hover/tile:opacity-100 hover:bg-black/80! hover:text-white! focus-visible:opacity-100 data-[state=open]:opacity-100 touch:opacity-100 group-data-resting/theater:opacity-0!',
-      // Small beside the picture, and yet found by a finger.
+      // Looks small beside the video, but has a larger touch target.
       'touch:size-8! touch:after:absolute touch:after:-inset-1.5',
       className,
     )}
@@ -80,7 +80,7 @@ export const TileCorner = ({ at, children }: { readonly at: keyof typeof CORNERS
 
 const CORNERS = { left: 'left-2', right: 'right-2' };
 
-/** The name, and what belongs to it at the other end. */
+/** The lower edge of a tile: the name, and further elements at the other end. */
 export const TileFoot = ({ children }: { readonly children: ReactNode }) => (
   <div className="pointer-events-none absolute inset-x-2 bottom-[calc(0.5rem+var(--controls-room,0px))] flex items-center justify-between gap-1 transition-[bottom] *:pointer-events-auto">
     {children}

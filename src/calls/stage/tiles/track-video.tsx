@@ -4,13 +4,13 @@ import { cn } from '#src/shell/ui/cn.ts';
 
 interface TrackVideoProps {
   readonly track: Track;
-  /** The whole picture with bars beside it, or as much of it as fills the tile. */
+  /** `contain` shows the whole video with bars beside it; `cover` fills the tile and crops it. */
   readonly fit: 'contain' | 'cover';
   readonly isMirrored?: boolean;
   readonly onElement?: (video: HTMLVideoElement | null) => void;
 }
 
-/** The client sends a picture only as large as the elements that show it. */
+/** The media client requests a video only as large as the elements attached to it. */
 export function TrackVideo({ track, fit, isMirrored = false, onElement }: TrackVideoProps) {
   const show = useCallback(
     (video: HTMLVideoElement) => {

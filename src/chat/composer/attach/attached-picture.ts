@@ -8,7 +8,10 @@ const CROPPED_TYPES: ReadonlySet<string> = new Set(['image/jpeg', 'image/png', '
 
 export const canBeCropped = ({ entries }: Attachment): boolean => CROPPED_TYPES.has(entryOf(entries, 'm') ?? '');
 
-/** As it is to be sent. What was uploaded here is still at hand; a GIF of the web comes as every other picture. */
+/**
+ * The image as it will be sent. Files uploaded here are still in memory; a GIF from the web is fetched like any other
+ * image.
+ */
 export async function readAttachedPicture(
   { encryption, entries, label, url }: Attachment,
   policy: MediaPolicy,

@@ -12,7 +12,7 @@ vi.mock(import('#src/media/upload/use-upload-file.ts'), async (original) => ({
     preflight: () => Promise.resolve(undefined),
     upload: async ({ name }) => {
       if (name.startsWith('slow')) await slowUpload.promise;
-      // As a signer that nobody answers.
+      // Simulates a signer request that nobody answers.
       if (name.startsWith('stuck')) await new Promise(() => {});
       return [['url', `https://media.example/${name}`]];
     },

@@ -1,4 +1,4 @@
-// Files for a message: picked, dropped on the composer, or pasted. Those that are there stand above the text.
+// Adds files to a message: picked, dropped on the composer or pasted. Attached files are shown above the text.
 import { Upload } from 'lucide-react';
 import { useImperativeHandle, type Ref, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
@@ -23,15 +23,15 @@ export interface AttachmentIntake extends Pick<Attachments, 'addRemoteImage'> {
 }
 
 export interface AttachingProps extends AttachmentsOptions, SharedContentOptions {
-  /** The composer, on which files can be dropped. */
+  /** The composer's element, onto which files can be dropped. */
   readonly area: RefObject<HTMLElement | null>;
-  /** Where the files stand. */
+  /** The element that shows the attached files. */
   readonly tray: HTMLElement | null;
   readonly draft: ComposerDraft;
-  /** For whatever else in the composer adds to the message. */
+  /** For other parts of the composer that add to the message. */
   readonly intakeRef: Ref<AttachmentIntake>;
   readonly offering: AttachOffersOptions;
-  /** The person goes on writing. */
+  /** Called after a pick, so that the text box gets the focus back. */
   readonly onPicked: () => void;
 }
 

@@ -35,7 +35,7 @@ export interface AttachmentEditDialogProps {
   readonly onReplace: (file: File) => void;
 }
 
-/** What readers are told of a file. Closing it changes nothing. */
+/** Edits a file's description and spoiler mark. Closing the dialog discards the changes. */
 export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
   const { item, onPreview, onClose, onRemove, onChange, onReplace } = props;
   const { formatMessage } = useAppIntl();
@@ -69,7 +69,7 @@ export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
               type="button"
               aria-label={formatMessage(MESSAGES.preview, { name: label })}
               onClick={() => {
-                // Whoever looks closer goes on describing afterwards.
+                // The preview closes the dialog, so changes are saved first.
                 onChange({ alt, spoiler });
                 onPreview();
               }}

@@ -6,7 +6,7 @@ export const ALT_TEXT_MAX_CHARS = 1_000;
 const ENCRYPTED_VIDEO_LIMIT = 500 * 2 ** 20;
 export const ENCRYPTED_FILE_LIMIT = 100 * 2 ** 20;
 
-/** Encrypted files are sealed and opened in memory. */
+/** Encrypted files are encrypted and decrypted in memory. */
 export const encryptedUploadLimit = (mime: string, isEncrypted: boolean): number => {
   if (!isEncrypted) return Infinity;
   return mime.startsWith('video/') ? ENCRYPTED_VIDEO_LIMIT : ENCRYPTED_FILE_LIMIT;
@@ -22,7 +22,7 @@ export const withEntry = (entries: AttachmentEntries, name: string, value: strin
   return at < 0 ? [...others, [name, value]] : others.toSpliced(at, 0, [name, value]);
 };
 
-/** What the person has said about a file stays when the same file comes once more. */
+/** If the same file is attached again, it keeps its description and spoiler mark. */
 export function mergeAttachmentEntries(
   previous: AttachmentEntries | undefined,
   next: AttachmentEntries,
@@ -44,7 +44,7 @@ export function changeEntries(entries: AttachmentEntries, { alt, spoiler }: Atta
   return spoiler === undefined ? described : withEntry(described, 'content-warning', spoiler ? 'spoiler' : undefined);
 }
 
-/** With the key of an encrypted file, which only the message's readers get. */
+/** Includes the key of an encrypted file, which only the message's readers receive. */
 export function imetaTagOf({ entries, encryption }: Attachment): string[] {
   const pairs = entries.map(([name, value]) => `${name} ${value}`);
   if (!encryption) return ['imeta', ...pairs];
@@ -61,7 +61,7 @@ export function imetaTagOf({ entries, encryption }: Attachment): string[] {
 
 const KEY_ENTRIES = ['encryption-algorithm', 'decryption-key', 'decryption-nonce', 'ox'];
 
-/** The file that such a tag describes, to be sent once more. Nothing for any other tag. */
+/** The file that an `imeta` tag describes, for sending it again. `undefined` for other tags. */
 export function attachmentOfTag(tag: readonly string[]): Attachment | undefined {
   const [file] = parseImetaTags([tag]).values();
   if (!file) return undefined;
@@ -79,7 +79,7 @@ export function attachmentOfTag(tag: readonly string[]): Attachment | undefined 
   };
 }
 
-/** The name in an address, or the kind of the file where a media server has named it by its hash. */
+/** The file name in a URL, or the kind of file if the media server uses hashes as names. */
 export function attachmentLabelFromUrl(url: string, mime: string): string {
   const name =
     url

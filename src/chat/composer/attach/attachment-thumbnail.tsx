@@ -13,11 +13,11 @@ import type { Attachment } from './types.ts';
 
 const ATTACHMENT = messageDescriptor({ id: 'attachmentTray.attachmentLower', defaultMessage: 'attachment' });
 
-/** What is in a file, as far as a small square can show it. */
+/** A small square preview of a file. */
 export function AttachmentThumbnail({ item }: { readonly item: Attachment }) {
   const mime = entryOf(item.entries, 'm') ?? '';
   if (mime.startsWith('image/')) {
-    // The page would wait while a large picture loads for so small a place. Animations go on moving.
+    // Uses the small icon, because decoding a large image for a thumbnail would block the page. GIFs stay animated.
     return item.icon && mime !== 'image/gif' ? (
       <SmallPicture item={item} src={item.icon} />
     ) : (
@@ -46,7 +46,7 @@ export function AttachmentThumbnail({ item }: { readonly item: Attachment }) {
   );
 }
 
-/** Games, and what was sent before, say where a picture of them lies. That of an encrypted file can't be read as it is. */
+/** Games and files that were sent before have a preview URL. That of an encrypted file is encrypted, too. */
 const pictureAddress = ({ encryption, entries }: Attachment): string | undefined =>
   encryption ? undefined : (entryOf(entries, 'image') ?? entryOf(entries, 'thumb'));
 
@@ -57,7 +57,7 @@ const NamedIcon = ({ icon: Icon, name }: { readonly icon: LucideIcon; readonly n
   </span>
 );
 
-/** With the picture, title and artist that its maker gave it. */
+/** Shows the cover, title and artist from the audio file's metadata. */
 function SoundCover({ item: { encryption, entries, label, url } }: { readonly item: Attachment }) {
   const { resolved } = useMediaWithFallback({ url, encryption, mime: entryOf(entries, 'm') });
   const tags = useAudioTags(url, resolved.status === 'ready' ? resolved.src : undefined);

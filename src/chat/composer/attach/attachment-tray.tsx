@@ -52,7 +52,7 @@ export interface AttachmentTrayProps {
   readonly onReplace: (url: string, file: File) => void;
 }
 
-/** The files of the message that is being written. */
+/** The files attached to the current message. */
 export function AttachmentTray({ items, onCancel, onRemove, onChange, onReplace }: AttachmentTrayProps) {
   const { formatMessage } = useAppIntl();
   const [editedUrl, setEditedUrl] = useState<string>();

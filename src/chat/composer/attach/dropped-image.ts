@@ -1,21 +1,21 @@
-// A picture that was dragged here from another web page. Browsers often hand over only its address.
+// Handles images dragged from other web pages, for which browsers often provide only a URL.
 import { mimeExtension } from '#src/core/media/file-types.ts';
 import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
 import type { LaterFile } from './types.ts';
 
 const TIMEOUT_MS = 60_000;
 
-/** Nothing when a link or something else was dragged. */
+/** `undefined` if something other than an image was dragged, such as a link. */
 export function droppedImageUrl(data: Pick<DataTransfer, 'getData'>): string | undefined {
   const lines = data.getData('text/uri-list').split(/\r?\n/);
   const url = lines.map((line) => line.trim()).find((line) => line && !line.startsWith('#'));
   if (!url || !/^(?:https?|blob|data):/i.test(url)) return undefined;
-  // The page only reads it: nothing in it is loaded or run.
+  // Parsing the HTML this way neither loads nor runs anything in it.
   const images = new DOMParser().parseFromString(data.getData('text/html'), 'text/html').querySelectorAll('img');
   return [...images].some((image) => image.getAttribute('src') === url) ? url : undefined;
 }
 
-/** Fetched as every other picture: through the person's proxy, and never out of their own network. */
+/** Fetched by the same rules as all images: through the user's proxy, and never from a private network. */
 export const droppedImageFile = (url: string, policy: MediaPolicy): LaterFile => ({
   name: 'image',
   type: 'image/*',

@@ -5,12 +5,15 @@ import { Listeners } from '#src/core/listeners.ts';
 import type { ToastHandle } from '#src/shell/ui/toasts/toast.ts';
 import type { TrayItem } from './types.ts';
 
-/** The files beside one text box. They stay while the page lives, and go on their way, whatever chat is open. */
+/**
+ * The files attached in one composer. They are kept until the page closes, and uploads continue when another chat is
+ * opened.
+ */
 export class Tray {
   items: readonly TrayItem[] = [];
   isClosed = false;
   readonly endings = new Map<number, AbortController>();
-  /** They offer to try again, and hold the only copy of a photo that was cropped. */
+  /** These toasts offer to retry, and hold the only copy of a cropped photo. */
   readonly failures = new Set<ToastHandle>();
   readonly #changes = new Listeners();
 
@@ -30,7 +33,7 @@ export class Tray {
 
 const trays = new Map<string, Tray>();
 
-/** Of the active account. */
+/** Each account has its own tray per composer. */
 export function trayOf(composerKey: string): Tray {
   registerExitReset('attached files', closeTrays);
   const key = `${composerKey}@${getActivePubkey()}`;

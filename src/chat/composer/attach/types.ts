@@ -1,21 +1,21 @@
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 
-/** What a message says about a file: the entries of its `imeta` tag, the address first. */
+/** The entries of a file's `imeta` tag. The URL comes first. */
 export type AttachmentEntries = readonly (readonly [name: string, value: string])[];
 
-/** A file, or one that is read only when its turn has come. */
+/** A file, or a source that is only read when its upload starts. */
 export type UploadSource = File | LaterFile;
 
 export interface LaterFile {
   readonly name: string;
-  /** As far as it is known: "image/*" will do. */
+  /** The MIME type as far as it is known, such as "image/*". */
   readonly type: string;
   readonly size?: number | undefined;
   readonly load: () => Promise<File>;
 }
 
 export interface SourceOptions {
-  /** Pictures and videos are covered until somebody taps them. */
+  /** Hide the image or video until the reader taps it. */
   readonly spoiler?: boolean | undefined;
 }
 
@@ -23,9 +23,9 @@ export interface Attachment {
   readonly url: string;
   readonly entries: AttachmentEntries;
   readonly encryption?: AttachmentEncryption | undefined;
-  /** As it was called on this device. */
+  /** The file's name on this device. */
   readonly label: string;
-  /** The address of a small picture of it, for the writer alone. */
+  /** The URL of a small preview, only for the author. */
   readonly icon?: string | undefined;
 }
 
@@ -34,21 +34,24 @@ export interface PendingUpload {
   readonly label: string;
   readonly previewUrl?: string | undefined;
   readonly phase: 'processing' | 'uploading';
-  /** From 0 to 1, where the preparation takes long enough to tell. */
+  /** From 0 to 1; undefined if preparing the file is quick. */
   readonly progress?: number | undefined;
 }
 
 /** In the order in which they were added. */
 export type TrayItem = ({ readonly kind: 'attachment' } & Attachment) | ({ readonly kind: 'pending' } & PendingUpload);
 
-/** What the composer has to know of the files beside its text. */
+/** What the composer needs to know about the attached files. */
 export interface Attached {
   readonly urls: readonly string[];
-  /** Of those that the text names. */
+  /** The `imeta` tags of the files whose URLs are in the text. */
   readonly tagsIn: (text: string) => string[][];
-  /** One is still on its way to the media servers; the message waits for it. */
+  /** A file is still uploading. The message waits for it. */
   readonly isPending: boolean;
-  /** The message has those that its text names; without one all of them go. The returned function brings them back. */
+  /**
+   * Removes the files whose URLs are in the sent text, or all of them if no text is given. The returned function
+   * restores them.
+   */
   readonly handOver: (text?: string) => () => void;
 }
 

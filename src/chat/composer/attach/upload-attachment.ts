@@ -1,4 +1,4 @@
-// The way of a file from this device into a message: cleaned, made smaller, encrypted where the chat is, and uploaded.
+// Prepares a file and uploads it: removes its metadata, compresses it, and encrypts it if the chat is encrypted.
 import { asDataUrl } from '#src/core/base64.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
@@ -46,16 +46,16 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MIB = 2 ** 20;
-/** Copies of larger files would take the device's memory. */
+/** Caching larger files would take too much memory. */
 const MAX_KEPT_BYTES = 64 * MIB;
-/** AES-GCM adds this to a file. */
+/** The size of the AES-GCM authentication tag. */
 const TAG_BYTES = 16;
 const OPAQUE = 'application/octet-stream';
 
-/** The file stays here, and the person reads why. */
+/** The file can't be uploaded. The user is shown the reason. */
 export class AttachmentRefusal extends Error {
   readonly title: string;
-  /** Asking again could give another answer. */
+  /** Retrying might succeed. */
   readonly mayPass: boolean;
   constructor(title: 'fileTooLarge' | 'cantUpload', description: string, mayPass = false) {
     super(description);
@@ -68,14 +68,14 @@ export interface AttachmentUpload extends SourceOptions {
   readonly uploads: MediaUploads;
   readonly isEncrypted: boolean;
   readonly signal: AbortSignal;
-  /** Unix seconds until which the file is needed. */
+  /** The file may be deleted after this time, in Unix seconds. */
   readonly expiration?: number | undefined;
-  /** From 0 to 1, while a video is made smaller. */
+  /** From 0 to 1, while a video is being compressed. */
   readonly onProgress?: (fraction: number) => void;
   readonly onUploading?: () => void;
 }
 
-/** Refuses what is too large by its own account, before anything is read. */
+/** Rejects a file by its declared size, before it is read. */
 export function requireSourceFits({ name, size = 0, type }: UploadSource, isEncrypted: boolean): void {
   const mime = type || mimeFromExtension(extensionOf(name));
   requireWithinLimit(size, encryptedUploadLimit(mime, isEncrypted));
@@ -91,7 +91,7 @@ export async function uploadAttachment(picked: File, options: AttachmentUpload):
     const refusal = await uploads.preflight(descriptor, signal);
     if (refusal) throw new AttachmentRefusal('cantUpload', preflightRefusalText(refusal), true);
   };
-  // Pictures and videos become smaller first.
+  // Images and videos are compressed first, so the servers are asked about the result.
   const shrinks = isVideo || file.type.startsWith('image/');
   if (!shrinks) await askServers(file);
   signal.throwIfAborted();
@@ -102,7 +102,7 @@ export async function uploadAttachment(picked: File, options: AttachmentUpload):
   if (shrinks) await askServers(prepared.file);
 
   const { url, encryption, entries } = await uploadSealed(prepared.file, options);
-  // An encrypted one would need a key of its own, which no reader knows; the colours of a BlurHash stand in for it.
+  // An encrypted poster would need a key of its own, which readers don't have. They see the BlurHash instead.
   const poster = prepared.poster && !isEncrypted ? await uploadPoster(prepared.poster, options) : undefined;
   return {
     url,
@@ -113,7 +113,7 @@ export async function uploadAttachment(picked: File, options: AttachmentUpload):
   };
 }
 
-/** Brings a file as it is to the account's media servers, encrypted where the chat is. */
+/** Uploads a file unchanged to the account's media servers, encrypted if the chat is. */
 export async function uploadSealed(
   file: File,
   { expiration, isEncrypted, onUploading, signal, uploads }: AttachmentUpload,
@@ -126,11 +126,12 @@ export async function uploadSealed(
   const url = tags[0]?.[1];
   if (!url) throw new Error('The media server has named no address');
   if (file.size <= MAX_KEPT_BYTES) rememberAttachmentBlob(url, encryption, file);
-  // The servers' `ox` of an encrypted file is that of what they got; readers check what they have opened.
+  // For encrypted files, the servers' `ox` is the hash of the encrypted data, but readers compare it with the decrypted
+  // file.
   return { url, encryption, entries: encryption ? withEntry(tags, 'ox', undefined) : tags };
 }
 
-/** Its address; a file is worth sending without one. */
+/** The poster's URL; `undefined` if its upload fails, because the file can be sent without it. */
 async function uploadPoster(poster: File, options: AttachmentUpload): Promise<string | undefined> {
   try {
     return (await options.uploads.upload(poster, options))[0]?.[1];
@@ -142,7 +143,10 @@ async function uploadPoster(poster: File, options: AttachmentUpload): Promise<st
 
 const extensionOf = (name: string): string => /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
 
-/** Many systems name no type, or a wrong one. Photos and films are known all the same, so that their details go. */
+/**
+ * Many systems report no MIME type or a wrong one. Photos and videos are recognised by their content, so that their
+ * metadata is always removed.
+ */
 async function withDetectedType(file: File): Promise<File> {
   const extension = extensionOf(file.name);
   const named = modelMimeForExtension(extension) ?? (file.type || mimeFromExtension(extension));
@@ -165,7 +169,7 @@ interface Prepared {
   /** In seconds. */
   readonly duration?: number | undefined;
   readonly poster?: File | undefined;
-  /** Further entries. */
+  /** Further `imeta` entries. */
   readonly facts?: Readonly<Record<string, string>> | undefined;
 }
 

@@ -32,7 +32,7 @@ import { trayOf } from './tray.ts';
 import { AttachmentRefusal, requireSourceFits, uploadAttachment } from './upload-attachment.ts';
 import { useDraftAttachments } from './use-draft-attachments.ts';
 
-/** Of all composers together: more would slow each other down. */
+/** Limits the uploads of all composers together, because parallel ones slow each other down. */
 const uploadInTurn = createQueue(3);
 
 const MESSAGES = messageDescriptorMap({
@@ -42,31 +42,34 @@ const MESSAGES = messageDescriptorMap({
 
 export interface AttachmentsOptions {
   readonly isEncrypted: boolean;
-  /** How long messages of this chat stay, in seconds; 0 for good. */
+  /** The lifetime of messages in this chat, in seconds; 0 if they are kept. */
   readonly lifetimeSecs: number;
-  /** Of the composer, whose draft keeps what lies on the servers unencrypted. */
+  /** Identifies the composer, whose draft also stores unencrypted attachments. */
   readonly composerKey: string;
   readonly onChange: (attached: Attached) => void;
 }
 
-/** The files of one message: what is there, and the ways to add more. */
+/** The files attached to a message, and the functions to add and change them. */
 export interface Attachments {
   readonly items: readonly TrayItem[];
   readonly enqueue: (sources: Iterable<UploadSource>, options?: SourceOptions) => void;
-  /** A picture that lies on the web already, such as a sticker. `dim` is its width, "x" and height. */
+  /**
+   * Attaches an image that is already on the web, such as a sticker. `dim` has the form "width x height", without
+   * spaces.
+   */
   readonly addRemoteImage: (url: string, mime: string, dim?: string) => void;
-  /** Files that lie on a server, such as those of a message that is forwarded. */
+  /** Attaches files that are already on a server, such as those of a forwarded message. */
   readonly addSent: (attachments: readonly Attachment[]) => void;
   readonly cancel: (id: number) => void;
   readonly remove: (url: string) => void;
   readonly change: (url: string, change: AttachmentChange) => void;
-  /** By a new version, which takes its place once it is there. */
+  /** Replaces a file after its new version has been uploaded. */
   readonly replace: (url: string, file: File) => void;
 }
 
 let lastId = 0;
 
-/** From the first pick to the sending. */
+/** Manages the files from picking to sending. */
 export function useAttachments(options: AttachmentsOptions): Attachments {
   const { composerKey, isEncrypted, lifetimeSecs, onChange } = options;
   const [tray] = useState(() => trayOf(composerKey));
@@ -111,7 +114,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
           onUploading: () => report({ phase: 'uploading' }),
         });
       };
-      // Whoever cancels makes room for the next one at once, however long a signer or a worker takes to notice.
+      // Cancelling frees the slot for the next upload immediately, even if a signer or worker is slow to stop.
       const attachment = await uploadInTurn(() => abortable(load(), signal));
       const icon = attachment.icon ?? (preview && (await asDataUrl(preview)));
       if (!signal.aborted) {
@@ -164,7 +167,9 @@ const isPending = (item: TrayItem, id: number | undefined) => item.kind === 'pen
 const isAttachment = (item: TrayItem, url: string): item is AttachedItem =>
   item.kind === 'attachment' && item.url === url;
 
-/** In the place of its upload. The same file twice is one attachment, which keeps its first place. */
+/**
+ * Replaces the pending upload with its attachment. If the same file is attached twice, the first one stays in place.
+ */
 function withAttachment(items: readonly TrayItem[], attachment: Attachment, uploadId?: number): readonly TrayItem[] {
   const former = items.find((each): each is AttachedItem => isAttachment(each, attachment.url));
   const entries = mergeAttachmentEntries(former?.entries, attachment.entries);
@@ -174,7 +179,7 @@ function withAttachment(items: readonly TrayItem[], attachment: Attachment, uplo
   return items.map((each) => (isPending(each, uploadId) ? item : each));
 }
 
-/** What the person has said about the former version holds for the new one. */
+/** The new version takes over the description and spoiler mark of the previous one. */
 function inPlaceOf(formerUrl: string | undefined, url: string, items: readonly TrayItem[]): readonly TrayItem[] {
   const former = items.find((each): each is AttachedItem => each.kind === 'attachment' && each.url === formerUrl);
   const next = items.find((each): each is AttachedItem => isAttachment(each, url));
@@ -183,7 +188,7 @@ function inPlaceOf(formerUrl: string | undefined, url: string, items: readonly T
   return items.filter((each) => each !== next).map((each) => (each === former ? item : each));
 }
 
-/** What may go well the next time needs no second search for the file. */
+/** Offers to retry if that might succeed, so that the user needn't pick the file again. */
 function tellFailure(error: unknown, retry: (() => void) | undefined): ToastHandle {
   const refusal = error instanceof AttachmentRefusal ? error : undefined;
   const failure = {
@@ -200,7 +205,7 @@ function attachedOf(
 ): Attached {
   if (items.length === 0) return NOTHING_ATTACHED;
   const attachments = items.filter((item) => item.kind === 'attachment');
-  // A command has a text of its own; the files beside it wait for the next message, as those that are on their way.
+  // A command sends its own text. Attached files then wait for the next message, as do pending uploads.
   const namedIn = (text: string) => attachments.filter(({ url }) => text.includes(url));
   return {
     urls: attachments.map(({ url }) => url),

@@ -41,7 +41,7 @@ test('an encrypted file stays beside its text box while the page lives, and the 
   expect(toast).not.toHaveBeenCalled();
   again.close();
 
-  // As a page that was opened anew.
+  // Simulates a page that was opened again.
   closeTrays();
   resetComposerDrafts();
   const later = await openComposer();

@@ -15,12 +15,12 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** In place of the address of a file that goes with the page. */
+/** Stored instead of the URL of a file that can't outlive the page. */
 const GOES_WITH_PAGE = '';
 
 /**
- * Files that lie on the servers as they are come back with the text of a draft, also on another page. The key of an
- * encrypted one is never stored, so only its name is left there, as of one that was still on its way.
+ * Stores the attached files with the draft, also for the next page load. The keys of encrypted files are never stored,
+ * so only the names of these, and of pending uploads, are kept.
  */
 export function useDraftAttachments(key: string, items: readonly TrayItem[], tray: Tray): void {
   const stored = useRef<string>(undefined);
@@ -46,7 +46,7 @@ export function useDraftAttachments(key: string, items: readonly TrayItem[], tra
         const label = entryOf(entries, 'name') ?? attachmentLabelFromUrl(url, entryOf(entries, 'm') ?? '');
         return { kind: 'attachment', url, entries, label };
       });
-      // What was added meanwhile comes after them, and is stored below.
+      // Files that were added meanwhile follow them, and are stored by the effect below.
       tray.change((current) => [...kept.filter((item) => !current.some((each) => isSameFile(each, item))), ...current]);
     });
     return () => {

@@ -5,10 +5,10 @@ import type { UploadSource } from './types.ts';
 
 const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable=false])';
 
-/** Composers on the screen, the one that was used last at the end: it takes what is pasted beside every text box. */
+/** The mounted composers, most recently used last. The last one receives files that are pasted outside text fields. */
 const composers: Element[] = [];
 
-/** Files that are dropped on the composer or pasted. Returns whether some are held over it. */
+/** Accepts files that are dropped on the composer or pasted. Returns whether a drag is over it. */
 export function useFileIntake(
   area: RefObject<HTMLElement | null>,
   enqueue: (sources: Iterable<UploadSource>) => void,
@@ -52,7 +52,7 @@ export function useFileIntake(
     const onLeave = ({ relatedTarget }: DragEvent) => {
       if (!element.contains(relatedTarget as Node | null)) setDragged(false);
     };
-    // The browser would open a file that misses the composer in place of the program, with all that is attached already.
+    // By default, the browser would open a file that misses the composer and leave the app, losing all attachments.
     const onMissed = (event: DragEvent) => {
       if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
       event.preventDefault();

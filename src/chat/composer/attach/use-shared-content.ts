@@ -8,13 +8,13 @@ import { attachmentOfTag } from './attachment-entries.ts';
 import type { Attachments } from './use-attachments.tsx';
 
 export interface SharedContentOptions {
-  /** The path under which this conversation is chosen. */
+  /** The route by which this conversation is chosen when sharing. */
   readonly shareRoute?: string | undefined;
-  /** The text goes into the message, whose tags may need these. */
+  /** Inserts the text into the message. The tags may be needed with it. */
   readonly onShared: (text: string, tags: readonly string[][]) => void;
 }
 
-/** Puts what somebody shares or forwards to this conversation into its next message. */
+/** Adds content that was shared or forwarded to this conversation to its next message. */
 export function useSharedContent(
   { onShared, shareRoute }: SharedContentOptions,
   composerKey: string,
@@ -36,7 +36,7 @@ export function useSharedContent(
     if (!shareRoute) return undefined;
     let isGone = false;
     let stop = () => {};
-    // The draft comes first, and what is shared stands below it.
+    // The draft is loaded first; shared content is added below it.
     void draftReady(composerKey).then(() => {
       if (isGone) return;
       take();

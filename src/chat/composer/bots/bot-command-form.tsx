@@ -35,7 +35,7 @@ export interface BotCommandFormProps {
   readonly onCancel: () => void;
 }
 
-/** The arguments of a bot's command, one after the other. Everything can be done from the keyboard. */
+/** A form for the arguments of a bot's command, one after another. It can be used entirely by keyboard. */
 export function BotCommandForm({ entry, people, onSubmit, onCancel }: BotCommandFormProps) {
   const { formatMessage } = useAppIntl();
   const { args, name } = entry.command;
@@ -267,7 +267,7 @@ function SuggestionList({ id, label, suggestions, highlighted, onChoose }: Sugge
       id={id}
       role="listbox"
       aria-label={label}
-      // Above the line that says which command this is.
+      // Positioned above the line that names the command.
       className="menu cut frame absolute start-0 bottom-full z-20 mb-9 touch:mb-14 max-h-48 w-max max-w-60 min-w-36 overflow-y-auto"
     >
       {suggestions.map((suggestion, index) => (

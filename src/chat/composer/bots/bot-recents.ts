@@ -7,12 +7,12 @@ const MAX_RECENTS = 8;
 
 export const botRecentOf = ({ bot, command }: BotCommandEntry): string => `${bot}:${command.name}`;
 
-/** The commands that an account has run last, the newest first. */
+/** The commands that the account has run most recently, newest first. */
 export function readBotRecents(pubkey: string | undefined): readonly string[] {
   try {
     return valueOf(list(text), JSON.parse(readLocal(botRecentsKey(pubkey)) ?? '')) ?? [];
   } catch {
-    return []; // None were stored.
+    return []; // Nothing was stored.
   }
 }
 

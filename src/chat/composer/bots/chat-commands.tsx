@@ -18,13 +18,13 @@ export interface ChatCommandsProps extends Pick<
 > {
   readonly writer: Writer;
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** Where the form of a command stands. */
+  /** The element in which a command's form is shown. */
   readonly place: HTMLElement | null;
 }
 
 const NOBODY: readonly string[] = [];
 
-/** The commands of a chat: the program's own, and those of the bots in it. */
+/** The commands of a chat: built-in ones, and those of its bots. */
 export function ChatCommands({ writer, textareaRef, place, bots, ...chat }: ChatCommandsProps) {
   const { rich } = writer;
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
@@ -60,7 +60,7 @@ export function ChatCommands({ writer, textareaRef, place, bots, ...chat }: Chat
       toast({ variant: 'destructive', title: `/${command.name}`, description });
       return true;
     }
-    // Nobody knows which bot is meant, so each of them may read it.
+    // Several bots have this command, so the line is sent as an ordinary message that each of them can read.
     if (ambiguous) return false;
     run(found, line);
     return true;

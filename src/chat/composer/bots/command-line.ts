@@ -1,4 +1,4 @@
-// What people send to a bot: a slash, the command's name, and its arguments in their order.
+// The text format of bot commands: a slash, the command's name, and its arguments in order.
 import { safeNpubEncode, toHexPubkey } from '#src/core/nostr/nip19.ts';
 import {
   utf8Length,
@@ -12,7 +12,7 @@ export const MAX_ARG_VALUE_BYTES = 1_024;
 
 export interface BotInvocation extends BotCommandEntry {
   readonly args: readonly string[];
-  /** Several bots offer the command, and nobody has chosen one. */
+  /** Several bots offer the command, and none was selected. */
   readonly ambiguous: boolean;
 }
 
@@ -22,7 +22,7 @@ const SPACE = /[ \t\n\r\f]*/y;
 const QUOTED = /"((?:\\["\\]|\\(?!["\\])|[^"\\])*)"/y;
 const BARE = /[^ \t\n\r\f]+/y;
 
-/** White space parts the tokens; what stands in double quotes is one. */
+/** Tokens are separated by white space; text in double quotes is one token. */
 function nextCommandToken(text: string, position: number): Token {
   const start = position + (matchAt(SPACE, text, position)?.[0].length ?? 0);
   if (start >= text.length) return 'end';
@@ -40,7 +40,7 @@ function matchAt(pattern: RegExp, text: string, position: number): RegExpExecArr
   return pattern.exec(text);
 }
 
-/** Nothing for a text that runs no command of these bots. */
+/** `undefined` if the text doesn't run a command of these bots. */
 export function parseBotInvocation(
   text: string,
   entries: readonly BotCommandEntry[],
@@ -64,7 +64,7 @@ function readArgs(line: string, start: number, declared: readonly BotCommandArg[
     if (token === 'end') break;
     if (token === 'malformed') return undefined;
     const rest = line.slice(position).replace(/^[ \t\n\r\f]+/, '');
-    // The last text needs no quotes.
+    // A text argument at the end needs no quotes.
     const isRest = args.length === declared.length - 1 && type === 'string' && !rest.startsWith('"');
     const value = isRest ? rest : token.value;
     if (utf8Length(value) > MAX_ARG_VALUE_BYTES) return undefined;
@@ -87,7 +87,7 @@ const CHECKS: Readonly<
   user: [(value) => normalizeNpub(value) !== undefined, 'not an npub'],
 };
 
-/** What is wrong with a value, as the command's makers say it. */
+/** The problem with a value, in English as bots report it. */
 export function validateBotArg({ choices, type }: BotCommandArg, value: string): string | undefined {
   if (type === 'choice') return choices.includes(value) ? undefined : `not one of ${choices.join(', ')}`;
   const [isRight, fault] = CHECKS[type];
@@ -114,7 +114,7 @@ function normalizeNpub(value: string): string | undefined {
   return pubkey && safeNpubEncode(pubkey);
 }
 
-/** The line that gives these values back when it is read. */
+/** Formats the command so that parsing it returns the same values. */
 export function formatBotInvocation(name: string, values: readonly string[]): string {
   const written = values.map((value) =>
     value === '' || /[\s"]/.test(value) ? `"${value.replace(/["\\]/g, String.raw`\$&`)}"` : value,
@@ -124,7 +124,7 @@ export function formatBotInvocation(name: string, values: readonly string[]): st
 
 const TYPE_LABELS: Partial<Record<BotArgType, string>> = { string: 'text', bool: 'true|false', user: 'npub' };
 
-/** Such as "/roll <count:int> [sides:int]". */
+/** For example "/roll <count:int> [sides:int]". */
 export function botCommandUsage({ args, name }: BotCommand): string {
   const shown = args.map(({ name: argName, required, type }) => {
     const label = `${argName}:${TYPE_LABELS[type] ?? type}`;

@@ -1,4 +1,5 @@
-// The list of commands that a bot publishes (kind 10304). It comes from outside, so one fault refuses the whole list.
+// The list of commands that a bot publishes (kind 10304). It is foreign input, so a single error invalidates the whole
+// list.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import {
   either,
@@ -40,7 +41,7 @@ export interface BotCommand {
   readonly args: readonly BotCommandArg[];
 }
 
-/** A command that a bot of the room offers. Several bots may offer the same one. */
+/** A command offered by a bot of the chat. Several bots may offer the same one. */
 export interface BotCommandEntry {
   readonly bot: string;
   readonly command: BotCommand;
@@ -67,7 +68,7 @@ const typedArgument = either(
     choices: optional(where(list(text), ({ length }) => length === 0)),
   }),
 );
-/** Of a type that later programs know. */
+/** An argument of a type that newer versions may define. */
 const otherArgument = object({ ...argument, type: where(text, (type) => type !== '' && !isKnownType(type)) });
 
 const hasOwnNames = (items: readonly { readonly name: string }[]): boolean =>
@@ -90,7 +91,7 @@ const commandList = object({
   commands: optional(where(list(command), (all) => all.length <= MAX_BOT_COMMANDS && hasOwnNames(all))),
 });
 
-/** Commands with an argument of an unknown type are left out; the others stay. */
+/** Leaves out commands with arguments of unknown types. */
 export function parseBotCommandList(content: string): readonly BotCommand[] | undefined {
   if (utf8Length(content) > MAX_COMMAND_LIST_BYTES) return undefined;
   const found = valueOf(commandList, parseJsonObject(content));

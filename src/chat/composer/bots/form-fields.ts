@@ -1,4 +1,4 @@
-// The arguments of a bot's command while somebody fills them in.
+// The state of the form for a bot command's arguments.
 import {
   formatBotInvocation,
   MAX_ARG_VALUE_BYTES,
@@ -10,12 +10,12 @@ import { utf8Length, type BotArgType, type BotCommandEntry } from './command-lis
 
 export interface ArgField {
   readonly text: string;
-  /** Of the member who was chosen: the field shows the name. */
+  /** The selected member; the field then shows the name. */
   readonly npub?: string | undefined;
   readonly isWrong?: boolean;
 }
 
-/** What a field takes of what was typed. */
+/** Removes characters that the field doesn't accept. */
 export function cleanTyped(type: BotArgType, typed: string): string {
   if (type !== 'int' && type !== 'number') return typed;
   const sign = /^[^\d.]*-/.test(typed) ? '-' : '';
@@ -26,7 +26,7 @@ export function cleanTyped(type: BotArgType, typed: string): string {
 
 export type PlannedLine = { readonly line: string } | { readonly wrongAt: number };
 
-/** Arguments are bound by their position, so only the last ones may be left out. */
+/** Arguments are positional, so only trailing ones may be left out. */
 export function planCommandLine(entry: BotCommandEntry, fields: readonly ArgField[]): PlannedLine {
   const { args, name } = entry.command;
   const values = args.map((_, index) => (fields[index]?.npub ?? fields[index]?.text ?? '').trim());

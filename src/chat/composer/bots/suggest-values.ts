@@ -1,18 +1,18 @@
 import type { BotCommandArg, BotArgType } from './command-list.ts';
 
-/** What can stand in a field that is chosen and not typed. */
+/** Suggested values for a field. */
 export interface Suggestion {
   readonly value: string;
   readonly label: string;
   readonly isPerson?: boolean;
-  /** The argument is left out. */
+  /** Leaves out the argument. */
   readonly isSkip?: boolean;
 }
 
 export interface RoomPeople {
   readonly members: readonly string[];
   readonly names: ReadonlyMap<string, string>;
-  /** Whoever wrote last comes first. */
+  /** Most recent authors first. */
   readonly recentAuthors: readonly string[];
 }
 

@@ -1,4 +1,4 @@
-// Which people of a room are programs, and the commands that they offer.
+// Finds out which members of a room are bots, and which commands they offer.
 import { useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
@@ -17,16 +17,16 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { crowdOf } from '../crowd-of.ts';
 import { BOT_COMMANDS_KIND, parseBotCommandList, type BotCommandEntry } from './command-list.ts';
 
-/** Who among some people is a program, as these relays say. */
+/** Key for which of these people are bots, according to these relays. */
 const botFlagsKey = (crowd: string, relays: readonly string[]) => ['bot-flags', crowd, relays.join(',')] as const;
-/** The commands of some bots. */
+/** Key for the commands of these bots. */
 const botManifestsKey = (bots: readonly string[], relays: readonly string[]) =>
   ['bot-manifests', bots.join(','), relays.join(',')] as const;
 
 const BOT_FLAG_TTL_MS = 300_000;
 const FLAGS_GC_MS = 1_800_000;
 const MANIFESTS_GC_MS = 3_600_000;
-/** Relays give a few hundred events at a time. */
+/** Relays return a few hundred events at a time. */
 const AUTHOR_QUERY_BATCH = 250;
 
 interface BotFlag {
@@ -35,16 +35,16 @@ interface BotFlag {
   readonly name: string | undefined;
 }
 
-/** What is known of each person, in whichever room they were asked for. */
+/** What is known about each person, in all rooms. */
 const botFlags = new Map<string, BotFlag>();
-/** One check after the other: two composers that ask for the same people cause one request. */
+/** Checks run one after the other, so that two composers with the same people cause a single request. */
 let lastCheck: Promise<unknown> = Promise.resolve();
 
 export interface RoomBots {
   readonly entries: readonly BotCommandEntry[];
-  /** Also those without commands. */
+  /** Includes bots without commands. */
   readonly bots: readonly string[];
-  /** Of everybody who has one. */
+  /** The names of everybody who has one. */
   readonly names: ReadonlyMap<string, string>;
   readonly isLoading: boolean;
 }
@@ -57,7 +57,8 @@ export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
   const { mutedPubkeys } = useContext(MuteListContext);
   const appRelays = useSetting('appRelays');
   const relays = normalizeRelayList([...roomRelays, ...appRelays]).toSorted();
-  // Composers draw with each letter. The compiler keeps the list of relays between letters only when other hooks take it.
+  // Composers render with each key press. React's compiler only caches the list of relays if it is passed to other
+  // hooks.
   const flags = usePeopleFlags(pubkeys, relays);
   const bots = flags.data?.bots ?? NOBODY;
   const manifests = useManifests(bots, relays);
@@ -76,7 +77,7 @@ function usePeopleFlags(people: readonly string[], relays: readonly RelayUrl[]) 
     queryKey: botFlagsKey(crowdOf(people), relays),
     queryFn: ({ signal }) => {
       const check = lastCheck.then(async () =>
-        // A community can have thousands of members, and nearly all are people.
+        // A low-priority request: a community can have thousands of members, and nearly all of them are people.
         checkFlags(people, { source: patientRelay(nostr.group(relays), 'bulk'), store: await eventStore, signal }),
       );
       lastCheck = check.catch(() => {});
@@ -161,7 +162,7 @@ async function queryAuthorsInBatches(
   for (let start = 0; start < authors.length; start += AUTHOR_QUERY_BATCH) {
     const batch = authors.slice(start, start + AUTHOR_QUERY_BATCH);
     const events = await source.query([{ kinds: [kind], authors: batch }], { signal });
-    // A request that was given up says nothing about people.
+    // An aborted request says nothing about the people.
     signal.throwIfAborted();
     onBatch(
       batch,
@@ -170,7 +171,7 @@ async function queryAuthorsInBatches(
   }
 }
 
-/** Of two editions from one second the first stays. */
+/** Of two events with the same timestamp, the first is kept. */
 function newestPerAuthor(events: readonly Rumor[]): Map<string, Rumor> {
   const newest = new Map<string, Rumor>();
   for (const event of events) {

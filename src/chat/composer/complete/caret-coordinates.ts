@@ -38,7 +38,7 @@ export interface CaretPoint {
   readonly left: number;
 }
 
-/** Where a character of a text field is drawn, from the field's own corner and as it is scrolled now. */
+/** The position of a character in a text field, relative to the field's corner and its current scroll position. */
 export function caretCoordinates(field: HTMLTextAreaElement | HTMLInputElement, position: number): CaretPoint {
   const mirror = document.createElement('div');
   const style = getComputedStyle(field);
@@ -49,12 +49,13 @@ export function caretCoordinates(field: HTMLTextAreaElement | HTMLInputElement, 
     top: '0',
     left: '0',
     visibility: 'hidden',
-    // Without the field's scroll bar the lines would break elsewhere.
+    // Without the field's scroll bar, lines would break differently.
     overflow: field.scrollHeight > field.clientHeight ? 'hidden scroll' : 'hidden',
     whiteSpace: isLine ? 'pre' : 'pre-wrap',
     overflowWrap: isLine ? 'normal' : 'break-word',
   });
-  // The whole text, since a word that doesn't fit moves to the next line as a whole; an end that can be measured.
+  // Needs the whole text, because a word that doesn't fit wraps as a whole. The zero-width space makes the end
+  // measurable.
   const text = document.createTextNode(`${field.value}\u200B`);
   mirror.append(text);
   document.body.append(mirror);

@@ -22,13 +22,13 @@ const COUNT = {
 
 export interface Completion {
   readonly key: string;
-  /** Above the row, where another kind of suggestions begins. */
+  /** Shown above the row if a new group of suggestions begins. */
   readonly heading?: ReactNode;
   readonly row: ReactNode;
   readonly choose: () => void;
 }
 
-/** What is completed, and where the list stands. */
+/** The word being completed, and the position of the list. */
 export interface CompletionState extends Pick<TypedQueryState, 'close' | 'renderPortal'> {
   readonly open: { readonly query: string; readonly place: CSSProperties } | undefined;
 }
@@ -38,18 +38,18 @@ export interface CompletionListProps {
   readonly state: CompletionState;
   readonly label: string;
   readonly completions: readonly Completion[];
-  /** Marks the rows, as in `data-emoji-item`. */
+  /** An attribute for the rows, such as `data-emoji-item`. */
   readonly marker: `data-${string}-item`;
-  /** Below the rows, also when there are none: that more are on their way. */
+  /** Shown below the rows, even if there are none, for instance while more are loading. */
   readonly note?: ReactNode;
-  /** Tab leads on to what follows the field. */
+  /** The Tab key moves the focus on instead of choosing a suggestion. */
   readonly ignoresTab?: boolean;
   readonly className?: string;
 }
 
 /**
- * Suggestions above a text area, which keeps the focus. While there are some, the keys that move and choose belong to the
- * list; a screen reader follows it through the text area.
+ * Suggestions above a text area, which keeps the focus. While the list is open, it handles the keys for moving and
+ * choosing; screen readers follow it through attributes of the text area.
  */
 export function CompletionList({
   textareaRef,
@@ -68,11 +68,11 @@ export function CompletionList({
   const [moved, setMoved] = useState<{ readonly query: string; readonly index: number }>();
   const isShown = open !== undefined && completions.length > 0;
   const isOpen = isShown || (open !== undefined && Boolean(note));
-  // Each new letter begins with the best match again.
+  // Each further character highlights the best match again.
   const highlighted = open && moved?.query === open.query ? Math.min(moved.index, completions.length - 1) : 0;
 
   const press = useEffectEvent((event: KeyboardEvent) => {
-    // The code 229 alone tells of the key that has ended the composing in some browsers.
+    // In some browsers, key code 229 is the only sign of the key that ends composing.
     if (event.isComposing || event.keyCode === 229) return;
     if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     const move = (step: number) =>
@@ -86,10 +86,11 @@ export function CompletionList({
     event.preventDefault();
     event.stopImmediatePropagation();
   });
-  // From the moment when it is drawn: an Enter for the list must not send the message.
+  // A layout effect, because the listener must exist as soon as the list is visible: otherwise Enter would send the
+  // message.
   useLayoutEffect(() => {
     if (!isOpen) return undefined;
-    // Ahead of everybody: a dialog around the composer listens for Escape on the way down.
+    // Listens on the window, to run before a surrounding dialog that captures Escape.
     const listen = (event: KeyboardEvent) => event.target === textareaRef.current && press(event);
     window.addEventListener('keydown', listen, { capture: true });
     return () => window.removeEventListener('keydown', listen, { capture: true });

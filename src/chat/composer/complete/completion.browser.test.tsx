@@ -28,7 +28,7 @@ const renderMentions = (props: Partial<MentionAutocompleteProps> = {}, options: 
     ),
   });
 
-/** What stands first in each row. */
+/** The first text in each row. */
 const options = () =>
   page
     .getByRole('option')
@@ -63,7 +63,7 @@ test('Enter that has ended what an input method composes chooses nobody', async 
   await box.click();
   await userEvent.keyboard('@an');
   await expect.element(highlighted()).toHaveTextContent('Ann');
-  // Some browsers tell of it with nothing but this code.
+  // Some browsers report the composing key only with this key code.
   await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
   expect(field.value).toBe('@an');
   await userEvent.keyboard('{Enter}');

@@ -1,7 +1,7 @@
 import type { EmojiMartData } from '@emoji-mart/data';
 import { useEffect, useState } from 'react';
 
-/** What is offered for a shortcode: its data, and every word that finds it. */
+/** The data needed to complete a shortcode. */
 export interface StandardEmoji {
   readonly id: string;
   readonly name: string;
@@ -13,12 +13,12 @@ let loading: Promise<EmojiMartData> | undefined;
 let loaded: EmojiMartData | undefined;
 const searchLists = new WeakMap<EmojiMartData, readonly StandardEmoji[]>();
 
-/** Loads the names of all emoji, which are too many to load with the program. */
+/** Loads the names of all emoji on demand, because they are too large for the initial script. */
 export function loadEmojiData(): Promise<EmojiMartData> {
   loading ??= import('@emoji-mart/data').then(
     (module) => (loaded = module.default as EmojiMartData),
     (error: unknown) => {
-      // The next colon tries again.
+      // The next colon triggers another attempt.
       loading = undefined;
       throw error;
     },
@@ -28,7 +28,7 @@ export function loadEmojiData(): Promise<EmojiMartData> {
 
 export const loadedEmojiData = (): EmojiMartData | undefined => loaded;
 
-/** The data as soon as it is there; loads it when it is first needed. */
+/** The emoji data; `undefined` until it has loaded. Loading starts when it is first needed. */
 export function useEmojiData(enabled: boolean): EmojiMartData | undefined {
   const [data, setData] = useState(loaded);
   useEffect(() => {
@@ -36,7 +36,7 @@ export function useEmojiData(enabled: boolean): EmojiMartData | undefined {
     let isHere = true;
     loadEmojiData().then(
       (emojis) => isHere && setData(emojis),
-      () => {}, // Custom emoji are offered without it.
+      () => {}, // Custom emoji are still offered.
     );
     return () => {
       isHere = false;
@@ -60,7 +60,7 @@ function flattenEmojiData({ emojis, aliases }: EmojiMartData): StandardEmoji[] {
   });
 }
 
-/** The character behind a shortcode, which may be an older name of it. */
+/** The emoji of a shortcode, which may be an older alias. */
 export function lookupNativeEmoji(shortcode: string): string | undefined {
   const id = shortcode.toLowerCase();
   if (!loaded) return undefined;

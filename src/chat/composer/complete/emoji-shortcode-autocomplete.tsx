@@ -19,13 +19,13 @@ const MAX_QUERY = 32;
 
 export interface EmojiShortcodeAutocompleteProps {
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** What the text area shows. */
+  /** The text in the text area. */
   readonly content: string;
   readonly onInsertEmoji: (edit: Edit) => void;
   readonly onCustomEmojiInsert?: (emoji: CustomEmoji) => void;
 }
 
-/** Offers emoji while their name is typed behind a colon. */
+/** Suggests emoji while a shortcode is typed after a colon. */
 export function EmojiShortcodeAutocomplete({
   textareaRef,
   content,

@@ -9,9 +9,9 @@ import {
   type StandardEmoji,
 } from './emoji-data.ts';
 
-/** Exactly one of `native` and `customUrl` is there. */
+/** Has either `native` or `customUrl`. */
 export interface EmojiSuggestion {
-  /** With "custom:" in front for custom emoji. */
+  /** Prefixed with "custom:" for custom emoji. */
   readonly id: string;
   readonly name: string;
   readonly native?: string;
@@ -26,7 +26,10 @@ const EMOJI_AUTOCOMPLETE_LIMIT = 8;
 const SHORTCODE = /^[\w+-]+$/;
 const LETTER_OR_DIGIT = /[\p{L}\p{N}_]/u;
 
-/** The colon that opens the shortcode before the caret, or -1. One behind a letter or a digit opens none: 10:30, https: */
+/**
+ * The index of the colon that starts the shortcode before the caret, or -1. A colon after a letter or digit doesn't
+ * start one: 10:30, https:
+ */
 export function findShortcodeStart(text: string, caret: number): number {
   for (let at = caret - 1; at >= 0; at--) {
     const char = text.charAt(at);
@@ -36,11 +39,14 @@ export function findShortcodeStart(text: string, caret: number): number {
   return -1;
 }
 
-/** The emoji for a name whose closing colon was just typed. `excluded` are shortcodes that mean something else here. */
+/**
+ * Replaces a shortcode whose closing colon was just typed by its emoji. Shortcodes in `excluded` have another meaning
+ * here.
+ */
 export function completeTypedShortcode(text: string, caret: number, excluded: ReadonlySet<string>): Edit | null {
   if (text.charAt(caret - 1) !== ':') return null;
   if (!loadedEmojiData()) {
-    void loadEmojiData().catch(() => {}); // This one stays as typed, the next is completed.
+    void loadEmojiData().catch(() => {}); // This shortcode stays as typed; the next one can be replaced.
     return null;
   }
   const start = caret < 3 ? -1 : findShortcodeStart(text, caret - 1);
@@ -50,7 +56,7 @@ export function completeTypedShortcode(text: string, caret: number, excluded: Re
   return replacement === undefined ? null : { start, end: caret, replacement };
 }
 
-/** The best matches: custom emoji first, then by how an emoji matches. */
+/** The best matches: custom emoji first, then by quality of the match. */
 export function searchEmojiShortcodes(
   query: string,
   customEmojis: readonly CustomEmoji[],
@@ -78,7 +84,7 @@ export function searchEmojiShortcodes(
 
 const NO_MATCH = 100;
 
-/** 0 for the whole word, 1 for its beginning, 2 for a part of it. */
+/** 0 for the whole word, 1 for a prefix, 2 for any other part. */
 function scoreOf(wanted: string, word: string): number {
   if (word === wanted) return 0;
   if (word.startsWith(wanted)) return 1;

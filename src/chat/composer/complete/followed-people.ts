@@ -1,4 +1,4 @@
 import { createContext } from 'react';
 
-/** Whom the signed-in account follows, as public keys. Accounts know it and fill this in. */
+/** The public keys that the signed-in account follows. The accounts feature provides them. */
 export const FollowedPeopleContext = createContext<readonly string[]>([]);

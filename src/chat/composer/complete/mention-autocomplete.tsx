@@ -41,32 +41,32 @@ export interface MentionableRole {
   readonly name: string;
 }
 
-/** Somebody without a profile. */
+/** A person without a Nostr profile. */
 export interface NamedPeer {
   readonly id: string;
   readonly identity: DisplayIdentity;
-  /** What stands in a text that mentions them. */
+  /** The text that mentions the person. */
   readonly mention: string;
 }
 
 export interface MentionAutocompleteProps {
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** What the text area shows. */
+  /** The text of the text area. */
   readonly content: string;
   readonly onInsertMention: (edit: Edit) => void;
-  /** Only these people are offered. */
+  /** Suggests only these people. */
   readonly restrictToPubkeys?: readonly string[] | undefined;
   readonly allowEveryone?: boolean | undefined;
-  /** Whether the "@" at a position belongs to a mention that is there already. */
+  /** Whether the "@" at a position belongs to an existing mention. */
   readonly isMentionStart?: ((position: number) => boolean) | undefined;
   readonly peers?: readonly NamedPeer[] | undefined;
   readonly roles?: readonly MentionableRole[] | undefined;
   readonly onPickRole?: ((roleId: string) => void) | undefined;
-  /** Mentions whom a text names that was written before this was there. */
+  /** Finds the mentions in a text that was written before this component loaded. */
   readonly namesRef?: Ref<(text: string) => NamedText | undefined> | undefined;
 }
 
-/** Offers people, roles and everyone while a name is typed behind an "@". */
+/** Suggests people, roles and everyone while the user types a name after "@". */
 export function MentionAutocomplete({
   textareaRef,
   content,
@@ -95,7 +95,7 @@ export function MentionAutocomplete({
   const state = useTypedQuery({ textareaRef, content, find });
   const { open, close } = state;
   const query = open?.query.toLowerCase() ?? '';
-  // A closed list searches for nobody.
+  // A closed list doesn't search.
   const restricted = useRestrictedMentionCandidates(open && restrictToPubkeys ? restrictToPubkeys : NOBODY, query);
   const { data: found = [] } = useProfileSearch(restrictToPubkeys ? '' : query);
 
@@ -112,7 +112,7 @@ export function MentionAutocomplete({
   });
   const people = (restrictToPubkeys ? restricted : found).map((profile) => {
     const { event, pubkey } = profile;
-    // The text shows the name of somebody just chosen, whom nothing may have looked up yet.
+    // The text box shows the name of the chosen person, whose profile may not be cached yet.
     const remember = () => {
       if (event.id) seedAuthorProfile(queryClient, pubkey, event);
     };
@@ -142,7 +142,7 @@ export function MentionAutocomplete({
   );
 }
 
-/** An "@" at the beginning of a word, with what follows it up to the caret. */
+/** Finds an "@" at the start of a word, and the text between it and the caret. */
 function findTypedMention(text: string, caret: number): TypedQuery | undefined {
   const start = text.lastIndexOf('@', caret - 1);
   const query = text.slice(start + 1, caret);

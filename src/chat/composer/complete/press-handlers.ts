@@ -1,6 +1,6 @@
 import type { PointerEvent } from 'react';
 
-/** A finger that moved further scrolled the list. */
+/** A finger that moves further is scrolling the list. */
 const MAX_PRESS_MOVE_PX = 10;
 
 interface Press {
@@ -9,7 +9,7 @@ interface Press {
   readonly y: number;
 }
 
-/** There is one finger that chooses, whatever list it is on. */
+/** Shared by all lists, because only one finger can choose at a time. */
 let pending: Press | undefined;
 
 export interface PressHandlers {
@@ -19,8 +19,8 @@ export interface PressHandlers {
 }
 
 /**
- * For the rows of a list beside a text area, which keeps the focus, and with it the keyboard of a phone. A mouse chooses
- * when it goes down, a finger when it lifts.
+ * Handlers for the rows of a list beside a text area. They leave the focus in the text area, which keeps a phone's
+ * keyboard open. A mouse chooses on press, a finger on release.
  */
 export function pressHandlers(activate: () => void): PressHandlers {
   return {

@@ -1,27 +1,27 @@
-// One order for everywhere that a person is found by a few typed letters.
+// Ranks people by how well they match a search text. All searches for people use this order.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { plainLetters } from '#src/core/plain-letters.ts';
 import type { ProfileMetadata } from '#src/core/profiles/author-profile.ts';
 import { currentLocale } from '#src/i18n/translate.ts';
 
-/** A person on offer. */
+/** A search result. */
 export interface ProfileCandidate {
   readonly pubkey: string;
   readonly metadata: ProfileMetadata;
-  /** Of kind 0; empty for somebody whose profile is not known. */
+  /** The kind 0 event. Empty if the profile isn't known. */
   readonly event: Rumor;
 }
 
 type NamedPerson = Pick<ProfileCandidate, 'pubkey' | 'metadata'>;
 
-/** Whether every word of the query occurs in the person's names or address. */
+/** Whether each word of the query occurs in the person's names or NIP-05 address. */
 export function profileMatchesQuery({ metadata }: Pick<ProfileCandidate, 'metadata'>, query: string): boolean {
   const words = wordsOf(query);
   const haystack = haystackOf(metadata);
   return words.length > 0 && words.every((word) => haystack.includes(word));
 }
 
-/** How far a person is from the query; lower is better. */
+/** How well a person matches the query. Lower is better. */
 export function profileMatchScore({ metadata }: Pick<ProfileCandidate, 'metadata'>, query: string): number {
   return wordsOf(query).reduce((score, word) => score + wordMatchScore(metadata, word), 0);
 }
@@ -40,7 +40,7 @@ function wordMatchScore(metadata: ProfileMetadata, word: string): number {
 export const profileSortName = ({ metadata, pubkey }: NamedPerson): string =>
   (metadata.name || metadata.display_name || pubkey).toLowerCase();
 
-/** The best match first; equal ones by name. */
+/** Sorts by match, then by name. */
 export const rankProfiles = <Person extends NamedPerson>(
   profiles: readonly Person[],
   query: string,
@@ -49,7 +49,7 @@ export const rankProfiles = <Person extends NamedPerson>(
 
 type SortKeys = readonly (number | string)[];
 
-/** Sorts by numbers and texts, each looked up once. Of equal items the first stays first. */
+/** Sorts by numbers and texts, and computes the keys of each item only once. The sort is stable. */
 export function sortBy<Item>(items: readonly Item[], keysOf: (item: Item) => SortKeys, limit = Infinity): Item[] {
   const { compare } = new Intl.Collator(currentLocale());
   const order = (first: { readonly keys: SortKeys }, second: { readonly keys: SortKeys }): number => {
@@ -65,7 +65,7 @@ export function sortBy<Item>(items: readonly Item[], keysOf: (item: Item) => Sor
   return sorted.map(({ item }) => item);
 }
 
-/** A list shows ten of thousands, anew at each letter: only those are put in order. */
+/** A list shows ten of thousands of people, and changes with each letter, so only the best ones are sorted. */
 function firstOf<Item>(items: readonly Item[], order: (first: Item, second: Item) => number, limit: number): Item[] {
   const best: Item[] = [];
   for (const item of items) {
@@ -82,7 +82,7 @@ const wordsOf = (query: string): string[] => plainLetters(query).split(/\s+/).fi
 const namesOf = ({ name, display_name: displayName }: ProfileMetadata): string[] =>
   [name, displayName].flatMap((text) => (text ? [plainLetters(text)] : []));
 
-/** Thousands are searched with each letter. */
+/** Cached, because each key press searches thousands of profiles. */
 const haystacks = new WeakMap<ProfileMetadata, string>();
 
 function haystackOf(metadata: ProfileMetadata): string {

@@ -11,8 +11,8 @@ export interface NamedText {
 const TYPED_NAME = /(?<=^|\s)@([\p{L}\p{N}_-]+)/gu;
 
 /**
- * Mentions whom a text names in full, for somebody who wrote it before any name could be offered. Undefined while one of
- * the names belongs to nobody, or to several.
+ * Turns names that were typed in full into mentions, for users who were faster than the suggestions. Returns
+ * `undefined` if a name matches nobody or several people.
  */
 export function mentionTypedNames(
   text: string,

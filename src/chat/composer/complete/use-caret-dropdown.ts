@@ -8,21 +8,21 @@ const WINDOW_EDGE_PX = 8;
 export interface CaretDropdownOptions {
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
   readonly isOpen: boolean;
-  /** The dropdown would no longer stand where it belongs. */
+  /** Called when the dropdown's position would no longer be right. */
   readonly onClose: () => void;
   readonly dropdownWidth?: number;
 }
 
-/** From the edges of the window, for `position: fixed`. */
+/** Distances from the edges of the window, for `position: fixed`. */
 export interface DropdownPlace {
   readonly bottom: number;
   readonly left: number;
 }
 
 export interface CaretDropdown {
-  /** Above the text area, beginning at the caret as far as there is room. */
+  /** Places the dropdown above the text area, starting at the caret if there is room. */
   readonly computeBottomPosition: (caret: CaretPoint) => DropdownPlace;
-  /** Draws a dropdown, marked `data-autocomplete-dropdown`, over everything else. */
+  /** Renders a dropdown, marked with `data-autocomplete-dropdown`, above everything else. */
   readonly renderPortal: (dropdown: ReactNode) => ReactPortal;
 }
 
@@ -62,8 +62,8 @@ export function useCaretDropdown({
 }
 
 /**
- * A conversation follows its newest message, and a long text its caret: nobody has scrolled, and the text area stays. With
- * the list gone, the Enter that was to choose from it would send the message.
+ * Scrolling by the app must not close the list: a conversation follows its newest message, and a long text its caret.
+ * If the list closed, the Enter meant for it would send the message.
  */
 const isFollowing = (area: Element, { current: field }: CaretDropdownOptions['textareaRef']): boolean =>
   !area.contains(field?.parentNode ?? null) && area.scrollTop + area.clientHeight >= area.scrollHeight - 1;

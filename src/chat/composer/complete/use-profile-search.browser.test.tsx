@@ -14,7 +14,7 @@ import { useProfileSearch, useRestrictedMentionCandidates } from './use-profile-
 const profileOf = (name: string, created_at = 1) =>
   finalizeEvent({ kind: 0, created_at, tags: [], content: JSON.stringify({ name }) }, generateSecretKey());
 const joanna = profileOf('Joanna');
-/** The newest comes first among those who match as well. */
+/** Among equal matches, the newest profile comes first. */
 const anna = profileOf('Anna', 2);
 const annoying = profileOf('Annoying');
 const PROFILES = [joanna, anna, annoying, profileOf('Annabel')];
@@ -30,7 +30,7 @@ const MUTES = { mutedPubkeys: new Set([annoying.pubkey]), ready: true, wireReady
 
 const searches: string[] = [];
 
-/** Knows everybody but Oona, and searches their names; for hers it can't. */
+/** A relay that has all profiles except Oona's, and can't search for her name. */
 class Relay {
   onopen?: () => void;
   onclose?: () => void;
@@ -95,7 +95,7 @@ test('people come from the follow list and the relays, the best match first, mut
   await expect.poll(() => container.textContent).toBe(' | Anna Joanna');
   for (const text of ['a', 'an', 'ann']) {
     await rerender(search(text));
-    // Nobody is told that there is no such person before anybody has looked.
+    // "No such person" must not be shown before the search has finished.
     expect(container.textContent).toContain('… |');
   }
   await expect.poll(() => container.textContent).toBe('Anna Annabel Joanna | Anna Joanna');

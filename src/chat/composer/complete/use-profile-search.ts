@@ -18,7 +18,7 @@ import {
 import { useDebouncedValue } from './use-debounced-value.ts';
 import { toCandidate, useManyProfiles } from './use-many-profiles.ts';
 
-/** People whom search relays found for some letters. */
+/** Key for people whom search relays found. */
 const searchProfilesKey = (query: string) => ['search-profiles', query] as const;
 
 const SEARCH_TIMEOUT_MS = 5_000;
@@ -26,7 +26,7 @@ const SEARCH_FRESH_MS = 30_000;
 const SHOWN_CANDIDATES = 10;
 const SHOWN_FOLLOWED = 20;
 
-/** People found by typed letters: those whom the account follows, then whom search relays know. */
+/** Searches for people by name: first among those whom the user follows, then on search relays. */
 export function useProfileSearch(text: string) {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -39,7 +39,7 @@ export function useProfileSearch(text: string) {
     queryKey: searchProfilesKey(typed),
     queryFn: async ({ signal }) => {
       const events = await searchRelays(nostr, typed, signal);
-      // Whoever is chosen has a name at once.
+      // Their names are then known as soon as one of them is chosen.
       for (const event of events) seedAuthorProfile(queryClient, event.pubkey, event);
       return toCandidates(events);
     },
@@ -53,7 +53,7 @@ export function useProfileSearch(text: string) {
   const found = mergeFound(queryClient, { query, found: search.data, followedProfiles, followedPubkeys });
   return {
     ...search,
-    // While somebody types nobody has looked yet, which is not the same as nobody found.
+    // While the user is typing, the search hasn't started yet. That isn't the same as no results.
     isFetching: search.isFetching || typed !== wanted,
     data: found?.filter(({ pubkey }) => !mutedPubkeys.has(pubkey)),
     followedPubkeys,
@@ -73,7 +73,7 @@ function mergeFound(
 ): readonly ProfileCandidate[] | undefined {
   if (!query) return found;
   const followed = rankProfiles(matching(followedProfiles, query), query);
-  // Relays that can't search answer with anybody, and the last answer may be for fewer letters than are typed now.
+  // Relays without search support return arbitrary people, and the last result may belong to a shorter text.
   const fitting = matching(found ?? [], query);
   const isAnybodyFound = followed.length > 0 || fitting.length > 0;
   const met = isAnybodyFound ? followed : searchCachedAuthors(queryClient, query, followedPubkeys);
@@ -85,7 +85,7 @@ function mergeFound(
 const matching = (profiles: readonly ProfileCandidate[], query: string): ProfileCandidate[] =>
   profiles.filter((profile) => profileMatchesQuery(profile, query));
 
-/** Those of the people whom the account follows who match. */
+/** The people whom the user follows and who match the query. */
 export function useFollowedProfileMatches(query: string, enabled = true, limit = SHOWN_FOLLOWED): ProfileCandidate[] {
   const { mutedPubkeys } = useContext(MuteListContext);
   const followed = useManyProfiles(useContext(FollowedPeopleContext), enabled);
@@ -95,7 +95,7 @@ export function useFollowedProfileMatches(query: string, enabled = true, limit =
   return rankProfiles(shown, query, limit);
 }
 
-/** The best matches of a fixed list of people; without a query the first by name. */
+/** The best matches from a fixed list of people. Without a query, the first by name. */
 export function useRestrictedMentionCandidates(
   pubkeys: readonly string[],
   query: string,
@@ -103,9 +103,9 @@ export function useRestrictedMentionCandidates(
 ): ProfileCandidate[] {
   const queryClient = useQueryClient();
   const { mutedPubkeys } = useContext(MuteListContext);
-  // Somebody who has not written lately is in no cache yet, and must be found by name all the same.
+  // People who haven't written lately aren't cached yet, but must be found by name too.
   const profiles = useManyProfiles(pubkeys);
-  // There can be thousands, and only the query changes with each letter.
+  // Memoized, because there can be thousands of people, and only the query changes while typing.
   const candidates = useMemo(() => {
     const cached = queryClient.getQueriesData<AuthorProfile>({ queryKey: AUTHORS_KEY });
     const met = new Map(cached.map(([[, pubkey], profile]) => [pubkey, toCandidate(profile)]));
@@ -124,7 +124,7 @@ async function searchRelays(nostr: RelayPool, query: string, signal: AbortSignal
   return nostr.query([filter], { signal: stop }).catch(() => []);
 }
 
-/** People whose profile this page has met, whom the account follows first among equals. */
+/** Searches all profiles that this page has loaded. Of equal matches, people whom the user follows come first. */
 function searchCachedAuthors(
   queryClient: QueryClient,
   query: string,
@@ -141,7 +141,7 @@ function searchCachedAuthors(
   return sortBy(matching(profiles, query), keysOf, limit);
 }
 
-/** The newest profile of each person that can be read. */
+/** The newest valid profile of each person. */
 function toCandidates(events: readonly Rumor[]): ProfileCandidate[] {
   const newest = new Map<string, ProfileCandidate>();
   for (const event of events) {

@@ -7,7 +7,7 @@ export interface TextInsertion {
   readonly insertEmoji: (text: string) => void;
 }
 
-/** Writes into a controlled field that holds plain text. One with mentions is a `RichTextArea`. */
+/** Inserts text into a controlled plain-text field. For fields with mentions use `RichTextArea`. */
 export function useTextInsertion(
   fieldRef: RefObject<HTMLTextAreaElement | HTMLInputElement | null>,
   _content: string,

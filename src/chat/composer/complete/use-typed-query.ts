@@ -2,7 +2,10 @@ import { useEffect, useEffectEvent, useState, type RefObject } from 'react';
 import { caretCoordinates } from './caret-coordinates.ts';
 import { useCaretDropdown, type CaretDropdown, type DropdownPlace } from './use-caret-dropdown.ts';
 
-/** A word that asks for a list: where its first character, "@" or ":", stands and what follows it up to the caret. */
+/**
+ * A word that opens a list of suggestions: the index of its first character, "@" or ":", and the text from there to the
+ * caret.
+ */
 export interface TypedQuery {
   readonly start: number;
   readonly query: string;
@@ -10,7 +13,7 @@ export interface TypedQuery {
 
 export interface TypedQueryOptions {
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** What the text area shows. */
+  /** The text in the text area. */
   readonly content: string;
   readonly find: (text: string, caret: number) => TypedQuery | undefined;
   readonly dropdownWidth?: number;
@@ -21,7 +24,7 @@ export interface OpenQuery extends TypedQuery {
 }
 
 export interface TypedQueryState {
-  /** Undefined while no list is asked for. */
+  /** Undefined while no list is open. */
   readonly open: OpenQuery | undefined;
   readonly close: () => void;
   readonly renderPortal: CaretDropdown['renderPortal'];
@@ -29,7 +32,7 @@ export interface TypedQueryState {
 
 const CARET_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End']);
 
-/** Follows the word at the caret while a person types or moves. */
+/** Tracks the word at the caret while the user types or moves the caret. */
 export function useTypedQuery({ textareaRef, content, find, dropdownWidth }: TypedQueryOptions): TypedQueryState {
   const [open, setOpen] = useState<OpenQuery>();
   const close = () => setOpen(undefined);

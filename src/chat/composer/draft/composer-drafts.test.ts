@@ -20,13 +20,13 @@ test('two accounts of a device write in the same chat, and each keeps its own dr
   expect(draftOf(bob)).toBe('');
   write(bob, 'From Bob');
   expect(draftOf(ann)).toBe('From Ann');
-  write(ann, ''); // sent
+  write(ann, ''); // as after sending
   expect(draftOf(bob)).toBe('From Bob');
   write(ann, 'Ann again');
   write(bob, '');
   expect([draftOf(ann), draftOf(bob)]).toEqual(['Ann again', '']);
 
-  composerDrafts.reset(); // As on a page that has not read them yet.
+  composerDrafts.reset(); // Simulates a page that hasn't read the drafts yet.
   write(bob, '');
   await composerDrafts.ready();
   expect(draftOf(ann)).toBe('Ann again');

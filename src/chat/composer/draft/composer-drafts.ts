@@ -1,5 +1,5 @@
-// What people have written but not sent, for each chat. It outlives leaving the chat and reloading the page. Each tab keeps
-// its own; a new one begins with what was written last.
+// Unsent texts for each chat. They outlive leaving the chat and reloading the page. Each tab has its own drafts; a new
+// tab starts with the most recent ones.
 import { deviceMs } from '#src/core/clock.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -12,15 +12,18 @@ import { draftTab } from './draft-tab.ts';
 type Attachment = readonly [url: string, entries: readonly (readonly [name: string, value: string])[]];
 
 export interface ComposerDraft {
-  /** As the composer holds it: mentions are references, custom emoji shortcodes. */
+  /** The canonical text: mentions are references, custom emoji are shortcodes. */
   readonly content: string;
   readonly attachments: readonly Attachment[];
 }
 
 interface StoredDraft extends ComposerDraft {
-  /** Accounts share the chats of a device, but not what they write. Absent when nobody was signed in. */
+  /**
+   * The account that wrote the draft. Accounts share the chats of a device but not their drafts. Undefined if nobody
+   * was signed in.
+   */
   readonly author?: string;
-  /** When it was written, by the device's clock. Older builds had one draft for all tabs, and did not say. */
+  /** In milliseconds, by the device's clock. Undefined in drafts of older builds, which had one draft for all tabs. */
   readonly writtenMs?: number;
 }
 
@@ -28,26 +31,26 @@ const EMPTY_DRAFT: ComposerDraft = { content: '', attachments: [] };
 
 export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFIX });
 
-/** Begins the drafts of chats without a relay of their own, as devices have them. */
+/** The first part of keys for chats without a relay of their own. It is stored on devices and can't change. */
 const NO_RELAY = 'dm';
 
-/** Begins the id of a chat that leaves nothing on the device. Its drafts last as long as the page. */
+/** The prefix of ids of chats that store nothing on the device. Their drafts last as long as the page. */
 export const PASSING_CHAT = 'passing ';
 
 export const isPassing = (key: string): boolean => key.startsWith(`${NO_RELAY}:${PASSING_CHAT}`);
 const passingDrafts = new Map<string, ComposerDraft>();
 
-/** Names a composer: two of one chat, such as the channel's and a thread's, have different scopes. */
+/** Identifies a composer. Composers of the same chat, such as the channel's and a thread's, have different scopes. */
 export const composerKeyOf = (relayUrl: string | undefined, groupId: string, draftScope?: string): string =>
   [relayUrl ?? NO_RELAY, groupId, ...(draftScope ? [draftScope] : [])].join(':');
 
-/** Before the name of the tab that has written a draft. */
+/** Separates the id of the tab that has written a draft. */
 const TAB = '#';
 
 const placeOf = (key: string): string => `${key}@${getActivePubkey()}`;
 const ownIdOf = (key: string): string => placeOf(key) + TAB + draftTab();
 
-/** Whose draft each composer of this page goes on with: its own from the first change on. */
+/** The id of the draft that each composer of this page shows. From the first change on, that is the composer's own. */
 const shownIds = new Map<string, string>();
 
 function shownIdOf(key: string): string {
@@ -60,7 +63,7 @@ function shownIdOf(key: string): string {
   return shown;
 }
 
-/** Of the active account, in whichever tab they were written. */
+/** Drafts of the active account, from all tabs. */
 function draftsOf(key: string): string[] {
   const place = placeOf(key);
   const self = getActivePubkey();
@@ -70,7 +73,7 @@ function draftsOf(key: string): string[] {
 
 const writtenMsOf = (id: string): number => composerDrafts.get(id)?.writtenMs ?? 0;
 
-/** The draft of the account that is active; what another one has written stays out of sight. */
+/** The active account's draft. Those of other accounts stay hidden. */
 export function readComposerDraft(key: string): ComposerDraft {
   const draft: unknown = isPassing(key) ? passingDrafts.get(key) : composerDrafts.get(shownIdOf(key));
   if (typeof draft !== 'object' || draft === null) return EMPTY_DRAFT;
@@ -81,13 +84,13 @@ export function readComposerDraft(key: string): ComposerDraft {
   };
 }
 
-/** Resolves when the draft can be read as the device has it: another tab may just have sent it. */
+/** Resolves when the draft is up to date with the device, because another tab may just have sent it. */
 export async function draftReady(key: string): Promise<void> {
   await composerDrafts.ready();
   await composerDrafts.latest(shownIdOf(key));
 }
 
-/** The text box and the files beside it each keep their part. */
+/** The text box and the attachments each update their own part. */
 export function saveComposerDraft(key: string, change: Partial<ComposerDraft>): void {
   const author = getActivePubkey();
   const draft = { ...readComposerDraft(key), ...change };
@@ -102,13 +105,13 @@ export function saveComposerDraft(key: string, change: Partial<ComposerDraft>): 
   if (shown !== own) void takeOver(shown, placeOf(key) + TAB);
 }
 
-/** What a closed tab has left goes on here. One that is open keeps its own. */
+/** Deletes the draft of a closed tab after this one has adopted it. An open tab keeps its own. */
 async function takeOver(id: string, ofTabs: string): Promise<void> {
   const drop = async () => composerDrafts.delete(id);
   await (id.startsWith(ofTabs) ? ifTabLockIsFree(draftTabLock(id.slice(ofTabs.length)), drop) : drop());
 }
 
-/** It stands in no tab's text box any more. */
+/** Removes a sent text from the drafts of all tabs. */
 export function forgetSentText(key: string, sent: string): void {
   if (readComposerDraft(key).content === sent) saveComposerDraft(key, { content: '' });
   for (const id of sent ? draftsOf(key) : []) if (composerDrafts.get(id)?.content === sent) composerDrafts.delete(id);
@@ -120,10 +123,10 @@ export function resetComposerDrafts(): void {
   composerDrafts.reset();
 }
 
-/** Composers on the screen, by their key. */
+/** Mounted composers, by key. */
 const composers = new Map<string, (text: string) => void>();
 
-/** Registers the composer that texts come back to, for as long as it is there. */
+/** Registers a mounted composer to receive texts that couldn't be sent. */
 export function listenForReturns(key: string, onReturn: (text: string) => void): Release {
   composers.set(key, onReturn);
   return () => {
@@ -131,7 +134,7 @@ export function listenForReturns(key: string, onReturn: (text: string) => void):
   };
 }
 
-/** A text that could not be sent goes back to where it was written, also when its composer has been left. */
+/** Returns a text that couldn't be sent to its composer, or to the draft if the composer is no longer mounted. */
 export function returnText(key: string, text: string): void {
   const composer = composers.get(key);
   if (composer) composer(text);

@@ -5,7 +5,7 @@ import { holdTabLock } from '#src/core/publish/tab-locks.ts';
 
 let known: string | undefined;
 
-/** Names this tab among those that keep drafts: the same after a reload. While it is open it holds a lock of that name. */
+/** A name for this tab that survives a reload. While the tab is open, it holds a lock of that name. */
 export function draftTab(): string {
   if (known) return known;
   const name = (known = takeName() ?? randomId());
@@ -14,7 +14,10 @@ export function draftTab(): string {
   return name;
 }
 
-/** Whoever opens a copy of a tab gets what it has stored as well, and must not take its name. */
+/**
+ * The name is removed from session storage while in use: duplicating a tab copies its storage, and the copy must not
+ * take the same name.
+ */
 function takeName(): string | undefined {
   try {
     const name = sessionStorage.getItem(DRAFT_TAB_KEY) ?? undefined;
@@ -29,6 +32,6 @@ function leaveName(name: string): void {
   try {
     sessionStorage.setItem(DRAFT_TAB_KEY, name);
   } catch {
-    // The next page takes over the draft as that of a closed tab.
+    // The next page then adopts the draft as that of a closed tab.
   }
 }

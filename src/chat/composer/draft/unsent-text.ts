@@ -1,6 +1,6 @@
 import { composerDrafts, composerKeyOf, readComposerDraft } from './composer-drafts.ts';
 
-/** What the active account has written in a chat and in its threads, and not sent. */
+/** The active account's unsent texts in a chat and its threads. */
 export function unsentTextOf(groupId: string): string {
   const chat = composerKeyOf(undefined, groupId);
   const composers = composerDrafts.ids().map((id) => id.split(/[@#]/, 1)[0]!);

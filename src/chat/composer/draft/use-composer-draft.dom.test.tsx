@@ -38,7 +38,7 @@ test('what was sent while the draft was still being read does not come back', as
   act(() => root.unmount());
 });
 
-/** As a page that was just opened, with a composer for each of these chats. */
+/** Simulates a newly opened page with a composer for each of these chats. */
 function openComposers(...chats: readonly string[]) {
   const drafts = new Map<string, ComposerDraft>();
   function Composer({ chat }: { readonly chat: string }) {
@@ -110,7 +110,7 @@ test('what is typed without a pause is kept on the way, and at once when the pag
     write('The last word');
     document.dispatchEvent(new Event('visibilitychange'));
     expect(readComposerDraft('steady').content).toBe('The last word');
-    // A message on its way can still be lost with the page.
+    // A message that is still being sent could be lost if the page closes.
     act(() => page.drafts.get('steady')!.clear());
     document.dispatchEvent(new Event('visibilitychange'));
     expect(readComposerDraft('steady').content).toBe('The last word');
@@ -136,7 +136,7 @@ test('of a chat that leaves nothing on the device the page alone has the draft, 
   first.close();
   const page = openComposers(chat);
   expect(page.textOf(chat)).toBe('Is the');
-  // Refused before the text box was emptied.
+  // The message was rejected before the text box was cleared.
   act(() => page.drafts.get(chat)!.giveBack('Is the'));
   expect(page.textOf(chat)).toBe('Is the');
   act(() => page.drafts.get(chat)!.clear());

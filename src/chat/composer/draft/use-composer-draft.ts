@@ -15,22 +15,25 @@ import {
   saveComposerDraft,
 } from './composer-drafts.ts';
 
-/** However steadily somebody types, no more than this is lost with the page. */
+/** The longest typing that can be lost when the page closes. */
 const SAVE_EVERY_MS = 500;
 
 export type ComposerDraft = ReturnType<typeof useComposerDraft>;
 
-/** The text of a composer, kept as a draft while it is there. `key` stays the same as long as the composer. */
+/** A composer's text, which is saved as a draft. `key` must stay the same while the composer is mounted. */
 export function useComposerDraft(key: string) {
   const [text, setText] = useState(() => readComposerDraft(key).content);
-  /** As this page has read or saved it last. */
+  /** The text that this page has last read or saved. */
   const stored = useRef(text);
   const [isLoaded, setLoaded] = useState(composerDrafts.warmed);
-  /** While an account is being left, its composers are still there for a moment. */
+  /** While an account is signing out, its composers stay mounted for a moment and must not save. */
   const [writer] = useState(getActivePubkey);
   const isUnsaved = useRef(false);
   const saving = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** It stays stored until the message is: the page may close at any moment. */
+  /**
+   * The text of a message being sent. The draft is kept until the message is stored, because the page may close at any
+   * moment.
+   */
   const textOnItsWay = useRef('');
 
   const saveText = (content: string) => {
@@ -50,7 +53,7 @@ export function useComposerDraft(key: string) {
   useEffect(() => {
     let isGone = false;
     registerExitReset('drafts', resetComposerDrafts);
-    /** What another tab has sent goes, unless somebody has written on here. */
+    /** Clears a text that another tab has sent, unless the user has changed it here. */
     const followOtherTabs = () => {
       const before = stored.current;
       const { content } = readComposerDraft(key);
@@ -68,14 +71,15 @@ export function useComposerDraft(key: string) {
       stored.current = content;
       stopFollowing = composerDrafts.subscribe(followOtherTabs);
       if (content === textOnItsWay.current) return;
-      // Letters typed before the draft was read go on where it ended.
+      // Text that was typed before the draft had loaded is appended to it.
       setText((current) => (current.startsWith(content) ? current : content + current));
     });
     const stopListening = listenForReturns(key, (returned) =>
       setText((current) => {
-        // What was refused immediately is still in the text box.
+        // A message that is rejected immediately is still in the text box.
         if (!current || current === returned) return returned;
-        // Of what passes no other copy is left, so it comes back before what has been written since.
+        // Chats that store nothing have no other copy of the text, so it is put in front of what has been written
+        // since.
         return isPassing(key) ? `${returned}\n${current}` : current;
       }),
     );
@@ -102,19 +106,19 @@ export function useComposerDraft(key: string) {
   return {
     text,
     setText,
-    /** For sending. `forget` or `giveBack` follows. What was typed behind it since then stays. */
+    /** Call this when sending, and later `forget` or `giveBack`. Text that was typed after the sent part stays. */
     clear(sent = text) {
       if (stored.current !== text) saveText(text);
       textOnItsWay.current = text;
       setText((current) => (current.startsWith(sent) ? current.slice(sent.length).trimStart() : ''));
     },
-    /** The message is stored. */
+    /** Call this when the message is stored. */
     forget(sent: string) {
       if (textOnItsWay.current === sent) textOnItsWay.current = '';
       if (stored.current === sent) stored.current = '';
       forgetSentText(key, sent);
     },
-    /** What was sent and refused. It comes back unless something else has been written since. */
+    /** Restores a text that couldn't be sent, unless another one has been written since. */
     giveBack(sent: string) {
       textOnItsWay.current = '';
       if (getActivePubkey() === writer) returnText(key, sent);

@@ -1,4 +1,4 @@
-// The games that this deployment offers. Their files lie on its own servers.
+// The games that this deployment offers, from its own servers.
 import { getBuildConfig, SANDBOX_DOMAIN } from '#src/core/config/build-config.ts';
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
 import { webxdcRealtimeTopic } from '#src/core/realtime-topic.ts';
@@ -11,7 +11,7 @@ export type Game = ShapeValue<typeof GAME>;
 export const GAME_LIBRARY: readonly Game[] =
   (SANDBOX_DOMAIN && valueOf(list(GAME), parseJsonObject(`{"games":${getBuildConfig('GAMES') || '[]'}}`)?.games)) || [];
 
-/** As it goes into a message. Those who start it from there meet at a place of their own. */
+/** Builds the attachment for a message. Everybody who starts the game from that message joins the same session. */
 export function attachGame({ icon, name, url: address }: Game, pubkey: string): Attachment {
   const topic = webxdcRealtimeTopic(address, pubkey);
   return {

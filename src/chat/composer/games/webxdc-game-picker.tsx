@@ -20,7 +20,7 @@ interface WebxdcGamePickerProps {
   readonly autoFocus?: boolean;
 }
 
-/** Games to send into a chat. People start them from the message. */
+/** Lists games to send to a chat. Users start them from the message. */
 export function WebxdcGamePicker({ onSelect, autoFocus = false }: WebxdcGamePickerProps) {
   const { formatMessage } = useAppIntl();
   const box = useSearchFocus(autoFocus);

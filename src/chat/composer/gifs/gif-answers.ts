@@ -1,4 +1,4 @@
-// What the GIF services have in common. Whatever they answer is shown to people and may be sent on.
+// Shared by the GIF services. Their responses are shown to the user and may be sent to others.
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 
 export const GIFS_A_QUERY = 30;
@@ -6,7 +6,7 @@ export const GIFS_A_QUERY = 30;
 const TIMEOUT_MS = 15_000;
 const DEFAULT_SIZE = { width: 220, height: 160 };
 
-/** `purpose` names the request in errors. */
+/** `purpose` names the request in error messages. */
 export async function fetchJson(url: URL, purpose: string, signal?: AbortSignal): Promise<unknown> {
   const signals = [AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])];
   const response = await fetch(url, {
@@ -18,7 +18,7 @@ export async function fetchJson(url: URL, purpose: string, signal?: AbortSignal)
   return response.json();
 }
 
-/** The address of a file on the web, and of nothing else. */
+/** Accepts only valid http and https URLs. */
 export const fileUrl = (text: string | undefined): string | undefined =>
   text && /^https?:/i.test(text) ? sanitizeMediaUrl(text) : undefined;
 

@@ -37,7 +37,7 @@ export interface GifPickerProps {
   readonly onSelect: (gif: Gif) => void;
 }
 
-/** GIFs from the web, and those that the person wants to find again. Nothing is asked of the web before it is drawn. */
+/** GIFs from a web service, and the user's favourites. Nothing is requested before the picker is rendered. */
 export function GifPicker({ onSelect }: GifPickerProps) {
   const { formatMessage } = useAppIntl();
   const search = useGifSearch();

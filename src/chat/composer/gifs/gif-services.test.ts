@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllGlobals());
 const rendition = (name: string, size = {}) => ({ url: `https://klipy.example/${name}`, ...size });
 const klipyAnswer = (...items: object[]) => ({ data: { data: items.map((item) => ({ file: {}, ...item })) } });
 
-/** What is made of an answer. */
+/** Parses a service's response. */
 async function read(service: typeof KLIPY, answer: unknown) {
   vi.stubGlobal('ENV', { KLIPY_API_KEY: ' a key ' });
   vi.stubGlobal('fetch', async () => Response.json(answer));
@@ -93,7 +93,7 @@ test('GIFs fill the columns evenly, and none is a strip', () => {
   const gifOf = (id: string, width: number, height: number) => ({ id, title: '', url: '', width, height });
   const same = Array.from({ length: 10 }, (_, at) => gifOf(String(at), 200, 200));
   expect(planMasonry(same, 3).map((column) => column.length)).toEqual([4, 3, 3]);
-  // 100 by 500 pixels would be five times as high as the flat ones.
+  // At 100 × 500 pixels, this one would be five times as high as the flat ones.
   const mixed = [gifOf('tall', 100, 500), gifOf('flat', 500, 100), gifOf('b', 500, 100), gifOf('c', 500, 100)];
   expect(planMasonry(mixed, 2).map((column) => column.map(({ id }) => id).join())).toEqual(['tall,c', 'flat,b']);
 });

@@ -28,7 +28,7 @@ export function GifTile({ gif, isFavorite, onSelect, onToggleFavorite }: GifTile
   const { formatMessage } = useAppIntl();
   const tile = useRef<HTMLDivElement>(null);
   const [isNear, setNear] = useState(false);
-  // For those who want still pictures it moves only below the pointer.
+  // If the user prefers still images, it only plays under the pointer.
   const isStill = useStillMedia();
   const [isPointed, setPointed] = useState(false);
   const [state, setState] = useState<'loading' | 'there' | 'failed'>('loading');
@@ -80,7 +80,7 @@ export function GifTile({ gif, isFavorite, onSelect, onToggleFavorite }: GifTile
         data-tip={formatMessage(isFavorite ? MESSAGES.removeFavorite : MESSAGES.addFavorite)}
         className={cn(
           'absolute top-0 right-0 grid size-9 place-items-center text-white touch:size-11',
-          // Fingers have no way to point at it first.
+          // Always visible on touch screens, which have no hover.
           !isFavorite && 'opacity-0 group-hover:opacity-100 focus-visible:opacity-100 touch:opacity-100',
         )}
         onClick={() => onToggleFavorite(gif)}
@@ -104,7 +104,7 @@ interface PreviewVideoProps {
 function PreviewVideo({ sources, plays, className, onLoad, onError }: PreviewVideoProps) {
   const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
-    if (plays) video.current?.play().catch(() => {}); // It may have gone in the meantime.
+    if (plays) video.current?.play().catch(() => {}); // The video may have been removed meanwhile.
     else video.current?.pause();
   }, [plays]);
   return (

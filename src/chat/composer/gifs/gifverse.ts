@@ -10,7 +10,7 @@ const ITEM = object({
   de: dropped(text),
   w: dropped(number),
   h: dropped(number),
-  /** The formats that there are beside the GIF. */
+  /** The available formats beside GIF. */
   f: dropped(list(text)),
   nsfw: dropped((input) => Boolean(input)),
 });
@@ -18,7 +18,7 @@ const FORMATS = ['webm', 'mp4'];
 
 const origin = (): string => getBuildConfig('GIFVERSE_ORIGIN') ?? '';
 
-/** Needs no key. */
+/** This service needs no API key. */
 export const GIFVERSE: GifService = {
   id: 'gifverse',
   name: 'GIFverse',

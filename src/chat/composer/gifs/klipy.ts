@@ -26,7 +26,7 @@ const addressOf = (...path: readonly string[]): URL => {
   return new URL(`/api/v1/${parts.join('/')}`, getBuildConfig('KLIPY_ORIGIN'));
 };
 
-/** Only for deployments that have a key. */
+/** Only used by deployments with an API key. */
 export const KLIPY: GifService = {
   id: 'klipy',
   name: 'KLIPY',
@@ -44,7 +44,7 @@ export const KLIPY: GifService = {
   },
 };
 
-/** The service wants to know which of its GIFs are sent. Nobody waits for it. */
+/** Reports to the service which GIF was sent, as it asks for. Nothing waits for this. */
 export async function trackKlipyShare(gifId: string): Promise<void> {
   if (!gifId || !isKlipyConfigured()) return;
   try {
@@ -81,7 +81,7 @@ function readItem(input: unknown): Gif[] {
   ];
 }
 
-/** Of a device that can't store it. */
+/** The id on devices that can't store it. */
 let unstored: string | undefined;
 
 function customerId(): string {

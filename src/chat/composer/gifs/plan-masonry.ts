@@ -5,13 +5,13 @@ const GAP_PX = 8;
 const MIN_ASPECT = 0.6;
 const MAX_ASPECT = 1.2;
 
-/** Very long and very flat ones are cut, so that none fills the panel and none is a strip. */
+/** Crops extreme aspect ratios, so that no GIF fills the panel or becomes a thin strip. */
 export function gifTileHeight({ height, width }: Pick<Gif, 'width' | 'height'>): number {
   const aspect = width && height ? width / height : 1;
   return Math.round(COLUMN_WIDTH_PX / Math.min(Math.max(aspect, MIN_ASPECT), MAX_ASPECT));
 }
 
-/** Each GIF goes to the column that ends first. */
+/** Adds each GIF to the shortest column. */
 export function planMasonry(gifs: readonly Gif[], columns: number): readonly (readonly Gif[])[] {
   const plan = Array.from({ length: columns }, () => ({ gifs: [] as Gif[], height: 0 }));
   for (const gif of gifs) {

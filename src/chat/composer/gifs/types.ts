@@ -2,8 +2,8 @@ import type { Gif } from '#src/personal/gifs/gif.ts';
 
 export interface GifService {
   readonly id: string;
-  /** As people know it. */
+  /** The name shown to users. */
   readonly name: string;
-  /** Without a query what many people send now. */
+  /** An empty query returns trending GIFs. */
   readonly find: (query: string, signal?: AbortSignal) => Promise<readonly Gif[]>;
 }

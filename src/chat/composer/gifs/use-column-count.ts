@@ -1,10 +1,10 @@
 import { useEffect, useState, type RefObject } from 'react';
 import { useIsMobile } from '#src/shell/gestures/use-media-query.ts';
 
-/** Broader tiles would show only the middle of a GIF. */
+/** In wider tiles, only the middle of a GIF would be visible. */
 const MAX_COLUMN_PX = 240;
 
-/** Two on a phone, otherwise three, and more where the panel is broad. */
+/** At least two columns on phones and three elsewhere; more if the panel is wide. */
 export function useColumnCount(panel: RefObject<HTMLElement | null>): number {
   const least = useIsMobile() ? 2 : 3;
   const [fitting, setFitting] = useState(0);

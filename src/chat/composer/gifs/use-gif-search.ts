@@ -5,7 +5,7 @@ import { useDebouncedValue } from '../complete/use-debounced-value.ts';
 import { GIFVERSE } from './gifverse.ts';
 import { isKlipyConfigured, KLIPY } from './klipy.ts';
 
-/** GIFs that a service has found; without a query those that many people send. */
+/** The results of a GIF service; without a query its trending GIFs. */
 const gifsKey = (service: string, query: string) =>
   query ? ([service, 'search', query] as const) : ([service, 'trending'] as const);
 
@@ -13,7 +13,7 @@ const TRENDING_FRESH_MS = 300_000;
 const SEARCH_FRESH_MS = 120_000;
 const NONE: readonly Gif[] = [];
 
-/** What people send now, or what the service finds once they have stopped typing. */
+/** Returns trending GIFs, or search results once the user has stopped typing. */
 export function useGifSearch() {
   const [typed, setTyped] = useState('');
   const settled = useDebouncedValue(typed.trim());

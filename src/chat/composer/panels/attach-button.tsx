@@ -22,11 +22,11 @@ const MESSAGES = messageDescriptorMap({
   file: { id: 'chatComposer.file', defaultMessage: 'File' },
 });
 
-/** What a chat offers beside files. */
+/** What a chat can attach beside files. */
 export interface AttachOffers {
   readonly actions?: readonly AttachTile[] | undefined;
   readonly apps?: readonly AttachTile[] | undefined;
-  /** For fingers, below the apps. It calls back when a game was picked. */
+  /** On touch screens, a picker shown below the apps. It calls `onPicked` after a game has been picked. */
   readonly gamePicker?: ((onPicked: () => void) => ReactNode) | undefined;
 }
 
@@ -35,7 +35,7 @@ export interface AttachButtonProps {
   readonly onPick: (sources: readonly UploadSource[], options?: SourceOptions) => void;
 }
 
-/** The way to everything that a message can carry: a sheet for fingers, a menu for mice. */
+/** The button for everything that can be attached: opens a sheet on touch screens, otherwise a menu. */
 export function AttachButton({ offers = {}, onPick }: AttachButtonProps) {
   const { actions = [], apps = [], gamePicker } = offers;
   const { formatMessage } = useAppIntl();
@@ -76,7 +76,7 @@ export function AttachButton({ offers = {}, onPick }: AttachButtonProps) {
       {others.length > 0 && !isTouch ? (
         <MoreMenu actions={[upload, ...others]} />
       ) : (
-        // A menu of one would only be in the way.
+        // With only one entry, the button acts directly instead of opening a menu.
         <IconButton
           label={formatMessage(MESSAGES.attach)}
           {...(isTouch && { ...wayTo(AttachSheet), 'aria-haspopup': 'dialog', 'aria-expanded': sheet === 'open' })}
@@ -94,7 +94,7 @@ export function AttachButton({ offers = {}, onPick }: AttachButtonProps) {
         aria-label={formatMessage(MESSAGES.attach)}
         onChange={({ currentTarget }) => {
           onPick([...(currentTarget.files ?? [])]);
-          currentTarget.value = ''; // The same file can be picked again.
+          currentTarget.value = ''; // Allows picking the same file again.
         }}
       />
       {sheet && (
@@ -113,7 +113,7 @@ export function AttachButton({ offers = {}, onPick }: AttachButtonProps) {
   );
 }
 
-/** Read when its turn has come: a phone may hold a hundred videos that somebody has picked. */
+/** Read only when the upload starts, because the user may have picked a hundred videos. */
 const asSource = (item: GalleryItem): UploadSource => {
   const kind = item.video ? 'video' : 'image';
   return {

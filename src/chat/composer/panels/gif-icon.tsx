@@ -1,4 +1,4 @@
-/** In the look of the other icons. */
+/** Drawn in the style of the other icons. */
 export const GifIcon = ({ className = 'size-5' }: { readonly className?: string }) => (
   <svg aria-hidden viewBox="0 0 20 20" fill="none" stroke="currentColor" className={className}>
     <rect x="1.5" y="3.5" width="17" height="13" rx="2" strokeWidth="1.5" />

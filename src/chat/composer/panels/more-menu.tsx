@@ -16,11 +16,11 @@ import type { AttachTile } from '../sheet/attach-tiles.tsx';
 const LABEL = messageDescriptor({ id: 'chatComposer.moreOptions', defaultMessage: 'More options' });
 
 export interface MoreMenuProps {
-  /** The first one stands apart, and a double click does it at once. */
+  /** The first action is separated from the others, and a double click triggers it directly. */
   readonly actions: readonly [AttachTile, ...AttachTile[]];
 }
 
-/** What a mouse can add to a message. */
+/** The menu of things to attach, for use with a mouse. */
 export function MoreMenu({ actions }: MoreMenuProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);
@@ -51,7 +51,7 @@ export function MoreMenu({ actions }: MoreMenuProps) {
         align="start"
         sideOffset={8}
         className="w-52"
-        // What was chosen may have taken the focus, as the text box does.
+        // The chosen action may have moved the focus, for instance to the text box.
         onCloseAutoFocus={(event) => document.activeElement !== document.body && event.preventDefault()}
       >
         {row(first)}

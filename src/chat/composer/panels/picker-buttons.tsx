@@ -20,19 +20,19 @@ const MESSAGES = messageDescriptorMap({
 export type PickerTab = 'emoji' | 'stickers' | 'gif' | 'games';
 
 export interface PickerButtonsProps {
-  /** The open one, if any. */
+  /** The open tab, or false. */
   readonly tab: PickerTab | false;
   readonly onChange: (tab: PickerTab | false) => void;
-  /** The chat takes pictures. */
+  /** The chat accepts images. */
   readonly hasGifs: boolean;
-  /** A narrow text box needs the place; GIFs are a tab of the panel then. */
+  /** The text box is narrow, so GIFs have no button but a tab of the panel. */
   readonly isCollapsed: boolean;
   readonly buttonsRef: RefObject<HTMLDivElement | null>;
 }
 
 const LOOK = 'size-9 rounded-md touch:size-11';
 
-/** The ways to the panel below the text box, which they close as well. */
+/** The buttons that open and close the panel below the text box. */
 export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef }: PickerButtonsProps) {
   const { formatMessage } = useAppIntl();
   const isEmoji = tab === 'emoji' || tab === 'stickers' || (isCollapsed && tab === 'gif');

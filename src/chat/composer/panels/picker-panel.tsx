@@ -31,18 +31,18 @@ const MESSAGES = messageDescriptorMap({
 export interface PickerPanelProps {
   readonly tab: PickerTab | false;
   readonly onChange: (tab: PickerTab | false) => void;
-  /** The buttons that open it, which close it too. */
+  /** Contains the buttons that open and close the panel. */
   readonly openers: RefObject<HTMLElement | null>;
-  /** There is no button for GIFs, so the panel leads to them. */
+  /** Set if there is no separate button for GIFs. */
   readonly hasGifTab: boolean;
   readonly onInsert: (text: string) => void;
-  /** Missing where no pictures are taken. */
+  /** `undefined` if the chat accepts no pictures. */
   readonly onPickSticker: ((emoji: CustomEmoji) => void) | undefined;
   readonly onPickGif: (gif: Gif) => void;
   readonly onPickGame: (game: Game) => void;
 }
 
-/** Emoji and GIFs, below the text box. A press anywhere else closes it. */
+/** The panel with emoji and GIFs below the text box. A press outside closes it. */
 export function PickerPanel({
   tab,
   onChange,
@@ -58,7 +58,7 @@ export function PickerPanel({
   const isTouch = useIsCoarsePointer();
   const hasStickers = onPickSticker !== undefined && emojis.length > 0;
   const open = tab !== false;
-  // What it shows stays while it closes.
+  // Keeps the content while the panel closes.
   const [shown, setShown] = useState<PickerTab>('emoji');
   if (tab && tab !== shown) setShown(tab);
   const onClose = () => onChange(false);
@@ -81,7 +81,7 @@ export function PickerPanel({
       const isInside = target instanceof Node && [panel, openers].some(({ current }) => current?.contains(target));
       if (!isInside) close();
     };
-    // The text box answers for its own keys.
+    // The text box handles its own keys.
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
       event.preventDefault();
@@ -104,7 +104,7 @@ export function PickerPanel({
       inert={!open}
       className={cn(
         'grid grid-rows-[0fr] opacity-0 transition-[grid-template-rows,opacity] duration-200 ease-out',
-        // The picker's headings cover what scrolls below them with the colour of menus.
+        // The picker's sticky headings use the background colour of menus.
         '[--popover:var(--secondary)]',
         visible && 'grid-rows-[1fr] opacity-100',
       )}

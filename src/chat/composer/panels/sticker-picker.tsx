@@ -24,11 +24,11 @@ const MESSAGES = messageDescriptorMap({
 export interface StickerPickerProps {
   readonly customEmojis: readonly CustomEmoji[];
   readonly onSelect: (emoji: CustomEmoji) => void;
-  /** The search is ready for typing. */
+  /** Focuses the search field. */
   readonly autoFocus?: boolean;
 }
 
-/** The reader's custom emoji as large pictures, by where they come from. */
+/** The user's custom emoji as large pictures, grouped by their pack. */
 export function StickerPicker({ customEmojis, onSelect, autoFocus = true }: StickerPickerProps) {
   const { formatMessage } = useAppIntl();
   const box = useSearchFocus(autoFocus);

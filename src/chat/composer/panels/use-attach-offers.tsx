@@ -22,15 +22,15 @@ const MESSAGES = messageDescriptorMap({
 
 export interface AttachOffersOptions extends Pick<ChatWriting, 'bots' | 'offers'> {
   readonly isPoll: boolean;
-  /** Missing where nobody can ask a poll. */
+  /** Undefined if polls can't be created here. */
   readonly onTogglePoll: (() => void) | undefined;
-  /** Nothing has been written or added yet. */
+  /** Nothing has been written or attached yet. */
   readonly isEmpty: boolean;
   readonly onOpenCommands: () => void;
   readonly onOpenGames: () => void;
 }
 
-/** What the chat offers beside files, with what every composer can do. */
+/** Combines what the chat offers beside files with what every composer can do. */
 export function useAttachOffers(
   { bots, offers, ...options }: AttachOffersOptions,
   onPickGame: (game: Game) => void,
@@ -73,7 +73,7 @@ export function useAttachOffers(
     ...offers,
     actions: [...(poll ? [poll] : []), ...(hasGames && !isTouch ? [game] : []), ...(offers?.actions ?? [])],
     apps: [...(watching ? [watching] : []), ...(offers?.apps ?? []), ...(commands ? [commands] : [])],
-    // With a mouse they open in the panel below the text box.
+    // With a mouse, games open in the panel below the text box.
     gamePicker:
       hasGames && isTouch
         ? (onPicked) => (

@@ -2,7 +2,7 @@ import type { NewPoll, PollOption } from '../../timeline/fold/types.ts';
 
 export const MIN_POLL_OPTIONS = 2;
 
-/** A poll whose question is the text of the composer. Its answers stay while it is closed. */
+/** A poll whose question is the composer's text. Its options are kept while the editor is closed. */
 export interface PollDraft extends Omit<NewPoll, 'question'> {
   readonly isOpen: boolean;
   readonly isPublishing?: boolean;

@@ -36,14 +36,14 @@ const DURATIONS_DAYS = [1, 3, 7, 0];
 export interface PollEditorProps extends Pick<ChatWriting, 'canSend' | 'sendPoll'> {
   readonly poll: PollDraft;
   readonly onChange: Dispatch<SetStateAction<PollDraft>>;
-  /** What the composer's text says. */
+  /** The composer's text. */
   readonly text: string;
-  /** Publishes the poll, for the composer's own keys and button. */
+  /** Publishes the poll, for the composer's send key and button. */
   readonly publishRef: Ref<() => void>;
   readonly onPublished: () => void;
 }
 
-/** The answers to the question that stands in the text box. */
+/** Edits the options of a poll, whose question is in the text box. */
 export function PollEditor({ poll, onChange, text, publishRef, onPublished, canSend, sendPoll }: PollEditorProps) {
   const { formatMessage } = useAppIntl();
   const withoutTracking = useSetting('stripTrackingParams');
@@ -67,7 +67,7 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
       await sendPoll?.({ question, options: answers, pollType, durationDays });
       onPublished();
     } catch {
-      // A signer can take long, and somebody may have gone on with the answers.
+      // Signing can take long, so options that were edited meanwhile are kept.
       onChange((current) => ({ ...current, isPublishing: false }));
       toast({
         variant: 'destructive',
@@ -88,7 +88,7 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
       )}
     >
       <section ref={section} aria-label={formatMessage(MESSAGES.poll)} className="min-h-0 overflow-hidden">
-        {/* Above the keyboard of a small phone there is no room for all of it. */}
+        {/* Scrolls, because a small phone with an open keyboard has no room for all of it. */}
         <div className="grid max-h-[max(10rem,calc(100dvh-13rem))] gap-2 overflow-y-auto border-t border-line p-2">
           <div className="flex items-center justify-between text-sm font-medium">
             {formatMessage(MESSAGES.poll)}
@@ -168,7 +168,7 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
   );
 }
 
-/** Enter in the question, or in an answer, leads on to what is still missing. */
+/** Enter in the question or an option moves the focus to the next empty option. */
 const focusNextEmpty = (section: HTMLElement | null): void =>
   [...(section?.querySelectorAll('input') ?? [])].find(({ value }) => !value.trim())?.focus();
 

@@ -7,13 +7,13 @@ import { PersonFace } from '../../timeline/message/person-face.tsx';
 export interface PreviewBarProps {
   readonly icon: LucideIcon;
   readonly children: ReactNode;
-  /** Leads to what the bar speaks of. */
+  /** Opens what the bar refers to. */
   readonly onOpen?: (() => void) | undefined;
   readonly removeLabel: string;
   readonly onRemove?: (() => void) | undefined;
 }
 
-/** One line above the text box about something that the message points at. */
+/** One line above the text box about something that the message refers to. */
 export function PreviewBar({ children, icon: Icon, onOpen, onRemove, removeLabel }: PreviewBarProps) {
   const look = 'flex min-h-8 min-w-0 flex-1 items-center gap-1.5 text-start touch:min-h-11';
   const content = (
@@ -40,10 +40,10 @@ export function PreviewBar({ children, icon: Icon, onOpen, onRemove, removeLabel
   );
 }
 
-/** It stays in the text box. */
+/** Leaves the focus in the text box. */
 const keepFocus = (press: MouseEvent) => press.preventDefault();
 
-/** Who wrote it. */
+/** The author of the previewed message. */
 export const PreviewAuthor = ({ pubkey }: { readonly pubkey: string }) => (
   <>
     <PersonFace pubkey={pubkey} className="size-5" />

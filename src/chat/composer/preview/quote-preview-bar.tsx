@@ -18,7 +18,7 @@ export interface QuotePreviewBarProps {
   readonly onRemove: () => void;
 }
 
-/** An event that the text points at. Without its bar it is only a link in the text. */
+/** Previews an event that the text refers to. Removing the bar turns the reference into a plain link. */
 export function QuotePreviewBar({ quote, onRemove }: QuotePreviewBarProps) {
   const { formatMessage } = useAppIntl();
   const { data: event, isLoading } = useQuotedEvent(quote);

@@ -18,7 +18,7 @@ export interface ReplyPreviewBarProps {
   readonly onJump?: ((id: string) => void) | undefined;
 }
 
-/** Tells which message is being answered, or which part of it. */
+/** Shows the message, or the part of it, that is being replied to. */
 export function ReplyPreviewBar({ event, onCancel, onJump }: ReplyPreviewBarProps) {
   const { formatMessage } = useAppIntl();
   const { content, id, pubkey, replyQuote, tags } = event;

@@ -1,7 +1,7 @@
 import { useAddrEvent, useEvent } from '#src/chat/render/quotes/use-event.ts';
 import type { QuoteEmbed } from '../quoted-references.ts';
 
-/** The event that a text points at; null when nobody has it. */
+/** The event that the text refers to; null if no relay has it. */
 export function useQuotedEvent(quote: QuoteEmbed) {
   const { eventId, relay, author } = quote.type === 'event' ? quote : {};
   const byId = useEvent(eventId, relay ? [relay] : [], author);

@@ -6,11 +6,11 @@ import { ReplyPreviewBar, type ReplyPreviewBarProps } from './reply-preview-bar.
 export interface WritingPreviewsProps extends Pick<ReplyPreviewBarProps, 'onCancel' | 'onJump'> {
   readonly quotes: readonly QuoteEmbed[];
   readonly replyTo: ChatWriting['replyTo'];
-  /** The reference is only to be a link. */
+  /** Turns the reference into a plain link. */
   readonly onRemoveQuote: (value: string) => void;
 }
 
-/** Above the box: what the message answers, and the events that it quotes. */
+/** Shows the message being replied to and the quoted events above the text box. */
 export function WritingPreviews({ quotes, replyTo, onRemoveQuote, ...reply }: WritingPreviewsProps) {
   const byReference = new Map(quotes.map((quote) => [quote.value, quote]));
   return (

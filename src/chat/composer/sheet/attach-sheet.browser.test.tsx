@@ -68,7 +68,7 @@ function showOnPhone(...apps: AttachTile[]) {
       checkAccess: () => ({ access }),
       requestAccess: () => ({ access: (access = 'limited') }),
       list: ({ limit, offset }: { limit: number; offset: number }) => ({
-        // New photos move the older ones to the next page.
+        // A new photo shifts the older ones to the next page.
         items: ITEMS.slice(Math.max(0, offset - 1), offset + limit),
         more: offset + limit < ITEMS.length,
       }),
@@ -136,7 +136,7 @@ async function drag(fromY: number, toY: number): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, 20));
     fire('touchmove', fromY + ((toY - fromY) * step) / 5);
   }
-  // A finger that rests before it leaves is no flick.
+  // A finger that rests before lifting doesn't flick.
   await new Promise((resolve) => setTimeout(resolve, 120));
   fire('touchend', toY);
 }

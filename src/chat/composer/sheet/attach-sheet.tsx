@@ -3,6 +3,6 @@ import type { AttachSheetProps } from './attach-tiles.tsx';
 import { DrawerAttachSheet } from './drawer-attach-sheet.tsx';
 import { GalleryAttachSheet } from './gallery-attach-sheet.tsx';
 
-/** All that can be added to a message by finger. Where the phone lets us, its latest photos are there at once. */
+/** The sheet for attaching things on touch screens. Shows the phone's latest photos if it gives access to them. */
 export const AttachSheet = (props: AttachSheetProps) =>
   isMediaGalleryAvailable() ? <GalleryAttachSheet {...props} /> : <DrawerAttachSheet {...props} />;

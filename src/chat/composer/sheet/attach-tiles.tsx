@@ -14,14 +14,14 @@ export const SHEET_MESSAGES = messageDescriptorMap({
   games: { id: 'attachSheet.games', defaultMessage: 'Games' },
 });
 
-/** One thing that can be added to a message, or done in its chat. */
+/** Something to attach to a message or to do in its chat. */
 export interface AttachTile {
   readonly id: string;
   readonly label: string;
   readonly icon: ReactNode;
   readonly onSelect: () => void;
   readonly disabled?: boolean | undefined;
-  /** It is on now. */
+  /** The tile's feature is currently on. */
   readonly active?: boolean | undefined;
 }
 
@@ -37,7 +37,7 @@ export interface AttachSheetProps {
 
 const APPS = 'apps';
 
-/** With one more that leads to the apps, where there are any. */
+/** Adds a tile that opens the apps, if there are any. */
 export function buildAttachTiles(
   actions: readonly AttachTile[],
   apps: readonly AttachTile[],
@@ -50,9 +50,9 @@ export function buildAttachTiles(
 
 interface AttachTileBarProps {
   readonly tiles: readonly AttachTile[];
-  /** The sheet is gone before a tile acts. */
+  /** Closes the sheet before the tile's action runs. */
   readonly onClose: () => void;
-  /** One low row, for the foot of the gallery. */
+  /** A single low row for the gallery's footer. */
   readonly compact?: boolean;
 }
 
@@ -105,7 +105,7 @@ interface AttachAppsListProps {
   readonly onClose: () => void;
 }
 
-/** It scrolls by itself: neither the drawer nor the sheet around it follows the finger then. */
+/** The list scrolls by itself, so the surrounding drawer or sheet must not follow the finger. */
 export function AttachAppsList({ apps, gamePicker, onClose }: AttachAppsListProps) {
   const { formatMessage } = useAppIntl();
   return (

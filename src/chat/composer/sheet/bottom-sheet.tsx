@@ -9,16 +9,19 @@ import { CLOSE_MS, SETTLE_MS, SheetMotion } from './sheet-motion.ts';
 export interface BottomSheetProps {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  /** Stands up to the top of the screen; otherwise a good half of it shows. */
+  /** The sheet fills the screen; otherwise a little more than half of it. */
   readonly expanded: boolean;
   readonly onExpandedChange: (expanded: boolean) => void;
-  /** Its name for readers. */
+  /** The accessible name. */
   readonly title: string;
   readonly className?: string;
   readonly children: ReactNode;
 }
 
-/** A sheet that follows the finger between three places: half open, fully open and gone. `SheetMotion` tells its rules. */
+/**
+ * A sheet that can be dragged between three positions: half open, fully open and closed. The rules are in
+ * `SheetMotion`.
+ */
 export function BottomSheet(props: BottomSheetProps) {
   const [isThere, setThere] = useState(props.open);
   if (props.open && !isThere) setThere(true);
@@ -98,7 +101,7 @@ function MountedSheet({
             if (event.target === overlay.current && !isOpening()) onOpenChange(false);
           }}
           onInteractOutside={(event) => event.preventDefault()}
-          // React takes clicks on to whatever has opened the sheet.
+          // React events in a portal would bubble to the component that opened the sheet.
           onClick={(event) => event.stopPropagation()}
         >
           <DialogPrimitive.Title className="sr-only">{title}</DialogPrimitive.Title>

@@ -11,7 +11,7 @@ import {
   type AttachSheetProps,
 } from './attach-tiles.tsx';
 
-/** Only the actions, in a drawer. */
+/** Shows only the actions, in a drawer. */
 export function DrawerAttachSheet({ open, onOpenChange, ...content }: AttachSheetProps) {
   const { formatMessage } = useAppIntl();
   const isOpening = useOpeningGuard(open);
@@ -33,7 +33,7 @@ export function DrawerAttachSheet({ open, onOpenChange, ...content }: AttachShee
 
 type DrawerViewsProps = Pick<AttachSheetProps, 'actions' | 'apps' | 'gamePicker'> & { readonly onClose: () => void };
 
-/** Lives as long as the drawer is open, which begins with the actions each time. */
+/** Mounted while the drawer is open, so that it starts with the actions each time. */
 function DrawerViews({ actions, apps = [], gamePicker, onClose }: DrawerViewsProps) {
   const [showsApps, setShowsApps] = useState(false);
   if (!showsApps) {

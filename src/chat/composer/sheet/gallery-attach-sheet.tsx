@@ -27,7 +27,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** With the phone's latest photos above the actions. */
+/** Shows the phone's latest photos above the actions. */
 export function GalleryAttachSheet({ open, onOpenChange, ...content }: AttachSheetProps) {
   const { formatMessage } = useAppIntl();
   const [isExpanded, setExpanded] = useState(false);
@@ -52,7 +52,7 @@ interface SheetViewsProps extends Omit<AttachSheetProps, 'onOpenChange'> {
   readonly onClose: () => void;
 }
 
-/** Lives as long as the sheet is on the screen, and so does what was selected. */
+/** Mounted while the sheet is visible, so that the selection resets each time. */
 function SheetViews(props: SheetViewsProps) {
   const { actions, apps = [], gamePicker, isExpanded, onClose, onExpand, onPickGalleryItems, open } = props;
   const { formatMessage } = useAppIntl();
@@ -60,7 +60,7 @@ function SheetViews(props: SheetViewsProps) {
   const [selection, setSelection] = useState<readonly GalleryItem[]>([]);
   const [previewed, setPreviewed] = useState<GalleryItem>();
   const [spoiler, setSpoiler] = useState(false);
-  // Apps show only in the whole sheet; whoever pulls it down leaves them.
+  // Apps are only shown in the fully open sheet; dragging it down closes them.
   if (showsApps && !isExpanded) setShowsApps(false);
 
   useAndroidBack(
@@ -144,7 +144,10 @@ function SheetViews(props: SheetViewsProps) {
   );
 }
 
-/** Stays at the foot of the screen, however far up the sheet is. What scrolls behind it learns its height. */
+/**
+ * Stays at the bottom of the screen while the sheet moves. Sets its height as a variable for the content that scrolls
+ * behind it.
+ */
 function SheetFoot({ children }: { readonly children: ReactNode }) {
   const foot = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -32,12 +32,12 @@ const MESSAGES = messageDescriptorMap({
   empty: { id: 'attachSheet.empty', defaultMessage: 'No photos or videos yet.' },
 });
 
-/** The next page comes before somebody reaches the end. */
+/** How far before the end the next page loads. */
 const AHEAD_PX = 400;
 
 export interface GalleryGridProps {
   readonly selection: readonly GalleryItem[];
-  /** Its own scrolling works only at full height; before that a finger moves the sheet. */
+  /** The grid scrolls only when the sheet is fully open; before that, dragging moves the sheet. */
   readonly scrolls: boolean;
   readonly onToggle: (item: GalleryItem) => void;
   readonly onPreview: (item: GalleryItem) => void;
@@ -57,7 +57,8 @@ export function GalleryGrid({ selection, scrolls, onToggle, onPreview, onClearSe
           action={
             <Button
               variant="primary"
-              onClick={isDenied ? () => void openGallerySettings().catch(() => {}) : request} // They can press again.
+              // The user can press the button again.
+              onClick={isDenied ? () => void openGallerySettings().catch(() => {}) : request}
             >
               {formatMessage(isDenied ? MESSAGES.openSettings : MESSAGES.allowAccess)}
             </Button>
@@ -124,12 +125,12 @@ export function GalleryGrid({ selection, scrolls, onToggle, onPreview, onClearSe
   );
 }
 
-/** In the part of the sheet that shows, above its foot. */
+/** Centres its content in the visible part of the sheet, above the footer. */
 const Centered = ({ children }: { readonly children: ReactNode }) => (
   <div className="flex min-h-0 flex-1 pb-[calc(var(--footer-h,5.5rem)+var(--sheet-offset,0px))]">{children}</div>
 );
 
-/** From 1 on; nothing for what is not selected. */
+/** The item's position in the selection, starting at 1; `undefined` if it isn't selected. */
 export function selectionOrder(selection: readonly GalleryItem[], { id }: GalleryItem): number | undefined {
   const at = selection.findIndex((item) => item.id === id);
   return at < 0 ? undefined : at + 1;

@@ -16,7 +16,7 @@ export interface GalleryPreviewProps {
   readonly onClose: () => void;
 }
 
-/** One photo or video over the whole sheet. */
+/** Shows one photo or video over the whole sheet. */
 export function GalleryPreview({ item, order, onToggle, onClose }: GalleryPreviewProps) {
   const { formatMessage } = useAppIntl();
   const isSelected = order !== undefined;

@@ -24,12 +24,12 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const NEAR_PX = 400;
-/** Larger numbers have no room in the badge. */
+/** The badge has no room for larger numbers. */
 const MAX_ORDER = 99;
 
 interface GalleryTileProps {
   readonly item: GalleryItem;
-  /** Which one of the selected it is. */
+  /** The item's position in the selection. */
   readonly order: number | undefined;
   readonly onToggle: (item: GalleryItem) => void;
   readonly onPreview: (item: GalleryItem) => void;

@@ -14,13 +14,13 @@ import {
 
 export const SETTLE_MS = 320;
 export const CLOSE_MS = 240;
-/** Until then nobody knows where a finger wants to go. */
+/** The distance after which the direction of a drag is known. */
 const SLOP_PX = 6;
 const KEPT_SAMPLES = 6;
 
 /**
- * Moves the panel of a bottom sheet without drawing it anew. Its content finds two variables: `--sheet-offset`, how far
- * the sheet lies below its full height, and `--sheet-x`, from 0 at peek to 1 at full height.
+ * Moves the panel of a bottom sheet without rendering React. Sets two CSS variables for its content: `--sheet-offset`,
+ * the distance below full height, and `--sheet-x`, from 0 at the half-open position to 1 at full height.
  */
 export class SheetMotion {
   readonly #panel: HTMLElement;
@@ -37,7 +37,7 @@ export class SheetMotion {
     this.#apply(this.#offset);
   }
 
-  /** The window has another size. */
+  /** Call this when the window has been resized. */
   fit(snap: SheetSnap): void {
     this.stop();
     this.#snaps = sheetSnaps(this.#panel.offsetHeight);
@@ -69,15 +69,15 @@ export class SheetMotion {
   }
 
   /**
-   * Lets one finger pull the sheet. Inside an element with `data-sheet-scroll` it moves the sheet or scrolls, from one to
-   * the other in the same touch; inside `data-sheet-no-drag` it never moves the sheet.
+   * Lets one finger drag the sheet. Inside an element with `data-sheet-scroll`, a touch moves the sheet or scrolls, and
+   * can switch between them; inside `data-sheet-no-drag` it never moves the sheet.
    */
   followTouches(onLetGo: (snap: SheetSnap) => void): Release {
     let touch: Touched | undefined;
     const begin = ({ target, timeStamp, touches }: TouchEvent) => {
       const [finger] = touches;
       const element = target as Element;
-      // A second finger stops the sheet, and the next release settles it.
+      // A second finger pauses the drag; the sheet settles at the next release.
       if (touches.length > 1 && touch?.mode === 'sheet') return;
       touch = undefined;
       if (!finger || touches.length > 1 || element.closest('[data-sheet-no-drag]')) return;
@@ -100,7 +100,7 @@ export class SheetMotion {
           return;
         }
         if (across > along) {
-          touch = undefined; // It belongs to something inside that moves sideways.
+          touch = undefined; // The touch belongs to content that moves sideways.
           return;
         }
         touch.mode = isOurs ? 'sheet' : 'scroll';
@@ -149,7 +149,7 @@ export class SheetMotion {
 }
 
 interface Touched {
-  /** Nobody knows yet, it moves the sheet, or the content scrolls by itself. */
+  /** Not yet known; moves the sheet; or scrolls the content. */
   mode: 'pending' | 'sheet' | 'scroll';
   readonly x: number;
   readonly y: number;

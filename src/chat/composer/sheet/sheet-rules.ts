@@ -1,4 +1,4 @@
-// Where a bottom sheet rests, and what a finger does to it. Offsets are how far it lies below its full height, in pixels.
+// The positions of a bottom sheet and the rules for dragging it. Offsets are distances below full height, in pixels.
 
 export type SheetSnap = 'peek' | 'full' | 'closed';
 
@@ -8,7 +8,7 @@ export interface SheetSnaps extends Readonly<Record<SheetSnap, number>> {
 
 const PEEK_SHARE = 0.56;
 const PEEK_LEAST_PX = 340;
-/** So that one sees that there is more. */
+/** Keeps a part of the sheet hidden, as a hint that there is more. */
 const PEEK_HIDDEN_PX = 80;
 
 export function sheetSnaps(height: number): SheetSnaps {
@@ -16,18 +16,21 @@ export function sheetSnaps(height: number): SheetSnaps {
   return { closed: height, peek: Math.max(0, height - visible), full: 0 };
 }
 
-/** 0 at peek, 1 at full height. */
+/** 0 at the half-open position, 1 at full height. */
 export const sheetExpansion = (offset: number, { peek }: SheetSnaps): number =>
   peek > 0 ? clamp(1 - offset / peek, 0, 1) : 1;
 
-/** How dark the page behind it is. */
+/** The opacity of the dark overlay behind the sheet. */
 export function overlayOpacity(offset: number, snaps: SheetSnaps): number {
   const way = snaps.closed - snaps.peek;
   const visibility = way > 0 ? clamp(1 - (offset - snaps.peek) / way, 0, 1) : 1;
   return visibility * (0.45 + 0.35 * sheetExpansion(offset, snaps));
 }
 
-/** One step of a finger moves the sheet up before its content, and the content back before the sheet goes down. */
+/**
+ * Splits a drag step: dragging up first raises the sheet and then scrolls its content; dragging down first scrolls back
+ * and then lowers the sheet.
+ */
 export function splitDragDelta(
   dy: number,
   offset: number,
@@ -49,7 +52,7 @@ export interface TouchSample {
 
 const SPEED_WINDOW_MS = 100;
 
-/** In pixels a millisecond, downwards. */
+/** In pixels per millisecond; positive is downwards. */
 export function releaseSpeed(samples: readonly TouchSample[], endMs: number): number {
   const recent = samples.filter(({ ms }) => endMs - ms < SPEED_WINDOW_MS);
   const [first, last] = [recent[0], recent.at(-1)];
@@ -57,11 +60,11 @@ export function releaseSpeed(samples: readonly TouchSample[], endMs: number): nu
 }
 
 const FLICK_PX_PER_MS = 0.4;
-/** A flick down from higher up stops at peek. */
+/** A downward flick from further up than this stops at the half-open position. */
 const NEAR_PEEK_PX = 8;
 const CLOSE_SHARE = 0.3;
 
-/** Where a sheet goes that was let go. */
+/** The position to which the sheet moves after it is released. */
 export function pickReleaseSnap(offset: number, speed: number, { closed, peek }: SheetSnaps): SheetSnap {
   if (speed <= -FLICK_PX_PER_MS) return 'full';
   if (speed >= FLICK_PX_PER_MS) return offset < peek - NEAR_PEEK_PX ? 'peek' : 'closed';

@@ -9,19 +9,19 @@ import {
   type GalleryPage,
 } from '#src/media/device/device-gallery.ts';
 
-/** The photos and videos of this phone. Each change of what may be seen begins a new list. */
+/** Photos and videos on this phone. Each change of access starts a new list. */
 const deviceGalleryKey = (list: number) => ['device-gallery', list] as const;
 
-/** As the phone says it; "checking" before its first answer. */
+/** The permission reported by the phone; "checking" before its first answer. */
 type GalleryAccess = 'checking' | 'prompt' | 'denied' | 'full' | 'limited';
 
 const PAGE_TIMEOUT_MS = 8_000;
 
 const isReadable = (access: GalleryAccess): boolean => access === 'full' || access === 'limited';
 
-/** The phone's latest photos and videos, as far as the person shares them. `onReload` hears that they are read anew. */
+/** The phone's latest photos and videos that the app may read. `onReload` is called when the list is read again. */
 export function useDeviceGallery(onReload: () => void) {
-  // Each answer that changes what can be seen begins a new list.
+  // `list` numbers the lists: each change of access starts a new one.
   const [{ access, list }, setAccess] = useState<{ access: GalleryAccess; list: number }>({
     access: 'checking',
     list: 0,
@@ -33,7 +33,7 @@ export function useDeviceGallery(onReload: () => void) {
 
   const check = useEffectEvent(async (isHere: () => boolean) => {
     const answer = await checkGalleryAccess().catch(() => (access === 'checking' ? 'denied' : access));
-    // With limited access others may have been chosen in the phone's settings.
+    // With limited access, the user may have selected other photos in the phone's settings.
     if (isHere() && (answer !== access || answer === 'limited')) learn(answer);
   });
   useEffect(() => {
@@ -69,15 +69,15 @@ export function useDeviceGallery(onReload: () => void) {
     isLoading: pages.isFetching,
     hasFailed: pages.isError,
     retry: () => void pages.refetch(),
-    /** Nothing happens while a page is on its way. */
+    /** Does nothing while a page is loading. */
     readOn: () => {
       if (pages.hasNextPage && !pages.isFetching) void pages.fetchNextPage();
     },
-    request: () => void requestGalleryAccess().then(learn, () => {}), // They can press again.
+    request: () => void requestGalleryAccess().then(learn, () => {}), // The user can press the button again.
   };
 }
 
-/** A phone that is busy may never answer. */
+/** A busy phone may never answer. */
 async function readPage(offset: number): Promise<GalleryPage> {
   const end = new AbortController();
   const page = await Promise.race([listGalleryMedia(offset), sleep(PAGE_TIMEOUT_MS, end.signal)]);

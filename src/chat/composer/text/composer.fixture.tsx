@@ -1,4 +1,4 @@
-// A text box with all that surrounds it in the program, for tests in a browser.
+// A text box with its usual surroundings, for browser tests.
 import '#src/styles/fonts.ts';
 import '#src/styles/styles.css';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
@@ -28,7 +28,7 @@ export interface TestComposerOptions
   extends Pick<RichTextOptions, 'emojiUrl' | 'completeEdit'>, Pick<RichTextAreaProps, 'rows' | 'onKeyDown'> {
   readonly text?: string;
   readonly names?: Readonly<Record<Pubkey, string>>;
-  /** What stands beside the text area and writes into it. */
+  /** Suggestion lists beside the text area that insert text into it. */
   readonly lists?: (rich: RichText) => ReactNode;
 }
 
@@ -86,7 +86,7 @@ export async function renderComposer({
     screen,
     box,
     field: box.element() as HTMLTextAreaElement,
-    /** What would be sent. */
+    /** The text that would be sent. */
     canonical: () => canonical,
     setText: (next: string) => replaceText(next),
     rename,

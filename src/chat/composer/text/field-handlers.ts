@@ -3,10 +3,10 @@ import type { RichText } from './use-rich-text.ts';
 
 type Field = HTMLTextAreaElement;
 
-/** What the text area of a rich text reports. */
+/** Event handlers for the text area. */
 export interface FieldHandlers {
   readonly onChange: (event: ChangeEvent<Field>) => void;
-  /** True when the key was a formatting shortcut and is used up. */
+  /** Returns true if the key was a formatting shortcut and has been handled. */
   readonly onKeyDown: (event: KeyboardEvent<Field>) => boolean;
   readonly onCopy: (event: ClipboardEvent<Field>) => void;
   readonly onCut: (event: ClipboardEvent<Field>) => void;

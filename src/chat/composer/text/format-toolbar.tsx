@@ -38,7 +38,7 @@ const FORMAT_TOOLBAR_BUTTONS: readonly ToolbarButton[] = [
 ];
 
 const GAP = 6;
-/** Above a selection made by finger the system has a bar of its own. */
+/** Above a selection on a touch screen, the system shows its own toolbar. */
 const TOUCH_TOOLBAR_GAP = 52;
 const BAR_HEIGHT = 48;
 const BAR_PADDING = 8;
@@ -49,14 +49,14 @@ const WINDOW_EDGE = 8;
 interface ToolbarState {
   readonly top: number;
   readonly left: number;
-  /** Whether the bar stands on `top` rather than hanging from it. */
+  /** Whether `top` is the bar's bottom edge instead of its top edge. */
   readonly above: boolean;
   readonly active: ReadonlySet<FormatKind>;
 }
 
 const formatsOf = ({ text, start, end }: SelectedText) => activeFormats(text, start, end);
 
-/** The formats of the selection, at the selection. It never takes the focus, so several can be set one after another. */
+/** A toolbar at the selection to format it. It never takes the focus, so several formats can be applied in a row. */
 export function FormatToolbar({ rich }: { readonly rich: RichText }) {
   const { formatMessage } = useAppIntl();
   const [state, setState] = useState<ToolbarState>();
@@ -99,7 +99,7 @@ export function FormatToolbar({ rich }: { readonly rich: RichText }) {
               event.preventDefault();
               handle.format(kind);
             }}
-            // Screen readers press without a pointer.
+            // Screen readers click without pointer events.
             onClick={(event) => event.detail === 0 && handle.format(kind)}
           >
             <Icon className="size-4" />
@@ -122,7 +122,7 @@ function sameToolbarState(first: ToolbarState | undefined, second: ToolbarState 
   );
 }
 
-/** Above the first selected line, or below the last one where the window ends. */
+/** Above the first selected line, or below the last one if there is no room above. */
 function placeToolbar(field: HTMLTextAreaElement, isTouch: boolean): Omit<ToolbarState, 'active'> {
   const box = field.getBoundingClientRect();
   const lineHeight = Number.parseFloat(getComputedStyle(field).lineHeight) || 20;
@@ -137,7 +137,7 @@ function placeToolbar(field: HTMLTextAreaElement, isTouch: boolean): Omit<Toolba
   return { top: Math.round(above ? top : below()), left: Math.round(Math.max(WINDOW_EDGE, left)), above };
 }
 
-/** Reports once a frame when the selection may have changed, and whether it is still being dragged. */
+/** Reports possible changes of the selection, at most once per frame, and whether the pointer is still down. */
 function watchSelection(field: HTMLTextAreaElement, onChange: (isPressed: boolean) => void): Release {
   const stop = new AbortController();
   const { signal } = stop;

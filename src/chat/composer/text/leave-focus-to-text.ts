@@ -1,6 +1,6 @@
 import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 
-/** For a part of the composer that is about to go: the person goes on writing. */
+/** Returns the focus to the text box when a part of the composer is about to be removed. */
 export function leaveFocusToText(part: Element | null): void {
   const text = part?.closest('.composer-box')?.querySelector('textarea');
   if (part && text) leaveFocusTo(part, text);

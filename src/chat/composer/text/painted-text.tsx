@@ -3,10 +3,10 @@ import { PaintLayer } from './paint/paint-layer.tsx';
 import { usePaintedText } from './paint/use-painted-text.ts';
 import type { RichText } from './use-rich-text.ts';
 
-/** Puts the text into its text area and paints it over the letters there. Both stand in an `rt-field`. */
+/** Writes the text into its text area and paints it over the letters there. Both must be in an `rt-field` element. */
 export function PaintedText({ rich }: { readonly rich: RichText }) {
   const { model, show } = rich;
-  // React would set the value before anybody could ask where the caret was.
+  // `show` sets the value instead of React, which would do so before the caret's position could be read.
   useLayoutEffect(() => show(model), [show, model]);
   const { overlayRef, mirrorRef, linesRef, layerRef, pieces } = usePaintedText(rich);
   return (

@@ -12,7 +12,7 @@ const emojiUrl = (shortcode: string) => (shortcode === 'party' ? 'https://emoji.
 const undo = () => userEvent.keyboard('{Control>}z{/Control}');
 const redo = () => userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}');
 
-/** Puts the caret or a selection there and the focus with it. */
+/** Focuses the field and sets the caret or selection. */
 function select(field: HTMLTextAreaElement, start: number, end = start): void {
   field.focus();
   field.setSelectionRange(start, end);
@@ -39,7 +39,7 @@ test('formatting keys work on the selection, can be undone, and take a mention w
   const { field, canonical } = await renderComposer({ text: `one ${ann}`, names });
   select(field, 5, 7);
   await userEvent.keyboard('{Control>}b{/Control}');
-  // The first command may have to wait for its code.
+  // The code for formatting may still be loading.
   await expect
     .poll(() => [canonical(), field.value, selected(field)])
     .toEqual([`one **${ann}**`, 'one **@Ann**', [6, 10]]);
@@ -89,7 +89,7 @@ test('a custom emoji appears with its closing colon and is undone with it', asyn
   select(field, 0);
   await userEvent.keyboard('a :party:');
   expect([canonical(), field.value]).toEqual(['a :party:', 'a ⬜']);
-  // The browser decides how much typing is one step; the shortcode in letters is none.
+  // The browser decides how much typing one undo step covers; the typed shortcode is never restored.
   await undo();
   expect(['a :party', 'a ', 'a', '']).toContain(canonical());
 });

@@ -13,8 +13,8 @@ export interface RichTextAreaProps extends Omit<
 }
 
 /**
- * A text area that shows formatting, mentions and custom emoji as they are typed. It fills the box it stands in. The text
- * area is a plain one, so that input methods, spelling and undo work; only its letters are painted over it.
+ * A text area that shows formatting, mentions and custom emoji while typing. It fills its container. The text area
+ * itself is a plain one, so that input methods, spell checking and undo work; only its letters are painted over.
  */
 export function RichTextArea({ rich, onKeyDown, ...props }: RichTextAreaProps) {
   const handlers = fieldHandlers(rich);

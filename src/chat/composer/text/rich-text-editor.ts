@@ -14,17 +14,17 @@ import { buildRichTextModel, canonicalToDisplay, displayToCanonical } from './mo
 import type { Edit, EmojiUrlOf, LabelOf, RichTextAtom, RichTextModel } from './model/types.ts';
 import { createUndoMemory } from './model/undo-memory.ts';
 
-/** What the composer and its lists do to the text. Positions are those of the text that is shown. */
+/** The operations of the composer and its suggestion lists on the text. Positions refer to the displayed text. */
 export interface RichTextHandle {
-  /** The caret goes behind the new text. */
+  /** Places the caret after the new text. */
   readonly replaceRange: (dStart: number, dEnd: number, text: string) => void;
   readonly insertAtSelection: (text: string) => void;
   readonly format: (kind: FormatKind) => void;
-  /** The canonical text, with the selection in it. */
+  /** The canonical text with the selection in it. */
   readonly selectedText: () => SelectedText;
-  /** Whether the "@" there is that of a mention, and not one being typed. */
+  /** Whether the "@" at this position belongs to a mention, instead of being typed. */
   readonly isMentionStart: (dPosition: number) => boolean;
-  /** Copies references instead of their labels. False leaves copying to the browser. */
+  /** Copies references instead of their labels. Returns false to leave copying to the browser. */
   readonly copySelection: (data: DataTransfer) => boolean;
 }
 
@@ -33,43 +33,43 @@ export interface EditorSettings {
   readonly emojiUrlOf: EmojiUrlOf | undefined;
   readonly completeEdit: ((display: string, caret: number, previous: string) => Edit | null) | undefined;
   readonly onValueChange: (canonical: string) => void;
-  /** While an input method composes, the text area keeps this text, whatever the canonical one reads like. */
+  /** While an input method is composing, the text area keeps this text, regardless of the canonical one. */
   readonly onHold: (model: RichTextModel | undefined) => void;
 }
 
 export interface RichTextEditor {
   readonly handle: RichTextHandle;
-  /** Called after each render, before anything is typed. */
+  /** Called after each render. */
   readonly configure: (settings: EditorSettings) => void;
-  /** Makes the text area show a model; called after each render. */
+  /** Updates the text area to show the model. Called after each render. */
   readonly show: (model: RichTextModel) => void;
   readonly onChange: (event: ChangeEvent<HTMLTextAreaElement>) => void;
   readonly onCompositionStart: () => void;
   readonly onCompositionEnd: () => void;
-  /** True when the key was a formatting shortcut and is used up. */
+  /** Returns true if the key was a formatting shortcut and has been handled. */
   readonly handleKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => boolean;
 }
 
 type Formats = typeof import('./format/toggle-format.ts');
 
-/** Once they are here a command acts at once, so that no letter and no undo overtakes it. */
+/** Once loaded, commands run synchronously, so that no typing or undo can come in between. */
 let formats: Formats | undefined;
 const loadFormats = lazyModule('page', async () => (formats = await import('./format/toggle-format.ts')));
 
 const EMPTY: RichTextModel = { canonical: '', display: '', atoms: [] };
-/** What comes from elsewhere is taken literally, even when it reads like the label of a mention. */
+/** Pasted and dropped text is taken literally, even if it looks like the label of a mention. */
 const LITERAL_INPUTS = new Set(['insertFromPaste', 'insertFromDrop']);
 
 /**
- * Keeps a text area and the canonical text in step. Every change that it makes itself goes through the browser's editing
- * commands, because setting the value of a text area ends what can be undone in it.
+ * Synchronises a text area with the canonical text. Its own changes use the browser's editing commands, because setting
+ * the value of a text area clears the undo history.
  */
 export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement | null>): RichTextEditor {
   const memory = createUndoMemory();
   let settings: EditorSettings | undefined;
-  /** What the text area shows. */
+  /** The model that the text area currently shows. */
   let shown = EMPTY;
-  /** What it showed when an input method began to compose. */
+  /** The model that was shown when an input method started composing. */
   let composedFrom: RichTextModel | undefined;
   let isChanging = false;
 
@@ -84,7 +84,7 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
 
   const change = (next: RichTextModel, cSelection: TextRange): void => {
     const field = textareaRef.current;
-    // What an input method has composed so far stays as it is.
+    // Text that an input method has composed so far is kept.
     if (composedFrom) endComposition();
     if (field && field.value !== next.display) {
       isChanging = true;
@@ -159,7 +159,7 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
         change(build(canonical), { start: formatted.start + gap, end: formatted.end + gap });
       };
       if (formats) apply(formats);
-      else loadFormats().then(apply, () => {}); // The text can be sent as it is.
+      else loadFormats().then(apply, () => {}); // The text can be sent without the format.
     },
     selectedText: () => ({ text: shown.canonical, ...selection() }),
     isMentionStart: (dPosition) => shown.atoms.some(({ pubkey, dStart }) => pubkey && dStart === dPosition),
@@ -217,7 +217,10 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
   };
 }
 
-/** Replaces what differs, as a step that the browser can undo; plainly where it has no such command. */
+/**
+ * Replaces the difference as a step that the browser can undo, or sets the value if the browser doesn't support the
+ * command.
+ */
 function writeAsCommand(field: HTMLTextAreaElement, text: string): void {
   const { start, end, inserted } = diffEdit(field.value, text);
   if (document.activeElement !== field) field.focus();
@@ -225,7 +228,7 @@ function writeAsCommand(field: HTMLTextAreaElement, text: string): void {
   try {
     document.execCommand(inserted ? 'insertText' : 'delete', false, inserted);
   } catch {
-    // The value is set below.
+    // The value is set below instead.
   }
   if (field.value !== text) field.value = text;
 }
@@ -235,11 +238,11 @@ function select(field: HTMLTextAreaElement, model: RichTextModel, { start, end }
   field.setSelectionRange(canonicalToDisplay(model, start, 'start'), canonicalToDisplay(model, end, 'end'));
 }
 
-/** Whether an edit takes away a part of an atom only. */
+/** Whether an edit removes only a part of an atom. */
 const cutsAtom = ({ atoms }: RichTextModel, { start, end }: TextDiff): boolean =>
   atoms.some(({ dStart, dEnd }) => dStart < end && start < dEnd && (dStart < start || end < dEnd));
 
-/** The atoms that an edit leaves alone, at their new places. */
+/** The atoms that an edit doesn't touch, at their new positions. */
 function atomsBeside(before: RichTextModel, { start, end, inserted }: TextDiff, after: EditedText): RichTextAtom[] {
   const dShift = inserted.length - (end - start);
   const cShift = after.canonical.length - before.canonical.length;

@@ -6,7 +6,7 @@ import { canAutoFocus, registerTypeToFocus } from './type-to-focus.ts';
 
 let releases: Release[] = [];
 
-/** Two composers, the second one newer. */
+/** Two composers; the second one is newer. */
 beforeEach(() => {
   for (const release of releases) release();
   document.body.innerHTML =

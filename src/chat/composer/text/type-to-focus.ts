@@ -1,4 +1,4 @@
-// A letter typed anywhere on the page goes into the composer.
+// Characters typed anywhere on the page go to the composer.
 import type { RefObject } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
@@ -6,16 +6,16 @@ import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 type FieldRef = RefObject<HTMLTextAreaElement | HTMLInputElement | null>;
 
 const EDITABLE = 'input, textarea, select';
-/** What fades away has given the page back. */
+/** Overlays that are fading out no longer count. */
 const TYPE_TO_FOCUS_BLOCKERS =
   ":is([role='dialog'], [role='alertdialog'], [role='menu'], [role='listbox']):not([data-state='closed'])";
-/** Where the focus is seen, for browsers that can't tell. */
+/** Elements where the focus counts as visible in browsers without `:focus-visible`. */
 const NAVIGATION = "nav, [role='navigation'], [role='tree'], [role='treeitem'], a, button";
 
-/** The newest last: it gets the letters. */
+/** The newest field is last and receives the characters. */
 const fields: FieldRef[] = [];
 
-/** Sends typed letters to a field while nothing else wants them, until released. */
+/** Sends typed characters to a field, unless another element needs them, until released. */
 export function registerTypeToFocus(field: FieldRef): Release {
   if (fields.length === 0) document.addEventListener('keydown', typeToFocusKeydown);
   fields.push(field);
@@ -26,7 +26,9 @@ export function registerTypeToFocus(field: FieldRef): Release {
   };
 }
 
-/** Whether a composer may take the focus when its chat opens. A message that the address names has it instead. */
+/**
+ * Whether a composer may take the focus when its chat opens. If the URL names a message, that gets the focus instead.
+ */
 export const canAutoFocus = (field: HTMLElement | null): boolean =>
   field !== null &&
   !parseRoutePath(location.pathname)?.messageId &&
@@ -44,17 +46,18 @@ function isAutoFocusBlocked(field: HTMLElement | null): boolean {
   return document.fullscreenElement !== null && !document.fullscreenElement.contains(field);
 }
 
-/** A browser that can't tell is taken to show it. */
+/** Browsers that can't check visibility are assumed to show the field. */
 const isVisible = (field: Element): boolean =>
   typeof field.checkVisibility !== 'function' ||
   field.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true });
 
-/** Whoever goes through the page by keyboard keeps their place. */
+/** Keyboard users keep their position on the page. */
 function focusVisibleElsewhere(field: HTMLElement): boolean {
   const active = document.activeElement;
   if (!active || active === document.body || active === document.documentElement || field.contains(active))
     return false;
-  // Whoever has chosen from a menu has left it. What the new page hides loses the focus only after this frame.
+  // Choosing an item closes the menu, so its focus doesn't count. Elements that the new page hides lose the focus only
+  // after this frame.
   if (active.closest("[role='menu'][data-state='closed']") || !isVisible(active)) return false;
   try {
     return active.matches(':focus-visible');
@@ -67,7 +70,7 @@ function typeToFocusKeydown(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey } = event;
   const isShortcut = metaKey || ((ctrlKey || altKey) && !event.getModifierState('AltGraph'));
   if (event.defaultPrevented || event.isComposing || isShortcut || key.length > 1) return;
-  // Space presses a button and scrolls a list.
+  // The space key presses buttons and scrolls lists.
   const active = document.activeElement;
   if (key === ' ' && active && active !== document.body) return;
   const field = fields.at(-1)?.current;

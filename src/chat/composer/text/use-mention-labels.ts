@@ -9,7 +9,7 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { mentionLabel } from './model/mentions.ts';
 import type { LabelOf } from './model/types.ts';
 
-/** How the mentions of a text read. The function changes only when a name does. */
+/** Returns the function that labels the mentions of a text. Its identity changes only when a name does. */
 export function useMentionLabels(pubkeys: readonly Pubkey[]): LabelOf {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -21,7 +21,7 @@ export function useMentionLabels(pubkeys: readonly Pubkey[]): LabelOf {
     combine: namesOf,
   });
   const known = new Map(wanted.split(' ').map((pubkey, index) => [pubkey, names[index]]));
-  // Somebody just chosen is in no render yet, but the list that offered them has left the profile in the cache.
+  // A person who was just selected isn't in `known` yet, but the suggestion list has left their profile in the cache.
   const cachedName = (pubkey: Pubkey) => nameOf(queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey)));
   return (pubkey) => mentionLabel(known.get(pubkey) ?? cachedName(pubkey), pubkey);
 }

@@ -6,17 +6,17 @@ import { createRichTextEditor, type RichTextEditor, type RichTextHandle } from '
 import { useMentionLabels } from './use-mention-labels.ts';
 
 export interface RichTextOptions {
-  /** The canonical text: what is stored and sent. */
+  /** The canonical text, which is stored and sent. */
   readonly value: string;
   readonly onValueChange: (canonical: string) => void;
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** The picture of a custom emoji; without this function there are none. */
+  /** Returns the image of a custom emoji. Without this function there are no custom emoji. */
   readonly emojiUrl?: EmojiUrlOf | undefined;
-  /** Asked after each typed change; may write a part of the shown text anew at once. */
+  /** Called after each typed change; can return an immediate replacement for a part of the displayed text. */
   readonly completeEdit?: ((display: string, caret: number, previous: string) => Edit | null) | undefined;
 }
 
-/** For a `RichTextArea`: it shows `display` and calls the handlers. */
+/** The state and handlers for a `RichTextArea`. */
 export interface RichText extends Omit<RichTextEditor, 'configure'> {
   readonly model: RichTextModel;
   readonly display: string;
@@ -24,7 +24,7 @@ export interface RichText extends Omit<RichTextEditor, 'configure'> {
   readonly handle: RichTextHandle;
 }
 
-/** Lets people edit a text in which mentions and custom emoji are single things, while its owner holds what is sent. */
+/** Edits a text in which mentions and custom emoji are single units, while the owner holds the canonical text. */
 export function useRichText({ value, onValueChange, textareaRef, emojiUrl, completeEdit }: RichTextOptions): RichText {
   const labelOf = useMentionLabels(mentionedPubkeys(value));
   const [held, onHold] = useState<RichTextModel>();

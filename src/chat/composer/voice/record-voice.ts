@@ -11,26 +11,28 @@ import {
 const CHUNK_MS = 250;
 const SAMPLE_MS = 100;
 const FFT_SIZE = 256;
-/** Speech close to a microphone fills the scale. */
+/** Speech close to a microphone reaches the maximum. */
 const LEVEL_FACTOR = 333;
 
 export interface VoiceRecorderOptions {
-  /** Lets go of the microphone at any moment; nothing is kept. */
+  /** Aborting releases the microphone at any time and discards the recording. */
   readonly signal: AbortSignal;
-  /** Called ten times a second. */
+  /** Called ten times per second. */
   readonly onLevel: (seconds: number, levels: readonly number[]) => void;
 }
 
 export interface VoiceRecorder {
   readonly stop: () => void;
-  /** Resolves when it was stopped, is full or has lost its microphone; never when it was let go. */
+  /**
+   * Resolves when the recording is stopped, reaches its maximum length or loses its microphone; never if it is aborted.
+   */
   readonly recording: Promise<VoiceRecording>;
 }
 
 export const canRecordVoice = (): boolean =>
   typeof MediaRecorder !== 'undefined' && navigator.mediaDevices?.getUserMedia !== undefined;
 
-/** Fails when there is no microphone or it may not be used. */
+/** Rejects if there is no microphone or access is denied. */
 export async function recordVoice(options: VoiceRecorderOptions): Promise<VoiceRecorder> {
   const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
   try {
@@ -45,7 +47,7 @@ export async function recordVoice(options: VoiceRecorderOptions): Promise<VoiceR
 const closeMicrophone = (microphone: MediaStream): void => microphone.getTracks().forEach((track) => track.stop());
 
 function record(microphone: MediaStream, { signal, onLevel }: VoiceRecorderOptions): VoiceRecorder {
-  // First what some browsers refuse: nothing else has begun by then.
+  // Comes first because some browsers reject it, and then nothing else needs cleaning up.
   const mimeType = preferredVoiceMime((mime) => MediaRecorder.isTypeSupported(mime));
   const recorder = new MediaRecorder(microphone, { mimeType, audioBitsPerSecond: voiceBitrateFor(mimeType) });
   recorder.start(CHUNK_MS);
@@ -91,7 +93,7 @@ function record(microphone: MediaStream, { signal, onLevel }: VoiceRecorderOptio
   return { stop, recording };
 }
 
-/** From 0 to 100: the root mean square around the middle of the bytes. */
+/** The loudness from 0 to 100: the root mean square of the samples, whose zero is at 128. */
 function levelOf(samples: Uint8Array): number {
   const square = samples.reduce((sum, byte) => sum + ((byte - 128) / 128) ** 2, 0);
   return Math.min(100, Math.round(Math.sqrt(square / samples.length) * LEVEL_FACTOR));

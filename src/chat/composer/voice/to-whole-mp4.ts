@@ -13,8 +13,8 @@ import {
 } from 'mediabunny';
 
 /**
- * Browsers write a recording while it is made: as a WebM without an index, which Chromium does not play from Firefox, or
- * as an MP4 in fragments, whose length Firefox does not find. This copies the sound, without encoding it again.
+ * Browsers write recordings as a stream: as WebM without an index, which Chromium can't play if Firefox recorded it, or
+ * as fragmented MP4, whose duration Firefox can't determine. This rewrites the file without encoding the sound again.
  */
 export async function toWholeMp4(audio: Blob): Promise<Blob> {
   const input = new Input({ source: new BlobSource(audio), formats: [MP4, WEBM, MATROSKA, OGG, ADTS] });

@@ -32,7 +32,7 @@ const MESSAGES = messageDescriptorMap({
 export type VoiceState =
   | { readonly status: 'idle' }
   | { readonly status: 'recording'; readonly seconds: number; readonly levels: readonly number[] }
-  /** It was full, or could not be sent: the person decides. */
+  /** The recording reached its maximum length or couldn't be sent, and the user decides what to do. */
   | { readonly status: 'recorded'; readonly recording: VoiceRecording }
   | { readonly status: 'sending'; readonly recording: VoiceRecording };
 
@@ -40,7 +40,7 @@ const IDLE: VoiceState = { status: 'idle' };
 
 const loadCopying = lazyModule('elsewhere', () => import('./to-whole-mp4.ts'));
 
-/** For every browser; as it was recorded when that fails. */
+/** Converts the recording for all browsers, or returns it unchanged if that fails. */
 const makePlayable = async (audio: Blob): Promise<Blob> => {
   try {
     return await (await loadCopying.ahead()).toWholeMp4(audio);
@@ -49,11 +49,11 @@ const makePlayable = async (audio: Blob): Promise<Blob> => {
   }
 };
 
-/** Recordings whose chat was left before they could not be sent: the notice has the only copy. */
+/** Toasts for recordings that couldn't be sent after their chat was closed. They hold the only copy. */
 const offered = new Set<ToastHandle>();
 
 function offerElsewhere(notice: ToastHandle): void {
-  // Another account must not send it.
+  // Another account must not send the recording.
   registerExitReset('voice messages', () => {
     for (const each of offered) each.dismiss();
     offered.clear();
@@ -63,7 +63,7 @@ function offerElsewhere(notice: ToastHandle): void {
 
 interface Running {
   readonly ending: AbortController;
-  /** Once the microphone is open. */
+  /** Set once the microphone is open. */
   recorder?: VoiceRecorder;
 }
 
@@ -71,11 +71,11 @@ export interface VoiceMessage {
   readonly state: VoiceState;
   readonly start: () => Promise<void>;
   readonly discard: () => void;
-  /** Stops the recording if need be. */
+  /** Stops the recording first if necessary. */
   readonly send: () => Promise<void>;
 }
 
-/** A voice message from the first word until it is sent. Leaving the chat before that lets go of the microphone. */
+/** Handles a voice message from recording to sending. Leaving the chat while recording releases the microphone. */
 export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMessage {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);
@@ -99,7 +99,7 @@ export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMes
     const { url, encryption } = await uploadSealed(new File([audio], name, { type: audio.type }), {
       uploads,
       isEncrypted,
-      signal: new AbortController().signal, // Once sent, it is sent, wherever the person goes.
+      signal: new AbortController().signal, // Never aborted: the upload continues if the user leaves the chat.
       expiration: blossomExpiration(lifetimeSecs, nowMs()),
     });
     const entries = [
@@ -129,7 +129,7 @@ export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMes
       });
       await chat.sendOverride(url, tags);
       setState(IDLE);
-      // Whoever has gone on to another chat may be answering somebody there.
+      // The user may be replying in another chat by now, which must not be reset.
       if (!isHere.current) return;
       onSent();
       chat.onSent?.();

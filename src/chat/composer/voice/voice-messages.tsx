@@ -1,4 +1,4 @@
-// The microphone beside an empty text box, and the bar that takes the box's place while somebody speaks.
+// The microphone button beside an empty text box, and the bar that replaces the box while recording.
 import { Mic, SendHorizontal, Trash2 } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
@@ -26,7 +26,7 @@ export interface VoiceMessagesProps {
   readonly chat: ChatWriting;
   /** Nothing is written or attached. */
   readonly isOffered: boolean;
-  /** Where the bar stands. */
+  /** The element in which the bar is shown. */
   readonly place: HTMLElement | null;
   readonly onSent: () => void;
 }
@@ -57,10 +57,10 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
   const bar = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const text = bar.current?.closest('.composer-box')?.querySelector('textarea');
-    // The microphone is gone, and the next key must not press something else.
+    // The microphone button is gone. Without a new focus, the next key could trigger something else.
     bar.current?.focus({ preventScroll: true });
     return () => {
-      // It could take no focus while the bar was in its place.
+      // The text box couldn't take the focus while the bar replaced it.
       if (text?.isConnected) returnFocus(text);
     };
   }, []);
@@ -100,7 +100,7 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
       <Button
         variant="primary"
         size="small"
-        // Inside the round corner of the box.
+        // Fits into the round corner of the box.
         className="me-1"
         icon={<SendHorizontal />}
         busy={isSending}

@@ -1,17 +1,17 @@
-// What a recorded voice message is, and what browsers can make of it.
+// The format of recorded voice messages, and the formats that browsers support.
 
 export const MAX_VOICE_SECONDS = 60;
 export const VOICE_WAVEFORM_BARS = 100;
 
 export interface VoiceRecording {
   readonly audio: Blob;
-  /** With parts of a second. */
+  /** Can be fractional. */
   readonly seconds: number;
-  /** How loud it is along its length, from 0 to 100. */
+  /** The loudness over time, from 0 to 100. */
   readonly waveform: readonly number[];
 }
 
-/** The best first, each with the ending of its files. */
+/** In order of preference, each with its file extension. */
 const FORMATS: readonly (readonly [mime: string, extension: string])[] = [
   ['audio/mp4', '.m4a'],
   ['audio/mp4;codecs=aac', '.m4a'],
@@ -24,12 +24,12 @@ const FORMATS: readonly (readonly [mime: string, extension: string])[] = [
 export const preferredVoiceMime = (isSupported: (mime: string) => boolean): string =>
   FORMATS.find(([mime]) => isSupported(mime))?.[0] ?? 'audio/webm';
 
-/** Opus needs half of what others do. */
+/** Opus needs half the bit rate of other codecs. */
 export const voiceBitrateFor = (mime: string): number => (mime.includes('opus') ? 32_000 : 64_000);
 
 export const voiceFileExtension = (mime: string): string => new Map(FORMATS).get(mime) ?? '.webm';
 
-/** The loudest of each stretch. */
+/** The maximum of each section. */
 export function downsamplePeaks(levels: readonly number[], bars: number): readonly number[] {
   if (levels.length <= bars) return levels;
   const start = (bar: number) => Math.floor((bar * levels.length) / bars);

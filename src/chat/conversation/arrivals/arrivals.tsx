@@ -1,4 +1,4 @@
-// Tells whoever can't see the conversation what others write in it.
+// Announces new messages of others to screen readers.
 import { useContext, useEffect, useState } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { nowSeconds } from '#src/core/clock.ts';
@@ -22,19 +22,19 @@ const SEVERAL = messageDescriptor({
     '{count, plural, one {# new message} other {# new messages}} from {people, plural, =1 {{name}} one {# person} other {# people}}',
 });
 
-/** What comes within this time is told together. */
+/** Messages that arrive within this time are announced together. */
 const GATHER_MS = 1_000;
-/** Nobody can listen to one sentence after the other. */
+/** The minimum pause between announcements. */
 const PAUSE_MS = 5_000;
 
 const NOTHING: readonly never[] = [];
 
 interface ArrivalsProps extends Pick<TimelineTransport, 'messages' | 'quarantinedIds'> {
-  /** Tells who has written where people have no profiles. */
+  /** Provides the author's name where people have no profiles. */
   readonly messageLook?: ConversationProps['messageLook'];
 }
 
-/** What comes while nobody looks is told on the return. */
+/** Messages that arrive while the page is hidden are announced when the user returns. */
 export function Arrivals({ messageLook, messages, quarantinedIds }: ArrivalsProps) {
   const { user } = useContext(CurrentUserContext);
   const isBlocked = useUserBlockedPredicate();
@@ -84,11 +84,11 @@ export function Arrivals({ messageLook, messages, quarantinedIds }: ArrivalsProp
 }
 
 interface IdentityProps {
-  /** Of the first message's author, who has no profile. */
+  /** The first message's author, if that person has no profile. */
   readonly identity: DisplayIdentity | undefined;
 }
 
-/** Without its tags: nobody sees the custom emoji here, and they would be loaded from anywhere. */
+/** Without the tags, so that custom emoji aren't loaded for an invisible text. */
 const Said = ({ content, identity, pubkey }: TimelineMessage & IdentityProps) => (
   <>
     {identity ? identity.name : <UserName pubkey={pubkey} />}: <ReplyPreviewText content={content} />

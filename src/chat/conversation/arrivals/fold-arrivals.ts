@@ -1,15 +1,15 @@
 import type { TimelineMessage } from '../../timeline/fold/types.ts';
 
-/** What has been written in a conversation since it was opened. All that was there before is history. */
+/** Tracks the messages that have arrived since a conversation was opened. Everything before is history. */
 export interface ArrivalLog {
   readonly sinceSecs: number;
-  /** When each was written that has been noted. */
+  /** The timestamps of messages that have already been processed, by id. */
   readonly known: ReadonlyMap<string, number>;
-  /** Those of which nobody has been told. */
+  /** The ids of messages that haven't been announced yet. */
   readonly waiting: readonly string[];
 }
 
-/** Messages overtake each other: one that comes this much after a newer one is still new. */
+/** Messages can arrive out of order: one that is this much older than the newest still counts as new. */
 const LATE_SECS = 60;
 
 export const emptyLog = (openedSecs: number): ArrivalLog => ({
@@ -18,12 +18,12 @@ export const emptyLog = (openedSecs: number): ArrivalLog => ({
   waiting: [],
 });
 
-/** With what is new in a list that begins with its oldest message. */
+/** Adds the new messages of a list, which must be oldest first. */
 export function foldArrivals(log: ArrivalLog, messages: readonly TimelineMessage[], nowSecs: number): ArrivalLog {
   const oldest = messages.findLastIndex(({ created_at }) => created_at < log.sinceSecs) + 1;
   const arrived = messages.slice(oldest).filter(({ id }) => !log.known.has(id));
   if (arrived.length === 0) return log;
-  // A clock that runs ahead must not make history of what others write meanwhile.
+  // A message dated in the future must not make later ones count as history.
   const newestSecs = Math.min(messages.at(-1)?.created_at ?? 0, nowSecs);
   const sinceSecs = Math.max(log.sinceSecs, newestSecs - LATE_SECS);
   const known = [...log.known, ...arrived.map(({ created_at, id }) => [id, created_at] as const)];

@@ -23,12 +23,12 @@ const FACES = 3;
 
 export interface BoostedByProps {
   readonly boosts: readonly DiscoverBoost[];
-  /** Whose names may be shown, the first of them first. */
+  /** The boosters whose names may be shown, the most prominent first. */
   readonly named: readonly DiscoverBoost[];
   readonly showLevel?: boolean;
 }
 
-/** Who recommends a community, in one line. */
+/** One line that shows who has boosted a community. */
 export function BoostedBy({ boosts, named, showLevel = true }: BoostedByProps) {
   const { formatMessage } = useAppIntl();
   const [first] = named;

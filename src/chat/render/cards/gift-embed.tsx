@@ -18,7 +18,7 @@ const MESSAGES = messageDescriptorMap({
   open: { id: 'giftEmbed.open', defaultMessage: 'Open gift' },
 });
 
-/** A membership that somebody gives away with a link. */
+/** A link to a membership that a person gives away. */
 export function GiftEmbed({ from }: { readonly from: string }) {
   const { formatMessage } = useAppIntl();
   const name = useProfileDisplayName(useAuthor(from).data?.metadata, from);

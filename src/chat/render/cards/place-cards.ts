@@ -3,10 +3,10 @@ import type { IsRelayHeld } from '#src/core/relay/waiting-guest.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { GroupAddress } from '../text/types.ts';
 
-/** What waits because only the message names it. */
+/** Whether content may load from hosts that only the message names. */
 export interface PlaceHolds {
   readonly isRelayHeld: IsRelayHeld;
-  /** Whoever has made the invite names where its picture is. */
+  /** The invite's author chooses the URL of its picture. */
   readonly isPictureHeld: (url: string) => boolean;
 }
 
@@ -21,20 +21,23 @@ export interface GroupCardProps extends PlaceHolds {
 export type WorkspaceCardProps = InviteCardProps;
 
 export interface RouteCardProps {
-  /** As it was written. */
+  /** The link as it was written. */
   readonly url: string;
   readonly route: AppRoute;
   readonly path: string;
 }
 
-/** Cards of places that messages know nothing of. */
+/**
+ * Cards for links to communities, groups and the like. They are provided from outside because `chat` doesn't know these
+ * features.
+ */
 export interface PlaceCards {
   readonly Invite: ComponentType<InviteCardProps>;
   readonly Route: ComponentType<RouteCardProps>;
-  /** Missing like the next one where nobody can open groups. */
+  /** This and the next member are undefined if groups can't be opened. */
   readonly Group?: ComponentType<GroupCardProps>;
   readonly Workspace?: ComponentType<WorkspaceCardProps>;
 }
 
-/** Filled by the layout; without it such links stay links. */
+/** Provided by the layout. Without it, such links remain plain links. */
 export const PlaceCardsContext = createContext<PlaceCards | undefined>(undefined);

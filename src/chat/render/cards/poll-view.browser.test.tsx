@@ -16,7 +16,7 @@ const OPTIONS = [
   ['option', 'sun', 'Sunday'],
 ];
 
-/** A poll by Mira that takes its votes as a channel does. */
+/** A poll by Mira that counts votes as a channel does. */
 async function renderPoll(tags: string[][], given: readonly PollVote[] = [], { canWrite = true } = {}) {
   const event = messageBy(MIRA, 'Which day?', { kind: POLL_KIND, tags: [...OPTIONS, ...tags] });
   const { endsAt, options } = parsePollTags(event);

@@ -23,7 +23,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MINUTE_MS = 60_000;
-/** Whoever asks more than this doesn't want an answer. */
+/** Limits the size of excessively long polls. */
 const MAX_OPTIONS = 50;
 const MAX_LABEL_CHARS = 200;
 
@@ -32,11 +32,11 @@ export interface PollViewProps {
   readonly tally: PollTally;
   readonly canVote: boolean;
   readonly onVote: MessagePoll['vote'];
-  /** Inside a quote, which has a frame. */
+  /** The poll is inside a quote, which already has a border. */
   readonly isFramed?: boolean;
 }
 
-/** The choices of a poll, to vote with or with the votes that they have. */
+/** The options of a poll: either buttons to vote, or the results. */
 export function PollView({ event, tally, canVote, onVote, isFramed = false }: PollViewProps) {
   const { formatMessage } = useAppIntl();
   const { endsAt, options, pollType } = parsePollTags(event);

@@ -7,12 +7,12 @@ import { NaddrEmbedCard, NeventEmbedCard } from '../quotes/quoted-event-embed.ts
 
 interface PreviewCardProps {
   readonly token: PreviewToken;
-  /** Who wrote the message. */
+  /** The message's author. */
   readonly author: string;
   readonly media: MediaView;
 }
 
-/** What stands behind a link, fetched from where it lies. */
+/** A preview of a link's target, fetched from its source. */
 export function PreviewCard({ token, author, media }: PreviewCardProps) {
   if (token.type === 'link-embed') {
     const player = parsePlayerLink(token.url);

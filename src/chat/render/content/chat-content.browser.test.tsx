@@ -73,7 +73,7 @@ test.each([
     inRouter(<ChatContent event={messageBy(JONAH, `${content}\n\nthe end`)} disableNoteEmbeds />),
   );
   await expect.element(screen.getByText('the end')).toBeInTheDocument();
-  await new Promise((resolve) => setTimeout(resolve, 300)); // Formulas come from a worker.
+  await new Promise((resolve) => setTimeout(resolve, 300)); // Formulas are rendered by a worker.
   expect(screen.container.querySelectorAll('*').length).toBeLessThan(5_000);
 });
 
@@ -300,7 +300,7 @@ test('texts that keep their libraries busy for ever stay as they are, and the ne
 test('a word of 30,000 letters keeps nobody waiting when it is opened', async () => {
   const { screen } = await show('W'.repeat(30_000));
   const inOneWord = screen.container.querySelector('[dir=auto]')!;
-  // Measured pair by pair, its lines take seconds.
+  // With kerning, laying out these lines takes seconds.
   expect(getComputedStyle(inOneWord).fontKerning).toBe('none');
 });
 

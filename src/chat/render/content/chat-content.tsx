@@ -1,6 +1,6 @@
 'use no memo';
 
-// The one view of what a message says.
+// Renders the content of a message everywhere.
 import { memo, useDeferredValue, useState, useSyncExternalStore, type MouseEvent, type ReactNode } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { urlHostname } from '#src/core/media/media-urls.ts';
@@ -30,40 +30,41 @@ const MessageLightbox = lazyPart('page', async () => (await import('./pictures/m
 
 const HeldPreviews = lazyPart('page', async () => (await import('../cards/held-previews.tsx')).HeldPreviews);
 
-/** Each is an element with a picture; a text of thousands stays text. */
+/** Each one is an element with an image, so a text with thousands stays plain text. */
 const MAX_CUSTOM_EMOJI = 300;
-/** Each is a profile to fetch. */
+/** Each one requires a profile. */
 const MAX_MENTIONS = 100;
-/** Its author explains words of a conversation and not of a book. */
+/** Definitions are for words in a conversation, not in a whole book. */
 const MAX_EXPLAINED_CHARS = 4_000;
-/** Those of all formulas that a message may have. */
+/** The limit for all formulas of a message together. */
 const MAX_FORMULA_MARKS = 130;
 
 export interface ChatContentProps {
   readonly event: ContentEvent;
   readonly className?: string;
-  /** Quoted events and chats are only named, and nothing is clipped. */
+  /** Shows quoted events and chats only by name, and doesn't clip the text. */
   readonly disableNoteEmbeds?: boolean;
-  /** A word that was searched for. */
+  /** A search term to highlight. */
   readonly highlight?: string | undefined;
-  /** Shown in place of the event's own text. */
+  /** Replaces the event's own text. */
   readonly contentOverride?: string | undefined;
   readonly noMentionAtPrefix?: boolean;
-  /** Ends plain text after so many lines, 6 at most. */
+  /** Clips plain text after this many lines, at most 6. */
   readonly clampLines?: number;
-  /** Nothing is clipped, however long it is. */
+  /** Never clips the text. */
   readonly isWhole?: boolean;
-  /** For longer texts, which know more headings. */
+  /** For longer texts, which support more levels of headings. */
   readonly documentMarkdown?: boolean;
-  /** The author may mention everyone. */
+  /** Whether the author may mention everyone. */
   readonly everyoneMention?: boolean;
 }
 
-/** Draws again only when its message or its settings have changed. */
+/** Only renders again when its message or a related setting has changed. */
 export const ChatContent = memo(function ChatContent(props: ChatContentProps) {
   const { event, contentOverride, documentMarkdown = false, everyoneMention = false } = props;
   const stripTrackingParams = useSetting('stripTrackingParams');
-  // The list stays the same until the text changes, or until the public suffixes tell that it was read wrongly.
+  // Returns the same list until the text changes, or until the list of public suffixes has loaded and changes the
+  // result.
   const found = useSyncExternalStore(subscribePublicSuffixes, () =>
     tokenizeContent(event, contentOverride, documentMarkdown, stripTrackingParams),
   );
@@ -137,16 +138,19 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
   );
 }
 
-/** Much that may not be clipped: the beginning is there at once, the rest when the browser has time. */
+/** For long content that isn't clipped: renders the beginning at once, and the rest when the browser has time. */
 const SteppedContent = ({ draw }: { readonly draw: (isWhole: boolean) => ReactNode }) =>
   draw(useDeferredValue(true, false));
 
-/** Where letters move closer to each other, the browser measures all the rest of a word again for each of its lines. */
+/**
+ * With kerning, browsers measure the rest of a word again for each of its lines, which takes very long for endless
+ * words.
+ */
 const hasEndlessWord = (text: string): boolean =>
   text.length > ENDLESS_WORD && text.split(/\s/).some(({ length }) => length > ENDLESS_WORD);
 const ENDLESS_WORD = 1_000;
 
-// By the number of emoji that a message consists of: none, one, several.
+// Indexed by the number of emoji in a message that consists only of emoji: none, one, several.
 const TEXT_CLASSES = [undefined, 'text-[3rem]/tight', 'text-[2.25rem]/tight'];
 const EMOJI_CLASSES = [undefined, 'inline-block size-12 object-contain', 'inline-block size-10 object-contain'];
 
@@ -165,7 +169,7 @@ const isClampable = ({ type }: MessageToken): boolean => CLAMPABLE.has(type);
 const explainsWords = ({ content, tags }: ContentEvent): boolean =>
   content.length <= MAX_EXPLAINED_CHARS && tags.some(([name]) => name === DEFINITION_TAG);
 
-/** They are links until the media of their author may load. */
+/** Shown as links until the media of their author may load. */
 const PREVIEWS: ReadonlySet<MessageToken['type']> = new Set([
   'link-embed',
   'nevent-embed',
@@ -176,7 +180,7 @@ const PREVIEWS: ReadonlySet<MessageToken['type']> = new Set([
   'group-invite-embed',
 ]);
 
-/** Media that waits has a button of its own. */
+/** Held media has its own button. */
 const heldPreviews = (tokens: readonly MessageToken[]): readonly MessageToken[] =>
   tokens.some(({ type }) => /^(?:image|media)-/.test(type)) ? [] : tokens.filter(({ type }) => PREVIEWS.has(type));
 
@@ -184,7 +188,7 @@ function countEmoji([token, ...others]: readonly MessageToken[], emojis: EmojiMa
   return token?.type === 'text' && others.length === 0 ? countLoneEmoji(token.value, emojis) : 0;
 }
 
-/** The message's own emoji, which are media like any other, and those of the reader. */
+/** The emoji of the message, unless they are held like other media, and the user's own. */
 function useMessageEmojis({ tags, content }: ContentEvent, holdReason: MediaView['holdReason']): EmojiMap {
   const own = useCustomEmojis().emojis;
   if (!hasFewShortcodes(content)) return NO_EMOJIS;
@@ -201,7 +205,7 @@ const hasFewShortcodes = (content: string): boolean => {
   return colons >= 2 && colons <= 2 * MAX_CUSTOM_EMOJI;
 };
 
-/** What may load, and the viewer for the pictures that do. */
+/** Decides which media may load, and provides the lightbox for images. */
 function useMessageMedia({ id, pubkey, tags }: ContentEvent, tokens: readonly MessageToken[]) {
   const [opened, setOpened] = useState<ContentImageRef>();
   const isAuthorHeld = useIsMediaHeld(pubkey);
@@ -223,7 +227,7 @@ function useMessageMedia({ id, pubkey, tags }: ContentEvent, tokens: readonly Me
   return { media, lightbox };
 }
 
-/** Links, buttons and pictures answer for themselves; the message around them has clicks of its own. */
+/** Links, buttons and images handle their own clicks, which must not reach the click handlers of the message. */
 function keepPieceClicks(event: MouseEvent): void {
   if (event.target instanceof Element && event.target.closest('a, button, [role="button"]')) event.stopPropagation();
 }

@@ -10,17 +10,17 @@ const MESSAGES = messageDescriptorMap({
   showLess: { id: 'chatContent.showLess', defaultMessage: 'Show less' },
 });
 
-/** The clipped height is `max-h-56`; content that would lose a pixel at most is shown as it is. */
+/** The clipped height is `max-h-56`. Content that exceeds it by no more than a pixel isn't clipped. */
 const MAX_HEIGHT_PX = 225;
 
 export interface CollapsibleContentProps {
-  /** Draws all of the content, or only so much that it fills the clipped height. */
+  /** Renders the whole content, or only enough to fill the clipped height. */
   readonly draw: (isWhole: boolean) => ReactNode;
-  /** What is drawn first is not all there is. */
+  /** Whether `draw(false)` leaves out part of the content. */
   readonly isCut: boolean;
 }
 
-/** Long messages show their beginning, and the rest when it is asked for. */
+/** Long messages are clipped and can be expanded. */
 export function CollapsibleContent({ draw, isCut }: CollapsibleContentProps) {
   const { formatMessage } = useAppIntl();
   const content = useRef<HTMLDivElement>(null);

@@ -1,6 +1,6 @@
-/** What is wider than the page is reached with the arrow keys, which go to what has the focus. */
+/** Makes content that is too wide focusable, so that it can be scrolled with the arrow keys. */
 export function letKeysScroll(box: HTMLElement | null): void {
-  // Asked at once, the browser would lay out the messages before all of them are there.
+  // Measuring immediately would force a layout before all messages are rendered.
   requestAnimationFrame(() => {
     if (box && box.scrollWidth > box.clientWidth) box.tabIndex = 0;
   });

@@ -1,18 +1,18 @@
-// How the tokens of a message are laid out: pictures side by side, and as much as a clipped message can show.
+// Arranges the tokens of a message: groups images into galleries, and limits a clipped message to its visible part.
 import { isCardToken } from '#src/chat/render/text/is-card-token.ts';
 import type { ListToken, MessageToken } from '#src/chat/render/text/types.ts';
 
 const LONG_CHARS = 600;
 const LONG_LINES = 9;
-/** More than the clipped height holds on any screen. */
+/** More than fits into the clipped height on any screen. */
 const HEAD_WEIGHT = 2_000;
-/** In letters: pieces cost more to draw than they are long. */
+/** In characters: rendering a piece costs more than its length suggests. */
 const PIECE_WEIGHT = 40;
-/** Each has lines of its own. */
+/** Each card takes several lines. */
 const CARD_WEIGHT = 250;
 const isLarge = (token: MessageToken): boolean => isCardToken(token) || /^(?:file|media|image)-embed$/.test(token.type);
 
-/** Whether a message may be clipped: one of many lines, or with as many pictures, files and cards. */
+/** Whether a message may need clipping, because it has many lines, images, files or cards. */
 export const isLongContent = (content: string, tokens: readonly MessageToken[]): boolean =>
   content.length > LONG_CHARS || countLines(content) > LONG_LINES || tokens.filter(isLarge).length > LONG_LINES;
 
@@ -22,7 +22,7 @@ function countLines(text: string): number {
   return lines;
 }
 
-/** Neighbouring pictures become a gallery. Those inside other tokens are only links there. */
+/** Groups adjacent images into galleries. Images inside other tokens are rendered as links. */
 export function formGalleries(tokens: readonly MessageToken[]): readonly MessageToken[] {
   const shown: MessageToken[] = [];
   for (const token of tokens) {
@@ -37,7 +37,7 @@ export function formGalleries(tokens: readonly MessageToken[]): readonly Message
   return shown;
 }
 
-/** The beginning of a long message; the same list when it is all. */
+/** The beginning of a long message; returns the same array if it contains everything. */
 export function headOf(tokens: readonly MessageToken[]): readonly MessageToken[] {
   const budget = { left: HEAD_WEIGHT };
   const head = cutTokens(tokens, budget);

@@ -1,7 +1,7 @@
 import type { IsRelayHeld } from '#src/core/relay/waiting-guest.ts';
 import type { MediaView } from './token-view.ts';
 
-/** Relays that only a message names wait as pictures from unknown hosts do. */
+/** Relays that only the message names are held back like images from unknown hosts. */
 export const relayHoldOf =
   ({ holdReason }: Pick<MediaView, 'holdReason'>): IsRelayHeld =>
   (url) =>

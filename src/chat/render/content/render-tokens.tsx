@@ -1,6 +1,6 @@
 'use no memo';
 
-// Draws the tokens of a message. Cards that the program doesn't have yet are links.
+// Renders the tokens of a message. Until the code of a card has loaded, its link is shown.
 import { Fragment, type ReactNode } from 'react';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
@@ -60,7 +60,7 @@ const MediaEmbed = lazyPart('page', async () => (await import('./media/media-emb
 const GiftEmbed = lazyPart('elsewhere', async () => (await import('../cards/gift-embed.tsx')).GiftEmbed);
 const PreviewCard = lazyPart('elsewhere', async () => (await import('../cards/preview-card.tsx')).PreviewCard);
 
-/** `isNested` for what stands inside a quote, a list and their like: pictures are only links there. */
+/** `isNested` is set inside quotes, lists and the like, where images are only links. */
 export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView, isNested = false): ReactNode[] {
   const drawn: ReactNode[] = [];
   let at = 0;
@@ -76,14 +76,14 @@ export function renderTokenRun(tokens: readonly MessageToken[], view: TokenView,
   return drawn;
 }
 
-/** Emphasis reaches across links, mentions and code. */
+/** Emphasis can span links, mentions and code. */
 function renderInlineRun(run: readonly InlineToken[], view: TokenView): ReactNode {
   const { glossary } = view;
   const renderPlain = (text: string) =>
     highlightText(text, view.highlight, (piece) =>
       renderCustomEmojis(piece, view.emojis, view.emojiClass, view.author),
     );
-  // One of a list, since it stands among others that have no keys.
+  // An array, because the element needs a key among siblings without keys.
   const renderText = (text: string) =>
     glossary
       ? [
@@ -235,11 +235,14 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
   }
 }
 
-/** The blank space around a card has gone, so its link would run into the words. Nested texts have kept theirs. */
+/**
+ * White space around cards has been trimmed, so a link that replaces a card needs its own line. Nested texts keep their
+ * white space.
+ */
 const inPlaceOfCard = (token: BlockToken, link: ReactNode, isNested: boolean): ReactNode =>
   !isNested && isCardSetApart(token) ? <span className="block">{link}</span> : link;
 
-/** Its link, which a card replaces where one may stand. */
+/** The link, or its card where one is allowed. */
 function renderPreview(token: PreviewToken, { author, hasQuotes, media }: TokenView, isNested: boolean): ReactNode {
   const isLink = token.type === 'link-embed';
   const link = isLink ? <PlainLink url={token.url} /> : <ShortEventLink {...shortLinkOf(token)} />;
@@ -282,7 +285,7 @@ function renderImages(images: readonly ContentImageRef[], { media }: TokenView):
       </SeldomPart>
     );
   }
-  // What the sender names as further places of the picture may lie anywhere.
+  // The sender can name fallback URLs on any host.
   const allowed = images.map((image) =>
     image.fallbacks?.some((url) => holdReason(url) !== undefined)
       ? { ...image, fallbacks: image.fallbacks.filter((url) => holdReason(url) === undefined) }

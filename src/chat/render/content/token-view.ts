@@ -2,40 +2,40 @@ import type { EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 import type { Tags } from '#src/chat/timeline/fold/tags.ts';
 
-/** What the tokens of one message are drawn with. */
+/** The context for rendering the tokens of one message. */
 export interface TokenView {
   readonly emojis: EmojiMap;
-  /** The size of custom emoji where a message is nothing else. */
+  /** The size of custom emoji in messages that consist only of emoji. */
   readonly emojiClass: string | undefined;
-  /** The words that were searched for. */
+  /** The search term. */
   readonly highlight: string | undefined;
   readonly noMentionAtPrefix: boolean;
-  /** The tags of a message that explains some of its words. */
+  /** The message's tags if they define some of its terms. */
   readonly glossary: Tags | undefined;
-  /** It names so many people that looking them all up would do harm. */
+  /** The message mentions so many people that their profiles aren't loaded. */
   readonly isRollCall: boolean;
-  /** Letters of markup that each formula may have. */
+  /** The maximum length of each formula's markup, in characters. */
   readonly formulaSpace: number;
-  /** Who wrote the message. */
+  /** The message's author. */
   readonly author: string;
-  /** Quoted events are shown, and not only named. */
+  /** Show quoted events instead of only linking to them. */
   readonly hasQuotes: boolean;
   readonly media: MediaView;
 }
 
 export interface MediaView {
   readonly messageId: string;
-  /** Missing for messages outside the channels of communities. */
+  /** Undefined for messages outside community channels. */
   readonly channelId: string | undefined;
   /**
-   * Why a file waits: the host on which it lies, or an empty text when all media of its sender does. No proxy stands before
-   * what is called directly.
+   * Why a URL isn't loaded: its host, or an empty string if all media of the sender is held back. `isDirect` means that
+   * the request doesn't go through the user's proxy.
    */
   readonly holdReason: (url: string, isDirect?: boolean) => string | undefined;
   readonly isAuthorBlocked: boolean;
-  /** All that would load because of this message waits, and so do cards of its links. */
+  /** Everything that the message would load is held back, including link previews. */
   readonly isHeld: boolean;
-  /** Loads all that waits in this message. */
+  /** Loads everything that is held back in this message. */
   readonly reveal: () => void;
   readonly openImage: (image: ContentImageRef) => void;
 }

@@ -7,7 +7,7 @@ const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-o
 
 const SHOWN_MS = 1_500;
 
-/** Copies a text and says so for a moment. */
+/** Copies a text and confirms it for a moment. */
 export function useCopied(text: string): { readonly isCopied: boolean; readonly copy: () => void } {
   const [isCopied = false, setCopied] = useBriefly<boolean>(SHOWN_MS);
   const copy = async () => {

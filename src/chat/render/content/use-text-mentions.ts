@@ -7,7 +7,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { buildTextMentionIndex, type TextMentionIndex } from '#src/chat/render/text/text-mentions.ts';
 
-/** The names by which a text may mention these people, kept current while it is shown. */
+/** Maps the names that a text may mention to people. Updates when their profiles change. */
 export function useTextMentions(people: readonly string[]): TextMentionIndex {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();

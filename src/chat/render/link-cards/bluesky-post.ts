@@ -46,7 +46,7 @@ function parseBlueskyPostUrl({ hostname, pathname }: URL) {
   try {
     return actor && rkey ? { actor: decodeURIComponent(actor), rkey } : undefined;
   } catch {
-    return undefined; // A bad escape.
+    return undefined; // invalid URL encoding
   }
 }
 

@@ -3,8 +3,8 @@ import { DEFAULT_MEDIA_PROXY, proxyMediaUrl } from '#src/core/media/media-proxie
 import { PlainImage, type ImageProps } from '#src/media/pictures/still-aware-image.tsx';
 
 /**
- * A picture of a page that the preview service has described. Most sites let no other page read theirs; these come through
- * the proxy of this deployment, which learns nothing that the service did not tell.
+ * An image of a page that the preview service has described. Most sites don't allow other pages to load their images,
+ * so they are then loaded through this deployment's proxy, which learns nothing that the service doesn't know already.
  */
 export function CardPicture({ src = '', onError, ...props }: ImageProps) {
   const [unreadable, setUnreadable] = useState<string>();

@@ -14,7 +14,7 @@ export const FIELDS = messageDescriptorMap({
   points: { id: 'richEmbed.field.points', defaultMessage: 'Points' },
 });
 
-/** Those of the numbers that are known. */
+/** Fields for the known numbers. */
 export const statFields = (numbers: Partial<Record<keyof typeof FIELDS, number | undefined>>): EmbedField[] =>
   Object.entries(numbers).flatMap(([name, value]) =>
     value === undefined
@@ -22,7 +22,7 @@ export const statFields = (numbers: Partial<Record<keyof typeof FIELDS, number |
       : [{ name: translate(FIELDS[name as keyof typeof FIELDS]), value: value.toLocaleString(currentLocale()) }],
   );
 
-/** Unix seconds. */
+/** In Unix seconds. */
 export function isoToUnixSeconds(time: string | undefined): number | undefined {
   const ms = Date.parse(time ?? '');
   return Number.isNaN(ms) ? undefined : Math.trunc(ms / 1000);

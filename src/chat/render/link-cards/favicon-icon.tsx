@@ -3,13 +3,13 @@ import { faviconUrl } from '#src/core/media/favicon-url.ts';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 interface FaviconIconProps {
-  /** Of a page of the site. */
+  /** The URL of any page of the site. */
   readonly url: string;
-  /** For sites without one. */
+  /** Shown if the site has no icon. */
   readonly fallback?: ReactNode;
 }
 
-/** The icon of a site. It comes from a service of ours, so that the site does not learn who sees its links. */
+/** The icon of a site. It is loaded from our own service, so that the site doesn't learn who sees links to it. */
 export function FaviconIcon({ url, fallback = null }: FaviconIconProps) {
   const src = faviconUrl(url);
   const [failed, setFailed] = useState<string>();

@@ -1,9 +1,9 @@
 import { valueOf, type Shape } from '#src/core/shapes.ts';
 
-/** A service that never answers would hold up the cards of the message's other links. */
+/** An unresponsive service must not block the cards of the message's other links. */
 const LIMIT_MS = 15_000;
 
-/** An answer of this shape; null for every other one, and when there is none. */
+/** Fetches JSON of the given shape; null if that fails. */
 export async function fetchJson<Value>(url: string, shape: Shape<Value>, signal: AbortSignal): Promise<Value | null> {
   try {
     const response = await fetch(url, {
@@ -14,6 +14,6 @@ export async function fetchJson<Value>(url: string, shape: Shape<Value>, signal:
     });
     return response.ok ? (valueOf(shape, await response.json()) ?? null) : null;
   } catch {
-    return null; // Without a card the link still leads there.
+    return null; // Without a card, the link still works.
   }
 }

@@ -1,4 +1,4 @@
-// Films and moving pictures that this program plays itself, from where other sites keep them.
+// Videos and GIFs on other sites that the app's own player can show.
 import { ExternalLink, Play } from 'lucide-react';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
@@ -36,7 +36,7 @@ export function GifEmbed({ src, media, dim, alt }: GifEmbedProps) {
 
 interface GifPageEmbedProps extends Pick<GifEmbedProps, 'media'> {
   readonly url: string;
-  /** For a page whose film can't be found. */
+  /** Shown if the page's video can't be found. */
   readonly fallback: ReactNode;
 }
 
@@ -55,11 +55,11 @@ const dimOf = (width: number | undefined, height: number | undefined): string | 
 
 interface VideoApiEmbedProps extends Pick<GifEmbedProps, 'media'> {
   readonly url: string;
-  /** Where the site tells of the film's files. */
+  /** The API URL that lists the video's files. */
   readonly api: string;
 }
 
-/** The site hears of the reader only when the film is started. */
+/** The site isn't contacted until the user starts the video. */
 export function VideoApiEmbed({ api, url, media }: VideoApiEmbedProps) {
   const { formatMessage } = useAppIntl();
   const { data } = useLinkPreview(url);
@@ -116,7 +116,7 @@ async function fetchVideoFile(api: string): Promise<VideoFile | undefined> {
     });
     return response.ok ? pickVideoFile(await response.json()) : undefined;
   } catch {
-    return undefined; // The page itself is opened instead.
+    return undefined; // The page is opened instead.
   }
 }
 
@@ -132,9 +132,9 @@ function StartedFilm({ file: { dim, fileUrl }, poster, title }: StartedFilmProps
     const video = place.current?.querySelector('video');
     video?.play().catch((error: unknown) => {
       if (!(error instanceof DOMException && error.name === 'NotAllowedError')) return;
-      // Some browsers let only silent films start.
+      // Some browsers only allow muted videos to start automatically.
       video.muted = true;
-      video.play().catch(() => {}); // The player has a button.
+      video.play().catch(() => {}); // The player has a play button.
     });
   }, []);
   return (

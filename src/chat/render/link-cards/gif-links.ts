@@ -1,4 +1,4 @@
-// Pages that show one moving picture, and where the film of it lies.
+// GIF pages, and the URLs of their videos.
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { SERVICES } from './services.ts';
 
@@ -13,7 +13,7 @@ export function giphyVideoUrl({ hostname, pathname }: URL): string | undefined {
 export const isTenorViewPage = ({ hostname, pathname }: URL): boolean =>
   hostname.replace(/^www\./, '') === tenor.site && /^\/(?:[a-z]{2}(?:-[A-Z]{2})?\/)?view\/[^/]+/.test(pathname);
 
-/** From the still picture that the page names, also when that comes through a proxy. */
+/** Derives the video's URL from that of the page's still image, which may be proxied. */
 export function tenorVideoUrl(picture: string | undefined): string | undefined {
   const url = picture ? parseUrl(picture) : undefined;
   if (!url) return undefined;

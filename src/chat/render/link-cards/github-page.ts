@@ -15,7 +15,7 @@ const MESSAGES = messageDescriptorMap({
   closed: { id: 'richEmbed.state.closed', defaultMessage: 'Closed' },
 });
 
-/** The site's own pages stand where others have their name. */
+/** Paths that GitHub uses for its own pages, where others have a user name. */
 const RESERVED_PATHS = new Set(
   'about apps collections customer-stories enterprise explore features issues login marketplace new notifications orgs organizations pricing pulls search security settings signup site sponsors topics trending'.split(
     ' ',

@@ -1,9 +1,9 @@
-// Texts of other sites come as HTML. Only their words are taken: such a document never runs and loads nothing.
+// Extracts plain text from other sites' HTML. Parsing it this way neither runs nor loads anything.
 
 export const htmlToPlainText = (html = ''): string | undefined =>
   parse(html.replace(/<p>/gi, '\n\n')).body.textContent.trim() || undefined;
 
-/** What a post says that a site hands out as a block quote. */
+/** The text of a post that a site provides as a block quote. */
 export const oembedQuoteText = (html = ''): string | undefined =>
   [...parse(html).querySelectorAll('blockquote p')]
     .map(({ textContent }) => textContent.trim())

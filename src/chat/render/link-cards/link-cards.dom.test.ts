@@ -5,7 +5,7 @@ import { parseWikipediaUrl } from './wikipedia-page.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-/** Answers by a part of the address; nothing else is there. */
+/** Responds by parts of the URL; everything else returns 404. */
 function answerWith(answers: Readonly<Record<string, unknown>>) {
   vi.stubGlobal('fetch', async (url: string) => {
     const found = Object.entries(answers).find(([part]) => url.includes(part));

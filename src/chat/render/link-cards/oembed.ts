@@ -1,5 +1,5 @@
-// What a page tells those who want to show it elsewhere (oEmbed). Two sites are asked themselves, for all others a service
-// of this deployment answers, so that they do not learn who sees their links.
+// Fetches a page's own description for embedding (oEmbed). Two sites are asked directly. For all others, a service of
+// this deployment is asked, so that they don't learn who sees their links.
 import { linkPreviewUrl } from '#src/core/config/build-config.ts';
 import { number, object, oneOf, optional, text, url as address, type ShapeValue } from '#src/core/shapes.ts';
 import { parseUrl, withoutFragment } from '#src/core/urls/parse-url.ts';
@@ -36,7 +36,7 @@ export async function fetchLinkPreview(address: string, signal: AbortSignal): Pr
   return null;
 }
 
-/** The page's site answers for it. */
+/** Whether the page's own site is asked. */
 export const hasOembedOfItsOwn = (url: string): boolean => knownEndpoint(url) !== undefined;
 
 function knownEndpoint(url: string): string | undefined {

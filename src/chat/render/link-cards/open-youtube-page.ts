@@ -1,7 +1,7 @@
 import type { YouTubeRequest } from '#src/core/native/ios-youtube.ts';
 import { SERVICES } from './services.ts';
 
-/** In a new window, at this place. */
+/** Opens the page in a new window at the current position. */
 export function openYouTubePage({ playlistId, startSeconds = 0, videoId }: YouTubeRequest): void {
   const query = new URLSearchParams({
     ...(videoId && { v: videoId }),

@@ -1,4 +1,4 @@
-// Posts of two sites that show only inside frames of their own, which tell how high they are.
+// Posts from two sites that can only be shown in the sites' own iframes. These report their height.
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -12,14 +12,14 @@ const TITLES = messageDescriptorMap({
   instagram: { id: 'instagramEmbed.title', defaultMessage: 'Instagram post' },
 });
 
-/** A frame that has said nothing so long after it came is blocked, or shows an error of its site. */
+/** A frame that hasn't reported anything for this long after loading is blocked or shows an error. */
 const SILENT_AFTER_LOAD_MS = 5_000;
 const SILENT_AFTER_SHOW_MS = 15_000;
 
 export interface PostFrameProps {
   readonly type: 'tweet' | 'instagram';
   readonly id: string;
-  /** Stands for a frame that shows nothing. */
+  /** Shown instead of a frame that has failed. */
   readonly fallback: ReactNode;
 }
 
@@ -87,7 +87,7 @@ export function PostFrame({ type, id, fallback }: PostFrameProps) {
   );
 }
 
-/** Any word of the site shows that the frame is alive; some say how high it is. */
+/** Any message from the site proves that the frame works; some also report its height. */
 interface FrameWord {
   readonly height?: number | undefined;
 }

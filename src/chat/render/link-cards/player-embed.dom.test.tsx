@@ -11,7 +11,7 @@ import { PreviewCard } from '../cards/preview-card.tsx';
 const READER = 'a1'.repeat(32);
 const FILM = 'https://youtu.be/dQw4w9WgXcQ';
 
-/** In a message of the reader. */
+/** Renders the link in a message by the user. */
 function showLink(url: string): Promise<HTMLElement> {
   const media = { messageId: url, holdReason: () => undefined, reveal: () => revealMedia(url) };
   return show(

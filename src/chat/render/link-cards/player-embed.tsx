@@ -42,7 +42,7 @@ interface PlayerEmbedProps {
   readonly media: MediaView;
 }
 
-/** A film or music of another site. Its player runs in a frame of its own, and stops with all others. */
+/** A video or music player of another site, in its own iframe. It stops when all media is paused. */
 export function PlayerEmbed({ url, link, media }: PlayerEmbedProps) {
   const isHeld = useIsSiteHeld(siteOf(link), media.messageId);
   return (
@@ -63,7 +63,7 @@ export function PlayerEmbed({ url, link, media }: PlayerEmbedProps) {
   );
 }
 
-/** What the browser itself asks as soon as the player is shown, and which so learns the reader's address. */
+/** The host that the browser contacts as soon as the player is shown, which reveals the user's IP address. */
 function siteOf(link: PlayerLink): string | undefined {
   switch (link.type) {
     case 'youtube':
@@ -83,7 +83,7 @@ function siteOf(link: PlayerLink): string | undefined {
   }
 }
 
-/** Those that don't say themselves what they show. */
+/** Players that don't show a title themselves. */
 const HAS_BAR: ReadonlySet<PlayerLink['type']> = new Set(['youtube', 'video-api', 'streamable', 'odysee']);
 
 function drawPlayer(url: string, link: PlayerLink, media: MediaView, isHeld: boolean): ReactNode {
@@ -129,17 +129,17 @@ interface YouTubeEmbedProps extends Extract<PlayerLink, { readonly type: 'youtub
   readonly hasPoster: boolean;
 }
 
-/** Nothing but a still picture comes from there before somebody presses. */
+/** Until the user presses play, only a still image is loaded from the site. */
 function YouTubeEmbed({ hasPoster, videoId, start: from }: YouTubeEmbedProps) {
   const { formatMessage } = useAppIntl();
   const pauses = useMediaPauseCount();
-  /** The count of pauses when it was started: the next one stops it. */
+  /** The pause count when playback started: it stops when the count changes. */
   const [startedAt, setStartedAt] = useState<number>();
   const [isOpenedOutside, setIsOpenedOutside] = useState(false);
   const { frame } = SERVICES.youtube;
   const start = async () => {
     if (!isIos()) return setStartedAt(pauses);
-    // The shell's page can't play it: the shell has a player, or else the site is opened.
+    // The iOS shell can't play it in the page: uses the shell's native player, or opens the site.
     const hasPlayer = !isOpenedOutside && isNativeYouTubeAvailable();
     if (!hasPlayer) openYouTubePage({ videoId, startSeconds: from });
     else if (!(await openYouTubeNative({ videoId, startSeconds: from }))) setIsOpenedOutside(true);
@@ -179,7 +179,7 @@ function YouTubeEmbed({ hasPoster, videoId, start: from }: YouTubeEmbedProps) {
 }
 
 const POSTERS = ['sddefault', 'hqdefault'];
-/** What stands in for a missing poster is this small. */
+/** The size of the service's placeholder for a missing poster. */
 const MISSING_POSTER = { width: 120, height: 90 };
 
 function YouTubePoster({ videoId }: { readonly videoId: string }) {
@@ -205,7 +205,7 @@ function YouTubePoster({ videoId }: { readonly videoId: string }) {
 
 interface LinkProviderBarProps {
   readonly url: string;
-  /** The site isn't asked for the title. */
+  /** The title isn't requested from the site. */
   readonly isHeld: boolean;
 }
 

@@ -1,4 +1,4 @@
-// Links to films and music that can be played in their place.
+// Links to videos and music that can be played within a message.
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { giphyVideoUrl, isTenorViewPage } from './gif-links.ts';
 import { SERVICES } from './services.ts';
@@ -12,9 +12,9 @@ export type PlayerLink =
   | { readonly type: 'video-api'; readonly api: string }
   | {
       readonly type: 'spotify' | 'streamable' | 'odysee';
-      /** The page that plays it. */
+      /** The URL of the player. */
       readonly frame: string;
-      /** A single song needs less room than a list. */
+      /** A single track needs less height than a list. */
       readonly isTrack?: boolean;
     };
 
@@ -51,7 +51,7 @@ export function parsePlayerLink(address: string): PlayerLink | undefined {
   return claim ? { type: 'odysee', frame: `https://${host}/$/embed/${claim}${query}` } : undefined;
 }
 
-/** Also where other sites show the posts of these two. */
+/** Also accepts other sites that show posts from these two. */
 function postOf({ hostname, pathname }: URL): PlayerLink | undefined {
   const host = hostname.replace(/^www\./, '').replace(/^(?:m|mobile)\./, '');
   if (SERVICES.twitter.sites.includes(host)) {
@@ -63,7 +63,7 @@ function postOf({ hostname, pathname }: URL): PlayerLink | undefined {
   return id ? { type: 'instagram', id } : undefined;
 }
 
-/** The id goes into addresses, so only the letters of one will do. */
+/** The id is inserted into URLs, so it must have the exact format. */
 export function youTubeVideoIdOf({ hostname, pathname, searchParams }: URL): string | undefined {
   const host = hostname.replace(/^(?:www|m)\./, '');
   const [, page, segment] = pathname.split('/');

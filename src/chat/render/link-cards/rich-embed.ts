@@ -1,10 +1,10 @@
-/** What a card says of a web page. */
+/** The content of a link preview. */
 export interface RichEmbed {
   readonly provider?: string | undefined;
   readonly author?: { readonly name: string; readonly icon?: string | undefined } | undefined;
   readonly title?: string | undefined;
   readonly description?: string | undefined;
-  /** Small facts, such as how many people like it. */
+  /** Short facts, such as the number of likes. */
   readonly fields?: readonly EmbedField[] | undefined;
   readonly images: readonly RichEmbedImage[];
   readonly footer?: { readonly text: string; readonly timestamp?: number | undefined } | undefined;
@@ -17,11 +17,14 @@ export interface EmbedField {
 
 export interface RichEmbedImage {
   readonly thumb: string;
-  /** The large one. */
+  /** The full-size image. */
   readonly full?: string | undefined;
   readonly width?: number | undefined;
   readonly height?: number | undefined;
 }
 
-/** How to ask a site about one of its pages; nothing for the pages of others. Null stands for whatever it answers badly. */
+/**
+ * Returns the request to a site for one of its pages, or `undefined` for pages of other sites. The request resolves to
+ * `null` if it fails.
+ */
 export type FindEmbed = (url: URL) => ((signal: AbortSignal) => Promise<RichEmbed | null>) | undefined;

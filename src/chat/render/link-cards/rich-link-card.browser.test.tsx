@@ -15,7 +15,7 @@ test.each([
   const answer = { type: 'link', title: 'Roof', thumbnail_url: URL.createObjectURL(await paintPicture(width, height)) };
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json(answer));
   await renderMessages(<RichLinkCard url={`https://roof.example/${width}`} media={media} />);
-  // It has waited for the network.
+  // Still waits for the network.
   await expect.element(page.getByRole('link', { name: `https://roof.example/${width}` })).toBeVisible();
   onlineManager.setOnline(true);
   const picture = page.getByRole('button', { name: 'View image' });

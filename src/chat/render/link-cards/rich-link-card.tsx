@@ -33,7 +33,7 @@ const COPY_TEXTS = messageDescriptorMap({
 const MAX_TILES = 4;
 const MAX_WIDTH_PX = 400;
 const MAX_HEIGHT_PX = 320;
-/** A picture that is no larger stands beside the text. */
+/** Images up to this size are shown beside the text. */
 const SMALL_PX = 200;
 
 interface RichLinkCardProps {
@@ -41,7 +41,7 @@ interface RichLinkCardProps {
   readonly media: MediaView;
 }
 
-/** A web page with what is known about it, or its link alone. */
+/** A link preview, or only the link if nothing is known about the page. */
 export function RichLinkCard({ url, media }: RichLinkCardProps) {
   const isHeld = useIsSiteHeld(isSiteAsked(url) ? url : undefined, media.messageId);
   const { data: embed, isLoading } = useRichEmbed(isHeld ? '' : url);
@@ -155,11 +155,11 @@ type CardImage = RichEmbedImage & { readonly src: string };
 
 interface Pictures {
   readonly shown: readonly CardImage[];
-  /** The host of one that waits until the reader lets it load. */
+  /** The host of an image that is held until the user lets it load. */
   readonly heldBy: string | undefined;
 }
 
-/** Whoever has made the page has also chosen where its pictures lie. */
+/** The page's author also chose where its images are hosted, so they are held like other media. */
 function usePictures(images: readonly RichEmbedImage[], { holdReason }: MediaView): Pictures {
   const policy = useMediaPolicy();
   const loadable = images.flatMap((image) => {
@@ -182,7 +182,7 @@ interface Size {
   readonly height: number;
 }
 
-/** As the page tells it, else as the picture itself has told. */
+/** The size given by the page, or else that of the loaded image. */
 function sizeOf(told: RichEmbedImage, natural = ''): Size | undefined {
   const [width = 0, height = 0] =
     told.width && told.height ? [told.width, told.height] : natural.split('x').map(Number);
@@ -190,7 +190,7 @@ function sizeOf(told: RichEmbedImage, natural = ''): Size | undefined {
 }
 
 interface CardImagesProps extends Pick<Pictures, 'shown'> {
-  /** Of a picture that is alone. */
+  /** The size of a single image. */
   readonly size: Size | undefined;
   readonly onMeasure: (natural: string | undefined) => void;
   readonly isSmall?: boolean;
@@ -200,7 +200,7 @@ function CardImages({ shown, size, onMeasure, isSmall = false }: CardImagesProps
   const [openIndex, setOpenIndex] = useState<number>();
   const [image] = shown;
   if (!image) return null;
-  // A small one leaves the corner to the button that copies the link.
+  // A small image leaves room in the corner for the button that copies the link.
   const tiles = shown.slice(0, MAX_TILES).map((each, index) => (
     <ImageButton
       key={index}
@@ -249,7 +249,7 @@ function CardImages({ shown, size, onMeasure, isSmall = false }: CardImagesProps
 interface ImageButtonProps extends Pick<CardImagesProps, 'onMeasure'> {
   readonly src: string;
   readonly className: string;
-  /** Its own form, where it is no square. */
+  /** The image's aspect ratio, if it isn't square. */
   readonly box: CSSProperties | undefined;
   readonly onOpen: () => void;
   readonly children: ReactNode;
@@ -283,7 +283,7 @@ function ImageButton({ src, className, box, onMeasure, onOpen, children }: Image
   );
 }
 
-/** The place of a single picture, which is there before it is. */
+/** Reserves the place of a single image before it loads. */
 function linkImageBox(width = 1200, height = 630) {
   const scale = Math.min(1, MAX_WIDTH_PX / width, MAX_HEIGHT_PX / height);
   return { aspectRatio: `${width} / ${height}`, maxWidth: Math.round(width * scale) };

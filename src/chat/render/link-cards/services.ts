@@ -1,5 +1,5 @@
-// The services whose links have cards or players of their own, and where each of them answers. The page's security policy
-// names the frames among them.
+// The services whose links have their own cards or players, with their URLs. The page's content security policy allows
+// the frames among them.
 export const SERVICES = {
   bluesky: { site: 'bsky.app', api: 'https://public.api.bsky.app' },
   github: { site: 'github.com', api: 'https://api.github.com' },

@@ -8,16 +8,16 @@ import { fetchLinkPreview, hasOembedOfItsOwn, oembedToEmbed } from './oembed.ts'
 import type { FindEmbed, RichEmbed } from './rich-embed.ts';
 import { findWikipediaPage } from './wikipedia-page.ts';
 
-/** What a web page says of itself, or null. */
+/** Key for a page's own description, or `null`. */
 const linkPreviewKey = (url: string) => ['link-preview', url] as const;
-/** The card of a web page, whose words are in this language. */
+/** Key for a link preview, whose texts are in this language. */
 const richEmbedKey = (url: string, locale: string) => ['rich-embed', url, locale] as const;
 
 const HOUR_MS = 3_600_000;
-/** A failure is kept like an answer, so nobody is asked while the device is offline. */
+/** Failures are cached like results, so that no requests are made while the device is offline. */
 const KEPT = { gcTime: 24 * HOUR_MS, retry: false, networkMode: 'online' } as const;
 
-/** What a page says of itself, for the players that stand in its place. */
+/** The page's own description, for embedded players. */
 export const useLinkPreview = (url: string) =>
   useQuery({
     ...KEPT,
@@ -27,7 +27,7 @@ export const useLinkPreview = (url: string) =>
     staleTime: HOUR_MS,
   });
 
-/** The card of a page; null when nobody tells anything of it. */
+/** The preview of a page, or `null` if there is none. */
 export function useRichEmbed(url: string) {
   const { locale } = useAppIntl();
   return useQuery({
@@ -46,7 +46,7 @@ export async function fetchRichEmbed(url: string, signal: AbortSignal): Promise<
   return known.images.length > 0 || !page ? known : { ...known, images: page.images };
 }
 
-/** Whether the card comes from the site of the page itself, which so learns who reads the link. */
+/** Whether the preview comes from the page's own site, which then learns who reads the link. */
 export const isSiteAsked = (url: string): boolean => findSiteEmbed(url) !== undefined || hasOembedOfItsOwn(url);
 
 function findSiteEmbed(address: string): ReturnType<FindEmbed> {

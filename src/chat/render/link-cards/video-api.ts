@@ -1,11 +1,11 @@
-// Video servers that anybody can run, and that tell where the files of a film lie.
+// Self-hosted video servers with an API that lists a video's files.
 import { isRecord } from '#src/core/shapes.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 
 const PAGE =
   /^\/(?:w|videos\/watch|videos\/embed)\/([1-9A-HJ-NP-Za-km-z]{20,22}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\/?$/;
 
-/** Where such a server would answer for the film on this page. */
+/** The API URL for the video on this page, if the page belongs to such a server. */
 export function videoApiUrlOf({ href, origin, pathname, protocol }: URL): string | undefined {
   const [, id] = PAGE.exec(pathname) ?? [];
   return id && protocol === 'https:' && !isPrivateHost(href) ? `${origin}/api/v1/videos/${id}` : undefined;
@@ -18,7 +18,7 @@ export interface VideoFile {
 
 const GOOD_LINES = 720;
 
-/** The best file that a phone still plays well, else the smallest. */
+/** The best file that phones can still play smoothly, otherwise the smallest. */
 export function pickVideoFile(answer: unknown): VideoFile | undefined {
   const files = [answer, ...itemsOf(answer, 'streamingPlaylists')].flatMap((list) => itemsOf(list, 'files'));
   const playable = files

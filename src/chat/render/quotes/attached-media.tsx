@@ -3,17 +3,17 @@ import { ChatContent } from '../content/chat-content.tsx';
 
 interface AttachedMediaProps {
   readonly event: Rumor;
-  /** One "imeta" tag for each file. */
+  /** One `imeta` tag per file. */
   readonly tags: string[][];
 }
 
-/** A kind whose attachments the text of a message shows. */
+/** A kind of event whose attachments are shown with its text. */
 const NOTE_KIND = 1;
 
-/** In a tag of a picture whose size nobody tells: its place is there before it is, and the card around it stands still. */
+/** Added to the tag of an image of unknown size, so that space is reserved and the card doesn't move. */
 export const UNKNOWN_SIZE = 'dim 320x240';
 
-/** Files of an event. They open, wait and fail like those of any message. */
+/** The files of an event, shown like attachments of a message. */
 export const AttachedMedia = ({ event, tags }: AttachedMediaProps) => (
   <ChatContent event={{ ...event, kind: NOTE_KIND, content: '', tags }} disableNoteEmbeds />
 );

@@ -1,6 +1,6 @@
 'use no memo';
 
-/** Themes and emoji packs, magazines and their issues: their cards are always of one height. Others say a few lines. */
+/** Cards with a fixed height: themes and emoji packs, magazines and their issues. Others have a few lines of text. */
 const PLACES: Readonly<Record<number, string>> = {
   36767: 'h-52',
   30030: 'h-52',
@@ -8,5 +8,5 @@ const PLACES: Readonly<Record<number, string>> = {
   39731: 'h-89 touch:h-92',
 };
 
-/** As high as the card of an event will be, as far as its kind tells. */
+/** The expected height of an event's card, judging by its kind. */
 export const cardPlaceClass = (kind = 0): string => PLACES[kind] ?? 'h-27 touch:h-30';

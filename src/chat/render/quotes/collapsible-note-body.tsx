@@ -10,7 +10,7 @@ const MESSAGES = messageDescriptorMap({
 
 const COLLAPSED_NOTE_HEIGHT = 260;
 
-/** A long quote shows its beginning, so that it does not push away the answer to it. */
+/** Clips long quotes, so that they don't displace the reply. */
 export function CollapsibleNoteBody({ children }: { readonly children: ReactNode }) {
   const { formatMessage } = useAppIntl();
   const content = useRef<HTMLDivElement>(null);
@@ -19,7 +19,7 @@ export function CollapsibleNoteBody({ children }: { readonly children: ReactNode
   useEffect(() => {
     const element = content.current;
     if (!element) return undefined;
-    // It also hears of pictures that come later.
+    // Also reacts to images that load later.
     const observer = new ResizeObserver(() => setIsTall(element.scrollHeight > COLLAPSED_NOTE_HEIGHT + 1));
     observer.observe(element);
     return () => observer.disconnect();

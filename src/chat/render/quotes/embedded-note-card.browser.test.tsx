@@ -30,6 +30,6 @@ test.each([
     </MemoryRouter>,
   );
   await expect.element(screen.getByText(/Words|Theme|Removed|chose/).first()).toBeVisible();
-  // Without the letters that stand for a picture.
+  // Removes the initials that replace avatars.
   expect(screen.container.textContent.replace(/^(?:Aa|J)(?=[A-Z])/, '')).toMatch(shown);
 });

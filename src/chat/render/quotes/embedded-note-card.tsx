@@ -41,11 +41,11 @@ import { ViewOnHostLink } from './view-on-host-link.tsx';
 
 export interface EmbeddedNoteCardProps {
   readonly event: Rumor;
-  /** The page on which its sender has seen it. */
+  /** The web page where the sender saw the event. */
   readonly sourceUrl?: string | undefined;
 }
 
-/** An event that a message points at. */
+/** The card of an event that a message refers to. */
 export function EmbeddedNoteCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
   const isBlocked = useUserBlockedPredicate();
   const { mutedPubkeys } = useContext(MuteListContext);

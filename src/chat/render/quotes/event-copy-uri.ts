@@ -2,7 +2,10 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 
-/** What other programs find the event by (NIP-21): its address where it has several editions. */
+/**
+ * The NIP-21 URI by which other apps find the event. Addressable events are identified by their address, because they
+ * can have several editions.
+ */
 export function eventCopyUri({ id, kind, pubkey, tags }: Rumor): string | undefined {
   const isAddressable = kind >= 30_000 && kind < 40_000;
   const code = isAddressable

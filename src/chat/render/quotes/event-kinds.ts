@@ -1,4 +1,4 @@
-// What events are called that are no messages.
+// Names for kinds of events that aren't messages.
 import { FileText, Film, FolderGit2, Image, Layers, Music, Server, Users, Zap, type LucideIcon } from 'lucide-react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

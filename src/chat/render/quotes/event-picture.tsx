@@ -4,7 +4,7 @@ import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 
-/** The address of an event's picture, unless media of its author waits. */
+/** The URL of an event's image; `undefined` if media of its author is held back. */
 export function useLoadablePicture({ id, pubkey }: Rumor, url: string | undefined): string | undefined {
   const isHeld = useMediaHostHold(pubkey, id);
   const src = sanitizeMediaUrl(url);
@@ -17,7 +17,7 @@ interface PicturePlaceProps {
   readonly className?: string;
 }
 
-/** Its place is there before it is. */
+/** Reserves the image's space before it loads. */
 export const PicturePlace = ({ src, alt, className }: PicturePlaceProps) => (
   <div className={cn('h-40 overflow-hidden rounded-md bg-wash', className)}>
     <FallbackImage src={src} alt={alt} loading="lazy" className="size-full object-cover" />

@@ -13,7 +13,7 @@ const note = sign(1);
 const filter = { ids: [note.id], limit: 1 };
 const { signal } = new AbortController();
 
-/** Connected relays that have some events, and others that a link may name. */
+/** A pool with connected relays that have some events, and other relays that links can name. */
 function poolWith(connected: readonly NostrEvent[], elsewhere: Readonly<Record<string, NostrEvent>> = {}) {
   const visited: string[] = [];
   const wants = ({ kinds, ids, ...named }: NostrFilter, event: NostrEvent) =>

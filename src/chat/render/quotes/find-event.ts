@@ -1,5 +1,5 @@
-// Looks for an event that a text points at: on the relays that the link names, on those of its author, and last with
-// whoever else has pointed at it. Relay connections hand on only what they were asked for.
+// Searches for an event that a text refers to: on the relays named by the link, then on its author's relays, and
+// finally with the help of other events that refer to it.
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -20,17 +20,17 @@ const DISCOVERY_TIMEOUT_MS = 15_000;
 type Found = Promise<NostrEvent | null>;
 export type EventPool = Pick<RelayPool, 'query' | 'asGuest'>;
 
-/** Relays that a stranger names: only encrypted ones outside private networks. */
+/** Relays named by strangers: only those with TLS and outside private networks. */
 export const hintRelaysForFetch = (relays: readonly string[] = []): RelayUrl[] =>
   normalizeRelayList(relays).filter((url) => url.startsWith('wss://') && !isPrivateHost(url));
 
-/** From the relays that are connected anyway. */
+/** Queries the relays that are connected anyway. */
 export async function queryPool(pool: Pick<EventPool, 'query'>, filter: NostrFilter, signal: AbortSignal): Found {
   const [event = null] = await pool.query([filter], { signal: within(signal, POOL_TIMEOUT_MS) }).catch(() => []);
   return event;
 }
 
-/** The first that any of them has. The others end by their own time. */
+/** Returns the first result from any of these relays. The other requests run until their own time-out. */
 export function queryHintedRelays(
   pool: EventPool,
   relays: readonly string[],
@@ -47,7 +47,7 @@ export function queryHintedRelays(
   );
 }
 
-/** From the relays on which the author writes (NIP-65). */
+/** Queries the relays that the author writes to (NIP-65). */
 export async function queryAuthorOutbox(
   pool: EventPool,
   author: string,
@@ -59,7 +59,7 @@ export async function queryAuthorOutbox(
   return list && queryHintedRelays(pool, writeRelaysOf(list), filter, deadline);
 }
 
-/** With the help of events that name it: their links say where it lies and who may have written it. */
+/** Uses events that refer to this one: their tags can name its relays and author. */
 export async function discoverEventByReferences(
   pool: EventPool,
   eventId: string,
@@ -91,7 +91,7 @@ export async function discoverEventByReferences(
   ]);
 }
 
-/** Null when all have ended without a value; a failure is no value. */
+/** The first value that isn't null; null if there is none. Rejections are ignored. */
 export function firstNonNull<Value>(tasks: readonly Promise<Value | null>[]): Promise<Value | null> {
   const values = tasks.map(async (task) => {
     const value = await task;

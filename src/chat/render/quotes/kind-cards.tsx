@@ -1,4 +1,4 @@
-// The bodies of quoted events that are no plain notes.
+// The content of quoted events that aren't text notes.
 import { Zap } from 'lucide-react';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
@@ -34,7 +34,7 @@ const NO_ANSWERS: RsvpTally = { accepted: [], declined: [], tentative: [] };
 const EventTitle = ({ text }: { readonly text: string | undefined }) =>
   text ? <div className="mb-1 line-clamp-2 font-semibold wrap-anywhere">{text}</div> : null;
 
-/** A short text and whatever stands in it. */
+/** A short text with its attachments and links. */
 export const NoteBody = ({ event }: EventBodyProps) => (
   <CollapsibleNoteBody>
     <EventTitle text={tagValue(event.tags, 'title')} />
@@ -85,7 +85,7 @@ export function RepositoryPreview({ event }: EventBodyProps) {
   return repository ? <RepositoryCard repository={repository} /> : <KindSummaryCard event={event} />;
 }
 
-/** Pictures or a film, which open, wait and fail like those of any message. */
+/** Images or a video, shown like attachments of a message. */
 export function MediaEventCard({ event, only }: EventBodyProps & { readonly only?: 'first' }) {
   const files = [...parseImetaTags(event.tags).values()].filter(({ url }) => sanitizeMediaUrl(url));
   const shown = new Set((only ? files.slice(0, 1) : files).map(({ url }) => url));
@@ -103,7 +103,7 @@ export function MediaEventCard({ event, only }: EventBodyProps & { readonly only
 
 const urlOf = (tag: readonly string[]): string => tag.find((entry) => entry.startsWith('url '))?.slice(4) ?? '';
 
-/** A passage that somebody has marked elsewhere (NIP-84). */
+/** A passage that a person has highlighted elsewhere (NIP-84). */
 export function HighlightCard({ event }: EventBodyProps) {
   const comment = tagValue(event.tags, 'comment')?.trim();
   const passage = event.content.trim();
@@ -121,7 +121,7 @@ export function HighlightCard({ event }: EventBodyProps) {
   );
 }
 
-/** What nearly every kind says of itself in the same tags. */
+/** Shows the tags that nearly all kinds of events use for title, summary and image. */
 export function KindSummaryCard({ event }: EventBodyProps) {
   const { formatMessage } = useAppIntl();
   const first = (...names: readonly string[]) =>

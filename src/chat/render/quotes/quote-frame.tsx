@@ -1,4 +1,4 @@
-// What all cards of quoted events have in common.
+// Parts that all cards of quoted events share.
 import { Check, Copy, RotateCw } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -32,7 +32,7 @@ interface QuoteFrameProps {
   readonly className?: string;
 }
 
-/** What is pressed inside is no business of the message around it. */
+/** Keeps clicks inside the card from reaching the message. */
 export const QuoteFrame = ({ children, className }: QuoteFrameProps) => (
   // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
   <div
@@ -62,7 +62,7 @@ export const EventCardSkeleton = ({ kind }: { readonly kind: number | undefined 
 );
 
 interface EventLoadFailedCardProps {
-  /** The event as its link names it. */
+  /** The event's identifier in the link. */
   readonly label: string;
   readonly nip19Id?: string | undefined;
   readonly retrying: boolean;
@@ -84,7 +84,7 @@ export function EventLoadFailedCard({ label, nip19Id, retrying, onRetry }: Event
   );
 }
 
-/** It may lie on a relay that the reader has not been in touch with. */
+/** Shown if the event may be on a relay that the user has never connected to. */
 export function EventElsewhereCard({ onAsk }: { readonly onAsk: () => void }) {
   const { formatMessage } = useAppIntl();
   return (

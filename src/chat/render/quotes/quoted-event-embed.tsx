@@ -11,17 +11,17 @@ import { EventCardSkeleton, EventElsewhereCard, EventLoadFailedCard } from './qu
 import { useAddrEvent, useEvent } from './use-event.ts';
 
 interface AskingProps {
-  /** Of the message: relays that only it names wait for the reader. */
+  /** Determines whether relays that only the message names wait for the user's approval. */
   readonly media: MediaView;
 }
 
 interface NeventEmbedCardProps extends AskingProps, Pick<EventToken, 'eventId' | 'relays' | 'sourceUrl'> {
   readonly authorHint?: string | undefined;
-  /** Who wrote the message: many quote themselves. */
+  /** The message's author, because people often quote themselves. */
   readonly fallbackAuthor?: string | undefined;
 }
 
-/** An event that a message names by its id. */
+/** A preview of an event that a message refers to by id. */
 export function NeventEmbedCard({
   eventId,
   relays,
@@ -43,7 +43,7 @@ export function NeventEmbedCard({
   return <FoundEvent {...found} label={eventId} nip19Id={nip19Id} sourceUrl={sourceUrl} onAsk={askOf(media)} />;
 }
 
-/** The newest edition of what a message names by its address. */
+/** A preview of the newest edition of an addressable event. */
 export function NaddrEmbedCard({
   addr,
   relays,
@@ -71,12 +71,12 @@ interface FoundEventProps {
   readonly isLoading: boolean;
   readonly isFetching: boolean;
   readonly refetch: () => unknown;
-  /** Known beforehand where the link names it. */
+  /** Known in advance if the link contains it. */
   readonly kind?: number;
   readonly label: string;
   readonly nip19Id: string | undefined;
   readonly sourceUrl?: string | undefined;
-  /** Looks on the relays that wait, if there are any. */
+  /** Searches the held-back relays. Undefined if there are none. */
   readonly onAsk: (() => void) | undefined;
 }
 

@@ -4,7 +4,7 @@ import { EmojiPackCard } from '#src/personal/emoji/packs/emoji-pack-card.tsx';
 import { ThemeCard } from '#src/personal/themes/theme-card.tsx';
 import { parseThemeEvent, THEME_DEFINITION_KIND } from '#src/personal/themes/theme-event.ts';
 
-/** Emoji packs and themes have cards from which they can be taken over. */
+/** Emoji packs and themes have cards with a button to adopt them. */
 export const isSharedEvent = (event: Rumor): boolean =>
   event.kind === EMOJI_PACK_KIND || (event.kind === THEME_DEFINITION_KIND && parseThemeEvent(event) !== undefined);
 

@@ -14,35 +14,38 @@ import {
   queryPool,
 } from './find-event.ts';
 
-/** An event that a text points at, or null. The same event may be found by other relays or another author. */
+/**
+ * An event that a text refers to, or null. The relays and author are part of the key because they affect whether it is
+ * found.
+ */
 const eventKey = (id = '', relays: readonly string[] = [], author = '', isSearched = false, isCareful = false) =>
   ['event', id, relays, author, isSearched, isCareful] as const;
-/** The newest edition that an address leads to, or null. */
+/** The newest edition of an addressable event, or null. */
 const addressedEventKey = (kind = 0, pubkey = '', identifier = '', isCareful = false) =>
   ['addr-event', kind, pubkey, identifier, isCareful] as const;
 
 const FOUND = {
   staleTime: 300_000,
   retry: false,
-  // What the device has shows offline too.
+  // Events stored on the device are available offline.
   networkMode: 'always',
 } as const;
 
 interface EventSearch {
-  /** Who may have written it, when its link does not say. */
+  /** The likely author if the link doesn't name one. */
   readonly fallbackAuthor?: string | undefined;
-  /** Also asks whoever else has pointed at it. */
+  /** Also searches with the help of other events that refer to it. */
   readonly discover?: boolean;
   readonly isRelayHeld?: IsRelayHeld | undefined;
 }
 
-/** Relays that only the message or its author names are called when they may be. */
+/** Relays that only the message or its author names are contacted only if the user allows it. */
 const carefulPool = (pool: RelayPool, isHeld: IsRelayHeld | undefined): EventPool => ({
   query: (filters, options) => pool.query(filters, options),
   asGuest: waitingGuest(pool, isHeld),
 });
 
-/** An event by its id, from the device or else from relays; null when nobody has it. */
+/** An event by id, from the device or from relays; null if it isn't found. */
 export function useEvent(
   eventId: string | undefined,
   hintRelays: readonly string[] = [],
@@ -69,13 +72,13 @@ export function useEvent(
           queryHintedRelays(nostr, hintRelays, filter, signal),
           ...(author ? [queryAuthorOutbox(nostr, author, filter, signal)] : []),
         ])) ?? (discover ? await discoverEventByReferences(nostr, eventId, filter, signal) : null);
-      if (found) store.event(found).catch(() => {}); // It shows now; the next time it has to be looked for again.
+      if (found) store.event(found).catch(() => {}); // If storing fails, the event is searched again next time.
       return found;
     },
   });
 }
 
-/** The newest edition at an address. Relays are asked first, since they may have a newer one than the device. */
+/** The newest edition of an addressable event. Asks relays first, because they may have a newer one than the device. */
 export function useAddrEvent(
   address: AddressCoordinate | undefined,
   hintRelays: readonly string[] = [],
@@ -97,7 +100,7 @@ export function useAddrEvent(
         queryHintedRelays(nostr, hintRelays, filter, signal),
       ]);
       const store = await stored;
-      if (found) store.event(found).catch(() => {}); // As above.
+      if (found) store.event(found).catch(() => {}); // Same as above.
       const [kept = null] = found ? [found] : await store.query([filter], { signal }).catch(() => []);
       return kept;
     },
@@ -105,7 +108,7 @@ export function useAddrEvent(
 }
 
 function filterOf({ kind, pubkey, identifier }: AddressCoordinate): NostrFilter {
-  // NIP-01: only these kinds have several events side by side, told apart by their identifier.
+  // Only these kinds have several events per author and kind, distinguished by their identifier (NIP-01).
   const isAddressable = kind >= 30_000 && kind < 40_000;
   return { kinds: [kind], authors: [pubkey], limit: 1, ...(isAddressable && { '#d': [identifier] }) };
 }

@@ -11,7 +11,7 @@ interface CopyTexts {
   readonly failed: MessageDescriptor;
 }
 
-/** Copies a text and says what became of it, in words that name the text. */
+/** Copies a text and reports the result with the given messages. */
 export function useToldCopy(text: string, { copied, failed }: CopyTexts) {
   const { formatMessage } = useAppIntl();
   const [isCopied = false, setCopied] = useBriefly<boolean>(SHOWN_MS);

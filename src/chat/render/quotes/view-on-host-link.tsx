@@ -6,7 +6,7 @@ import { FaviconIcon } from '../link-cards/favicon-icon.tsx';
 
 const VIEW = { id: 'embeddedNote.viewOnHost', defaultMessage: 'View on {host}' };
 
-/** The page on which a quoted event can be read; nothing for this program's own pages. */
+/** A link to the web page of a quoted event. Renders nothing for the app's own pages. */
 export function ViewOnHostLink({ url }: { readonly url: string | undefined }) {
   const { formatMessage } = useAppIntl();
   const href = sanitizeExternalUrl(url);

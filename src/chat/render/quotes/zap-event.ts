@@ -7,7 +7,7 @@ import { parseBolt11 } from '#src/wallet/lightning/parse-bolt11.ts';
 
 const zapRequest = object({ content: text, tags: list(list(text)) });
 
-/** What somebody has paid and said with it. It is zero where the invoice and the request name different amounts. */
+/** The amount and comment of a zap. The amount is zero if the invoice and the request contradict each other. */
 export function readZap({ kind, tags, content }: Pick<Rumor, 'kind' | 'tags' | 'content'>) {
   if (kind !== ZAP_RECEIPT_KIND) return { sats: satsOf(tagNumber(tags, 'amount') ?? 0), comment: content.trim() };
   const request = valueOf(zapRequest, parseJsonObject(tagValue(tags, 'description') ?? ''));

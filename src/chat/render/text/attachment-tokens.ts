@@ -9,7 +9,7 @@ import type { BlockToken, MediaFields } from './types.ts';
 const IMAGE_ADDRESS = addressWithFile(IMAGE_EXTENSIONS);
 const PLAYABLE_ADDRESS = addressWithFile([...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc']);
 
-/** The token of an address in a text that is a picture, something to play, or a described file. */
+/** The token for a URL in a text that is an image, playable media or a described file. */
 export function mediaToken(
   url: string,
   info: ImetaInfo | undefined,
@@ -20,7 +20,7 @@ export function mediaToken(
   return describedToken(url, info, declaredType, PLAYABLE_ADDRESS.test(url));
 }
 
-/** The token of an attachment that the text doesn't name. */
+/** The token for an attachment whose URL isn't in the text. */
 export const attachmentToken = (url: string, info: ImetaInfo): BlockToken | undefined =>
   describedToken(url, info, undefined, false);
 
@@ -69,7 +69,10 @@ function mediaFields(url: string, mime: string | undefined, info: ImetaInfo | un
   };
 }
 
-/** As declared, else by the extension of the address or of the name; a type that only says "bytes" says nothing. */
+/**
+ * The declared MIME type, otherwise one derived from the extension of the URL or file name. A generic binary type is
+ * ignored.
+ */
 function attachmentType({ url, mime, name }: ImetaInfo): string | undefined {
   if (isTellingType(mime)) return mime;
   const file = parseUrl(url)?.pathname.split('/').at(-1) ?? '';
@@ -82,7 +85,10 @@ function attachmentType({ url, mime, name }: ImetaInfo): string | undefined {
 export const isTellingType = (mime: string | undefined): mime is string =>
   Boolean(mime) && !mime?.startsWith('application/octet-stream');
 
-/** A file's extension behind the host: a site named after a format is no file. Services append sizes to file names. */
+/**
+ * The extension must come after the host, because hosts can end like files, too. It needn't be at the end, because
+ * services append sizes to file names.
+ */
 function addressWithFile(extensions: readonly string[]): RegExp {
   return new RegExp(String.raw`^https?:\/\/[^/?#]+[/?#]\S*\.(?:${extensions.join('|')})(?![a-z0-9])`, 'i');
 }

@@ -1,6 +1,6 @@
 /**
- * How many characters all searches in texts pass while `work` runs. Unlike the time it is the same on each machine. What a
- * regular expression tries again within one search is not in it.
+ * Counts the characters that all text searches pass while `work` runs. Unlike the time taken, the result is the same on
+ * every machine. It doesn't include backtracking within a regular expression.
  */
 export function countSearchedCharacters(work: () => void): number {
   let count = 0;

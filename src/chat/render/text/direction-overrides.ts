@@ -1,5 +1,5 @@
 /**
- * Takes out the characters that turn letters around, so that "moc.knab" or "gpj.exe" can't show as something else.
- * Scripts that run from right to left need none of them.
+ * Removes characters that reverse the text direction, with which "moc.knab" or "gpj.exe" could be displayed as
+ * something else. Right-to-left scripts don't need them.
  */
 export const withoutDirectionOverrides = (text: string): string => text.replace(/[\u202D\u202E]/g, '');

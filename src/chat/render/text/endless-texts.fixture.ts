@@ -1,4 +1,5 @@
-// Texts that make a careless parser start over at each character: one fragment over and over, then an end that fits nothing.
+// Texts that make a careless parser start over at each character: a repeated fragment, followed by an end that never
+// matches.
 import { parseInlineMarkdown } from './markdown/parse-inline-markdown.ts';
 import { renderTokenCache } from './render-token-cache.ts';
 import { buildTextMentionIndex, splitTextMentions } from './text-mentions.ts';
@@ -10,7 +11,7 @@ export const ENDLESS_FRAGMENTS: readonly string[] = [
   ['npub1q', 'lnbc1', 'cashuA', 'https://', 'https://a.b?', 'magnet:?', 'http://a)', '?invite=..', '=', '\n', '.'],
 ].flat();
 
-/** Prepares all that happens to such a text of about twice the length before it is drawn. */
+/** Returns a function that runs all processing before rendering on such a text of about twice the given length. */
 export function endlessText(fragment: string, length: number): () => void {
   const names = { name: fragment.repeat(10), display_name: 'a'.repeat(60) };
   const index = buildTextMentionIndex([['ab'.repeat(32), names]]);

@@ -1,2 +1,2 @@
-/** A text as a part of a pattern in which it matches only itself. */
+/** Escapes a text for use in a regular expression. */
 export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);

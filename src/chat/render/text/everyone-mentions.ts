@@ -1,10 +1,10 @@
 import type { ListToken, MessageToken } from './types.ts';
 
-/** "@everyone" standing alone; the character before it is captured. */
+/** "@everyone" as a separate word; captures the character before it. */
 export const EVERYONE_MENTION_PATTERN = /(^|[^\p{L}\p{N}_@])@everyone(?![\p{L}\p{N}_])/u;
 const ALL_MENTIONS = new RegExp(EVERYONE_MENTION_PATTERN, 'gu');
 
-/** Marks the mentions of someone who may mention everyone. */
+/** Marks these mentions if the author is allowed to mention everyone. */
 export function settleEveryoneMentions(tokens: readonly MessageToken[]): MessageToken[] {
   return tokens.flatMap((token) => {
     if (token.type === 'text') return splitText(token.value);

@@ -1,5 +1,5 @@
-// Finds what stands for more than its text: addresses, ids, tags, payments. At each place the first kind of this order
-// wins: image, invoice, web address, id, hashtag, token, other address.
+// Finds everything in a text that isn't plain text: URLs, ids, hashtags, payments. At the same position, the first in
+// this order wins: image, invoice, web address, id, hashtag, Cashu token, other URI.
 import { CASHU_TOKEN_PATTERN } from './cashu/cashu-pattern.ts';
 import { forwardSearch } from './forward-search.ts';
 import { HASHTAG_PATTERN } from './hashtags.ts';
@@ -9,7 +9,7 @@ export interface InlinePiece {
   readonly kind: 'image' | 'invoice' | 'address' | 'id' | 'hashtag' | 'cashu' | 'uri';
   readonly start: number;
   readonly end: number;
-  /** The part that counts: an image's address, an invoice or id without its scheme. */
+  /** The relevant part: an image's URL, or an invoice or id without its scheme. */
   readonly value: string;
 }
 
@@ -24,7 +24,7 @@ const ID_OR_CASHU = new RegExp(
 const URI = /magnet:\?|nsite:\/\/|bitcoin:|lightning:/gi;
 const WEB_ADDRESS = addressSlashes('https?|wss?');
 
-/** Each search with what no match of it does without. */
+/** Each search function with a pattern that every match of it contains. */
 const SEARCHES: readonly (readonly [needs: RegExp, find: (text: string) => Find])[] = [
   [/!\[/, findImages],
   [/1/, findInvoices],
@@ -34,7 +34,10 @@ const SEARCHES: readonly (readonly [needs: RegExp, find: (text: string) => Find]
   [/:/, findUris],
 ];
 
-/** Gives, for rising positions, the next piece that begins there or behind; nothing for a text without pieces. */
+/**
+ * Returns a function that finds the next piece at or after a position. Positions must be ascending. `undefined` if the
+ * text contains no pieces.
+ */
 export function inlinePieceFinder(text: string): Find | undefined {
   const finders: Find[] = [];
   for (const [needs, find] of SEARCHES) if (needs.test(text)) finders.push(remembering(find(text)));
@@ -49,7 +52,7 @@ export function inlinePieceFinder(text: string): Find | undefined {
   };
 }
 
-/** Searches again only when the text was read past the start of the last result. */
+/** Searches again only after the position has passed the start of the last result. */
 function remembering(find: Find): Find {
   let piece: InlinePiece | undefined;
   let ended = false;
@@ -62,7 +65,7 @@ function remembering(find: Find): Find {
   };
 }
 
-/** Markdown images without an alternative text; the others are bare addresses by now. */
+/** Finds markdown images without alternative text; others have already been replaced by their URL. */
 function findImages(text: string): Find {
   const nextBracket = forwardSearch(text, /\]/g);
   const nextEnd = forwardSearch(text, /[\s)]/g);
@@ -111,7 +114,7 @@ function findAddresses(text: string): Find {
   };
 }
 
-/** How much of a host is left when a piece before it took its beginning. */
+/** The length of the remaining host if a previous piece has taken its beginning. */
 function hostLengthWithin(host: string, room: number): number {
   if (host.length <= room) return host.length;
   const rest = host.slice(host.length - room).replace(/^\./, '');

@@ -1,22 +1,22 @@
-// Keeps a message from filling the page: what fits into one budget stays as it was formatted, the rest is readable text.
+// Keeps a message from exhausting the page: content within a budget is formatted, the rest becomes plain text.
 import { safeNaddrEncode, safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { isCardToken } from './is-card-token.ts';
 import type { ListToken, MessageToken, TextToken } from './types.ts';
 
-/** In elements of the page, as far as tokens tell. */
+/** Estimated number of DOM elements. */
 const MAX_COST = 3_200;
-/** A link or a chip, with its icon. */
+/** A link or chip with its icon. */
 const PIECE_COST = 3;
-/** A picture or another file, with what loads it. */
+/** An image or other file, including the components that load it. */
 const MEDIA_COST = 16;
-/** What stands behind a link, which also has to be fetched. */
+/** A link preview, which must also be fetched. */
 const CARD_COST = 40;
 
 interface Budget {
   left: number;
 }
 
-/** The same list when all of it fits, as nearly every message does. */
+/** Returns the same array if everything fits, as for nearly every message. */
 export function fitTokens(tokens: readonly MessageToken[]): readonly MessageToken[] {
   const budget = { left: MAX_COST };
   const fitting = fitAll(tokens, budget);
@@ -98,7 +98,7 @@ const plainText = (tokens: readonly MessageToken[]): TextToken => ({
   isPlain: true,
 });
 
-/** What a token says to somebody who sees only letters. */
+/** The plain text of a token. */
 function textOf(token: MessageToken): string {
   if ('raw' in token) return token.raw;
   if ('url' in token && token.type !== 'md-link' && token.type !== 'naddr-embed') return `${token.url} `;

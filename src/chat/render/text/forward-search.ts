@@ -1,6 +1,7 @@
 /**
- * Where `pattern` (global) matches next, the length of the text when nowhere. Asked with rising positions it reads the
- * text once however often it is asked, which keeps a parser linear in texts made to slow it down.
+ * Returns a function that finds the next match of `pattern` (global) at or after a position, or the text's length if
+ * there is none. With ascending positions the text is searched only once in total, which keeps parsers linear for
+ * malicious texts.
  */
 export function forwardSearch(text: string, pattern: RegExp): (from: number) => number {
   let found = -1;

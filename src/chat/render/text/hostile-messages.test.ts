@@ -1,4 +1,4 @@
-// Messages made to stop the page, to run something in it, or to lead people elsewhere.
+// Messages that try to freeze the page, run code in it or deceive people.
 import { array, assert, constantFrom, property } from 'fast-check';
 import { naddrEncode, npubEncode } from 'nostr-tools/nip19';
 import { afterEach, expect, test } from 'vitest';
@@ -20,7 +20,7 @@ function tokenize(content: string, tags: string[][] = []): readonly MessageToken
   return tokenizeContent({ id: KEY, pubkey: KEY, kind: 9, tags, content }, undefined, false, true);
 }
 
-/** Every text in the tokens that some element takes as an address. */
+/** All texts in the tokens that are used as URLs. */
 function addressesIn(value: unknown, field = ''): string[] {
   if (typeof value === 'string') return /^(?:url|sourceUrl|path|thumb|thumbnail|fallbacks)$/.test(field) ? [value] : [];
   if (Array.isArray(value)) return value.flatMap((item) => addressesIn(item, field));
@@ -83,8 +83,8 @@ test('of a message with more pieces than anybody reads, the first keep their for
   expect(tokenize('a', images).length).toBeLessThan(250);
 });
 
-// For eight times the text eight times as many characters are searched; a search that starts over at each character would
-// pass 64 times as many. What regular expressions do inside a search, `npm run bench endless` measures.
+// A text eight times as long may cause eight times as many searched characters; starting over at each character would
+// cause 64 times as many. `npm run bench endless` measures the work within regular expressions.
 test.each(ENDLESS_FRAGMENTS.map((fragment) => [fragment]))('%j over and over is searched once', (fragment) => {
   const [short, long] = [5000, 40_000].map((length) => countSearchedCharacters(endlessText(fragment, length)));
   expect(long! / short!).toBeLessThan(16);

@@ -1,5 +1,5 @@
 import type { MessageToken } from './types.ts';
 
-/** Whether a card may stand in place of the link: it costs more than a word, and is drawn on lines of its own. */
+/** Whether a card can replace the token's link. A card costs more to render than a word, and has its own lines. */
 export const isCardToken = ({ type }: MessageToken): boolean =>
   /^(?:link|nevent|naddr|(?:velk-|group-)?invite|gift|self-chat)-embed$/.test(type);

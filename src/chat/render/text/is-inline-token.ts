@@ -17,6 +17,6 @@ const INLINE_TYPES: ReadonlySet<MessageToken['type']> = new Set<InlineToken['typ
   'md-link',
 ]);
 
-/** Whether a token flows with the text around it. */
+/** Whether a token is part of the surrounding line of text. */
 export const isInlineToken = (token: MessageToken): token is InlineToken =>
   token.type === 'math' ? !token.display : INLINE_TYPES.has(token.type);

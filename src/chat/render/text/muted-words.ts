@@ -1,9 +1,12 @@
 import { escapePattern } from './escape-pattern.ts';
 
-/** The form in which a muted word is stored and compared. */
+/** The normalised form in which muted words are stored and compared. */
 export const normalizeMutedWord = (text: string): string => text.normalize('NFKC').trim().replace(/\s+/g, ' ');
 
-/** Tells whether a text holds one of the words, whole and in any case; nothing when the list names none. */
+/**
+ * Returns a function that tests whether a text contains one of the words, as a whole word and ignoring case;
+ * `undefined` if there are no words.
+ */
 export function buildMutedWordMatcher(words: readonly string[]): ((text: string) => boolean) | undefined {
   const alternatives = new Set(words.map(normalizeMutedWord).filter(Boolean));
   if (alternatives.size === 0) return undefined;
@@ -11,7 +14,7 @@ export function buildMutedWordMatcher(words: readonly string[]): ((text: string)
   return (text) => pattern.test(text.normalize('NFKC'));
 }
 
-/** A word that ends in a sign, as "wow!!" does, may have letters behind it. */
+/** Only letters and digits need a word boundary: "wow!!" may be followed by letters. */
 function wholeWord(word: string): string {
   const escaped = escapePattern(word).replaceAll(' ', String.raw`\s+`);
   const before = isWordCharacter(word.charAt(0)) ? String.raw`(?<![\p{L}\p{N}_])` : '';

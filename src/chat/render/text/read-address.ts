@@ -13,7 +13,7 @@ import { isIcannDomain } from './markdown/icann-domain.ts';
 import type { Reading, Surroundings, Tokenization } from './tokenization.ts';
 import type { GroupAddress, MessageToken } from './types.ts';
 
-/** What an address in a text turns into: a picture, a player, a card, a person or a link. */
+/** Converts an address in a text to an image, player, card, mention or link. */
 export function readAddress(piece: InlinePiece, around: Surroundings, state: Tokenization): Reading | undefined {
   const isImage = piece.kind === 'image';
   const written = isImage ? piece.value : splitTrailingPunctuation(piece.value).url;
@@ -29,7 +29,7 @@ export function readAddress(piece: InlinePiece, around: Surroundings, state: Tok
   if (group ? !HAS_GROUP_PAGES : !isOpenAddress(address)) return undefined;
   const url = state.imeta.has(address) || !state.stripTracking ? address : stripUrlTrackingParams(address);
 
-  // Angle brackets around a link ask for no card; they go with the link.
+  // Angle brackets around a link suppress its preview. They are removed.
   if (!isImage && start > textStart && text[start - 1] === '<' && text[end] === '>') {
     return { token: isRelay ? relayToken(url, group, false) : bracketedToken(url), start: start - 1, end: end + 1 };
   }
@@ -40,7 +40,10 @@ export function readAddress(piece: InlinePiece, around: Surroundings, state: Tok
   return { token: media ?? linkToken(url, alone, state), start, end };
 }
 
-/** "https://bank.example@evil.example" leads to the host behind the "@", which few people know: it stays text. */
+/**
+ * "https://bank.example@evil.example" leads to the host after the "@", which few people know. Such addresses remain
+ * text.
+ */
 const isOpenAddress = (address: string): boolean => URL.canParse(address) && !/^[a-z]+:\/\/[^/?#]*@/i.test(address);
 
 const relayToken = (url: string, group: GroupAddress | undefined, alone: boolean): MessageToken =>
@@ -52,7 +55,7 @@ function bracketedToken(url: string): MessageToken {
   return own ? { type: 'self-link', url, path: own.path } : { type: 'inline-link', url };
 }
 
-/** A link gets a card when it ends its line, an event wherever it stands. */
+/** A link only gets a card if it ends its line; events always get one. */
 function linkToken(url: string, alone: boolean, state: Tokenization): MessageToken {
   const giver = alone ? parseSovraGiftUrl(url) : undefined;
   if (giver) return { type: 'gift-embed', url, from: giver };

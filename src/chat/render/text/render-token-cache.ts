@@ -7,7 +7,7 @@ interface CachedTokens {
   readonly tokens: readonly MessageToken[];
 }
 
-/** Tokens of messages already shown, under keys that end with ":" and the event's id. */
+/** Cached tokens of rendered messages. Keys end with ":" and the event's id. */
 export const renderTokenCache = new BoundedMap<string, CachedTokens>(800);
 
 export function cacheRenderTokens<Tokens extends readonly MessageToken[]>(
@@ -20,7 +20,7 @@ export function cacheRenderTokens<Tokens extends readonly MessageToken[]>(
   return tokens;
 }
 
-/** For a message that leaves this device. */
+/** Call this when a message is deleted from the device. */
 export function forgetRenderCacheFor(eventId: string): void {
   for (const key of renderTokenCache.keys()) if (key.endsWith(`:${eventId}`)) renderTokenCache.delete(key);
 }

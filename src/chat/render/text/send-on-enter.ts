@@ -1,5 +1,5 @@
 import type { SendOnEnterPrefs } from '#src/core/config/app-config.ts';
 
-/** Unless a person chose otherwise, Enter sends with a keyboard and breaks the line on a touch screen. */
+/** By default, Enter sends with a physical keyboard and inserts a line break on touch screens. */
 export const sendOnEnterFor = (prefs: SendOnEnterPrefs | undefined, isTouch: boolean): boolean =>
   (isTouch ? prefs?.touch : prefs?.desktop) ?? !isTouch;

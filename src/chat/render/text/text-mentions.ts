@@ -1,28 +1,28 @@
-// People written as "@" and their name, recognised when the event tags them.
+// Recognises "@name" as a mention if the event tags a person of that name.
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { ContentEvent, MessageToken } from './types.ts';
 
-/** The names as a tree of lower-case letters. A pattern of all names could be made slow by choosing them. */
+/** A trie of lower-case names. A regular expression of all names could be made slow by malicious names. */
 export interface TextMentionIndex {
-  /** Who is named by the letters up to here: the first tagged person with that name. */
+  /** The person whose name ends here; of several, the one tagged first. */
   pubkey?: string;
   readonly next: Map<string, TextMentionIndex>;
 }
 
-/** The fields of a profile that name its person. */
+/** The profile fields that contain a person's name. */
 export interface NamedProfile {
   readonly display_name?: string;
   readonly name?: string;
   readonly nip05?: string;
 }
 
-/** Each tagged person's profile is fetched, so a message can't name the whole world. */
+/** Limits the number of profiles that one message can cause to load. */
 const MAX_PEOPLE = 100;
 const MAX_NAME_LENGTH = 64;
 const OPENER = /(?<![A-Za-z0-9_@./])@/g;
 const BEHIND_NAME = /^[\s,;.!?:)\]}"']?$/;
 
-/** The people whose names a text may mention, in the order of their tags. */
+/** The people whose names the text may mention, in the order of their tags. */
 export function taggedPeople({ content, tags }: Pick<ContentEvent, 'content' | 'tags'>): string[] {
   if (!content.includes('@')) return [];
   const people = tags.filter(([name]) => name === 'p' || name === 'mention').map((tag) => tag[1]?.toLowerCase());
@@ -48,7 +48,7 @@ export function buildTextMentionIndex(
   return index;
 }
 
-/** Marks the mentions in a message and in what it quotes. */
+/** Marks the mentions in a message, including those in its quotes. */
 export function applyTextMentions(tokens: readonly MessageToken[], index: TextMentionIndex): readonly MessageToken[] {
   if (index.next.size === 0) return tokens;
   return tokens.flatMap((token) => {
@@ -71,7 +71,7 @@ export function splitTextMentions(text: string, index: TextMentionIndex): Messag
   return tokens;
 }
 
-/** The longest name that stands there. */
+/** The longest matching name. */
 function findName(
   text: string,
   start: number,

@@ -2,28 +2,28 @@ import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
 import type { MathBudget } from './markdown/math.ts';
 import type { MessageToken } from './types.ts';
 
-/** What the passes over one message share. */
+/** State shared by all steps of parsing one message. */
 export interface Tokenization {
   readonly stripTracking: boolean;
-  /** By the address as the tag writes it. */
+  /** By URL as written in the tag. */
   readonly imeta: ReadonlyMap<string, ImetaInfo>;
-  /** By the address in its normal form. */
+  /** By normalised URL. */
   readonly declaredTypes: ReadonlyMap<string, string>;
   readonly mathBudget: MathBudget;
-  /** Blocks, links and other pieces that may still be found; below zero nobody asks for more. */
+  /** The number of blocks, links and other pieces that may still be parsed. Below zero, the rest remains text. */
   readonly budget: { pieces: number };
-  /** Invites by their address, and whether they have their card; those in a sentence get one below the message. */
+  /** Maps each invite's URL to whether it already has a card. Invites within a sentence get one below the message. */
   readonly invites: Map<string, boolean>;
 }
 
-/** Where a piece was found. Text from `textStart` on belongs to no token yet. */
+/** The context of a piece. Text from `textStart` on hasn't been assigned to a token yet. */
 export interface Surroundings {
   readonly text: string;
   readonly textStart: number;
   readonly lineGoesOn: boolean;
 }
 
-/** A token and the stretch of text that it takes the place of. */
+/** A token and the range of text that it replaces. */
 export interface Reading {
   readonly token: MessageToken;
   readonly start: number;

@@ -9,7 +9,7 @@ import { tokenizeInline } from './tokenize-inline.ts';
 import { trimAroundBlocks } from './trim-around-blocks.ts';
 import type { ListToken, MessageToken } from './types.ts';
 
-/** A paragraph without one of these is all text. */
+/** A paragraph without any of these characters is plain text. */
 const MAY_HOLD_TOKENS = /[`[$/#:1]|cashu/i;
 
 export function tokenizeBlocks(blocks: readonly MarkdownBlock[], state: Tokenization): MessageToken[] {
@@ -78,7 +78,7 @@ function tokenizeParagraph(text: string, state: Tokenization): MessageToken[] {
   return tokens;
 }
 
-/** A finished token, or text that is still to be searched. */
+/** A finished token, or text that still has to be searched. */
 type Part = string | MessageToken;
 
 function splitParagraph(text: string, state: Tokenization): Part[] {
@@ -109,7 +109,7 @@ function addLinkPiece(parts: Part[], piece: LinkPiece, state: Tokenization): voi
 const cleaned = (url: string, { stripTracking }: Tokenization): string =>
   stripTracking ? stripUrlTrackingParams(url) : url;
 
-/** What a deceiving link shows gets no card. */
+/** Links with a deceptive text get no preview. */
 const asLink = (token: MessageToken): MessageToken =>
   'url' in token && token.url && !isInlineToken(token) ? { type: 'inline-link', url: token.url } : token;
 

@@ -1,5 +1,4 @@
-// From what somebody wrote to what is drawn: one flat list of tokens. It never fails, whatever the text holds; what is
-// malformed stays text.
+// Parses the text of a message into a flat list of tokens for rendering. Never throws: malformed input remains text.
 import { imetaFromTagPairs, parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { attachmentToken, isTellingType } from './attachment-tokens.ts';
@@ -14,22 +13,25 @@ import { tokenizeBlocks } from './tokenize-blocks.ts';
 import { trimAroundBlocks } from './trim-around-blocks.ts';
 import type { ContentEvent, MessageToken } from './types.ts';
 
-/** Kinds whose tags describe the media of their text. */
+/** Kinds of events whose `imeta` tags describe the media in their text. */
 const IMETA_KINDS: ReadonlySet<number> = new Set([1, 9, 11, 14, 15, 1111, 1222, 1244, 1618, 1621]);
 const FILE_MESSAGE_KIND = 15;
 
-/** A message with more pieces is made to stop the page; the rest of it stays as it was written. Documents are read on their own. */
+/**
+ * Only messages designed to freeze the page have more pieces. The rest of such a message remains plain text. Documents
+ * are parsed separately.
+ */
 const MAX_PIECES = 1000;
 
 const provisional = new WeakSet<readonly MessageToken[]>();
 
-/** Whether the full list of public suffixes has come since and may read these tokens' text differently. */
+/** Whether the full list of public suffixes has loaded since and might change these tokens. */
 export const areOutdatedTokens = (tokens: readonly MessageToken[]): boolean =>
   arePublicSuffixesLoaded() && provisional.has(tokens);
 
 /**
- * The same list for as long as the text stays the same. `contentOverride` is shown in place of the event's own text;
- * `documentMarkdown` knows more headings; `stripTracking` cleans links of what tells who shared them.
+ * Returns the same array while the text is unchanged. `contentOverride` replaces the event's content;
+ * `documentMarkdown` supports more heading levels; `stripTracking` removes tracking parameters from links.
  */
 export function tokenizeContent(
   event: ContentEvent,
@@ -87,7 +89,7 @@ function declaredTypesOf(imeta: ReadonlyMap<string, ImetaInfo>): ReadonlyMap<str
   return types;
 }
 
-/** Tags that quote an event (NIP-18) know where it lies and who wrote it when the text doesn't say. */
+/** Uses quote tags (NIP-18) for the relay and author of a referenced event if the text doesn't contain them. */
 function addEventHints(tokens: MessageToken[], tags: readonly (readonly string[])[]): MessageToken[] {
   if (!tokens.some(({ type }) => type === 'nevent-embed')) return tokens;
   const hints = new Map(tags.filter(([name]) => name === 'q').map((tag) => [tag[1], tag]));
@@ -100,7 +102,7 @@ function addEventHints(tokens: MessageToken[], tags: readonly (readonly string[]
   });
 }
 
-/** The attachments that the text doesn't name stand below it, in the order of their tags. */
+/** Attachments that the text doesn't mention are added below it, in the order of their tags. */
 function missingAttachments(tokens: readonly MessageToken[], imeta: ReadonlyMap<string, ImetaInfo>): MessageToken[] {
   if (imeta.size === 0) return [];
   const shown = new Set(

@@ -12,8 +12,8 @@ import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
 import type { MessageToken } from './types.ts';
 
 /**
- * Splits a stretch of text at everything that is more than text. `lineGoesOn` says that something else follows on its
- * last line, where a link gets no card.
+ * Splits text into plain text and other pieces. `lineGoesOn` means that something follows on its last line, where links
+ * get no card.
  */
 export function tokenizeInline(text: string, state: Tokenization, lineGoesOn = false): MessageToken[] {
   const findPiece = inlinePieceFinder(text);
@@ -37,7 +37,7 @@ export function tokenizeInline(text: string, state: Tokenization, lineGoesOn = f
   return tokens;
 }
 
-/** Nothing for a piece that only looked like one and stays text. */
+/** `undefined` if the piece turns out to be plain text. */
 function readPiece(piece: InlinePiece, around: Surroundings, state: Tokenization): Reading | undefined {
   const { start, end, value } = piece;
   switch (piece.kind) {

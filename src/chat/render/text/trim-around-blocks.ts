@@ -3,7 +3,7 @@ import type { MessageToken } from './types.ts';
 type TokenTypes = ReadonlySet<MessageToken['type']>;
 
 const BLOCKS: TokenTypes = new Set<MessageToken['type']>(['lightning-invoice', 'cashu-token', 'code-block', 'quote']);
-/** Inside a quote, a list and their like they are only links, which stand among words. */
+/** Inside quotes, lists and the like, these are only links within the text. */
 const CARDS: TokenTypes = new Set<MessageToken['type']>([
   'image-embed',
   'media-embed',
@@ -17,7 +17,7 @@ const CARDS: TokenTypes = new Set<MessageToken['type']>([
 ]);
 const EMOJI_SET_KIND = 30030;
 
-/** Takes the blank space off texts where they meet a block, which brings its own. */
+/** Trims text next to blocks, which have their own margins. */
 export function trimAroundBlocks(tokens: readonly MessageToken[], isNested = false): MessageToken[] {
   const bringsSpace = (token: MessageToken | undefined) =>
     token !== undefined && (BLOCKS.has(token.type) || (!isNested && isCardSetApart(token)));
@@ -30,9 +30,9 @@ export function trimAroundBlocks(tokens: readonly MessageToken[], isNested = fal
   });
 }
 
-/** A card without blank space around it in the text: what stands in its place needs a line of its own. */
+/** Whether the white space around this card has been trimmed: whatever replaces the card then needs its own line. */
 export function isCardSetApart(token: MessageToken): boolean {
   if (!CARDS.has(token.type)) return false;
-  // An address that came as a link shows the link first, within the text.
+  // An address that was written as a link shows that link first, as part of the text.
   return token.type !== 'naddr-embed' || !token.url || token.addr.kind === EMOJI_SET_KIND;
 }

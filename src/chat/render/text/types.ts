@@ -3,7 +3,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { AddressCoordinate } from '#src/core/nostr/nip19.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 
-/** What a message's text is read from: an event, a rumor or a row shaped like one. */
+/** The fields needed to parse a message: an event, a rumor or a similar row. */
 export interface ContentEvent {
   readonly id: string;
   readonly pubkey: string;
@@ -12,7 +12,7 @@ export interface ContentEvent {
   readonly content: string;
 }
 
-/** What a sender says about a file, as far as it may be shown and linked. */
+/** The sender's description of a file, limited to what may be shown and linked. */
 export interface MediaFields {
   readonly url: string;
   readonly encryption?: AttachmentEncryption;
@@ -23,13 +23,13 @@ export interface MediaFields {
   readonly fallbacks?: readonly string[];
   readonly alt?: string;
   readonly spoiler?: boolean;
-  /** A small picture of it. */
+  /** The URL of a thumbnail. */
   readonly thumb?: string;
 }
 
 export type ContentImageRef = MediaFields;
 
-/** A chat on a relay (NIP-29), with the code that lets one in. */
+/** A group on a relay (NIP-29), with an optional invite code. */
 export interface GroupAddress {
   readonly relay: RelayUrl;
   readonly groupId: string;
@@ -37,12 +37,12 @@ export interface GroupAddress {
 }
 
 /**
- * A piece of a message, in reading order. Whatever the sender wrote, an address in a token is one that may be linked;
- * whether a picture or a player may load it is for the media policy to say.
+ * A piece of a message, in reading order. URLs in tokens are always safe to link; whether media may load is up to the
+ * media policy.
  */
 export type MessageToken = InlineToken | BlockToken;
 
-/** Flows with the text around it. */
+/** Part of the surrounding line of text. */
 export type InlineToken =
   | TextToken
   | { readonly type: 'inline-code'; readonly code: string }
@@ -68,7 +68,7 @@ export type BlockToken =
   | TableToken
   | { readonly type: 'rule' }
   | ({ readonly type: 'image-embed' } & ContentImageRef)
-  /** Made of neighbouring images when they are drawn. */
+  /** Combined from adjacent images when rendering. */
   | { readonly type: 'image-gallery'; readonly urls: readonly ContentImageRef[] }
   | FileToken
   | { readonly type: 'invite-embed'; readonly url: string }
@@ -83,14 +83,14 @@ export type BlockToken =
 export interface TextToken {
   readonly type: 'text';
   readonly value: string;
-  /** Its marks are letters like all others. */
+  /** Markdown markers in this text are shown literally. */
   readonly isPlain?: boolean;
 }
 
 export interface MathToken {
   readonly type: 'math';
   readonly latex: string;
-  /** With its dollar signs. */
+  /** Including the dollar signs. */
   readonly raw: string;
 }
 
@@ -99,7 +99,7 @@ export interface ListToken {
   readonly ordered: boolean;
   readonly start: number;
   readonly items: readonly (readonly MessageToken[])[];
-  /** The list below an item, at the item's index. */
+  /** Nested lists by the index of their parent item. */
   readonly children?: readonly (ListToken | undefined)[];
 }
 
@@ -112,17 +112,17 @@ export interface TableToken {
 
 export type ColumnAlign = 'left' | 'center' | 'right' | undefined;
 
-/** Something to play, or any other file. */
+/** Playable media or any other file. */
 export interface FileToken extends MediaFields {
   readonly type: 'media-embed' | 'file-embed';
   readonly name?: string;
-  /** What a mini-app is called. */
+  /** The name of a mini-app. */
   readonly summary?: string;
-  /** Where those meet who run it. */
+  /** Identifies the session that users of the mini-app share. */
   readonly topic?: string;
   /** In bytes. */
   readonly size?: number;
-  /** As written: numbers up to 100, and seconds. */
+  /** As sent: numbers up to 100, and seconds. */
   readonly waveform?: string;
   readonly duration?: string;
 }
@@ -142,5 +142,5 @@ export interface AddressToken {
   readonly url?: string;
 }
 
-/** What has a card of its own where its message may load something. */
+/** Tokens that are shown as a preview if their message may load content. */
 export type PreviewToken = EventToken | AddressToken | { readonly type: 'link-embed'; readonly url: string };

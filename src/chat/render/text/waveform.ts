@@ -1,13 +1,13 @@
 const WAVEFORM_BARS = 48;
 
-/** The loudness values that a voice message carries. */
+/** The loudness values in a voice message's metadata. */
 export const parseWaveform = (text: string | undefined): number[] =>
   (text ?? '')
     .split(/\s+/)
     .map((piece) => Number.parseInt(piece, 10))
     .filter(Number.isFinite);
 
-/** The heights to draw: the values themselves, or the loudest of each stretch when there are more than fit. */
+/** The bar heights to render: the values themselves, or the maximum of each section if there are too many. */
 export function resampleWaveform(values: readonly number[] = []): number[] {
   if (values.length === 0) return Array.from({ length: WAVEFORM_BARS }, () => 20);
   if (values.length <= WAVEFORM_BARS) return [...values];

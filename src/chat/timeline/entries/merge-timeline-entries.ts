@@ -3,8 +3,8 @@ import type { DrawnEntry, TimelineEntry } from './types.ts';
 import type { TimelineMessage } from '../fold/types.ts';
 
 /**
- * One list of everything that a conversation shows, oldest first. The messages keep their order, which knows more than
- * their seconds. What is known twice stands there once.
+ * Merges everything that a conversation shows into one list, oldest first, without duplicate ids. Messages keep their
+ * given order, which is more precise than `created_at`.
  */
 export function mergeTimelineEntries(
   messages: readonly TimelineMessage[],
@@ -22,6 +22,6 @@ export function mergeTimelineEntries(
   return [...entries, ...sorted.slice(woven)].filter(({ id }) => !seen.has(id) && seen.add(id));
 }
 
-/** The person whose mute hides the entry. */
+/** The person whose muting hides the entry. */
 export const entryAuthor = (entry: TimelineEntry): string =>
   entry.type === 'chat' ? entry.message.pubkey : entry.author;

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { TimelineMessage } from '../fold/types.ts';
 
-/** One item of the list that the timeline shows. No two have the same id; `createdAt` is in unix seconds. */
+/** One item of the timeline's list. Ids are unique; `createdAt` is in Unix seconds. */
 export type TimelineEntry = ChatEntry | DrawnEntry;
 
 interface EntryBase {
@@ -14,17 +14,17 @@ export interface ChatEntry extends EntryBase {
   readonly message: TimelineMessage;
 }
 
-/** Anything but a message. Its host knows what it is, and brings it ready to draw. */
+/** Any entry that isn't a message. The host provides its render function. */
 export interface DrawnEntry extends EntryBase {
-  /** Only messages have one. */
+  /** Only messages have a type. */
   readonly type?: undefined;
-  /** Whoever has muted this person doesn't see it. */
+  /** The entry is hidden from readers who have muted this person. */
   readonly author: string;
-  /** The same function for as long as nothing about the row changes: for another one it draws again. */
+  /** Must be the same function until the row changes: a new function renders the row again. */
   readonly draw: () => ReactNode;
 }
 
-/** A row as it is drawn. Its key is also what the scroll position is anchored to. */
+/** A row as it is rendered. The scroll position is anchored to its key. */
 export type TimelineRenderItem = { readonly key: string } & (
   | { readonly type: 'date'; readonly ts: number }
   | { readonly type: 'unread' | 'rotation' | 'gap' }
@@ -34,7 +34,7 @@ export type TimelineRenderItem = { readonly key: string } & (
       readonly authors: number;
       readonly reason: 'flood' | 'paused' | 'ruled' | 'doubtful';
     }
-  /** A continuation is drawn without avatar and name. */
+  /** A continuation is rendered without avatar and name. */
   | { readonly type: 'message'; readonly msg: TimelineMessage; readonly continuation: boolean }
   | { readonly type: 'entry'; readonly entry: DrawnEntry }
 );

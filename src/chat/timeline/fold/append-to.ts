@@ -1,4 +1,3 @@
-/** Adds a value to the list that a map holds under a key. */
 export function appendTo<Key, Value>(lists: Map<Key, Value[]>, key: Key, value: Value): void {
   const list = lists.get(key);
   if (list) list.push(value);

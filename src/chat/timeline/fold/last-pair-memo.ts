@@ -1,5 +1,5 @@
 /**
- * Remembers what a function made of each first argument: called again with the same two objects it gives the same
+ * Remembers the latest result for each first argument. Called again with the same two objects it returns the same
  * result, so that rows made from two events keep their identity.
  */
 export function lastPairMemo<First extends object, Second extends object, Result>(

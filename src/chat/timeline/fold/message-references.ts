@@ -1,4 +1,4 @@
-// Which messages a message refers to, and the tags of one that comments on it (NIP-22).
+// The messages that a message refers to, and the tags of a comment on a message (NIP-22).
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
@@ -6,7 +6,7 @@ import { type Tags, tagValue } from './tags.ts';
 
 export const firstETagId = ({ tags }: { readonly tags: Tags }): string | undefined => tagValue(tags, 'e') || undefined;
 
-/** The message that this one answers. An event that the text itself embeds is tagged alike, but it is no parent. */
+/** The message that this one replies to. Events embedded in the text have the same tags but aren't parents. */
 export function quotedEventIdOf({
   tags,
   content,
@@ -24,10 +24,13 @@ export function quotedEventIdOf({
   return quoted.find((id) => !embedded.has(id));
 }
 
-/** Of messages that name what they answer by a plain "e" tag (NIP-17). */
+/** Kinds that refer to their parent by a plain "e" tag (NIP-17). */
 const PRIVATE_KINDS = [14, 15];
 
-/** The message that this one answers: what it quotes, or for messages from elsewhere what their markers say (NIP-10). */
+/**
+ * The message that this one replies to: the one it quotes, or, for messages from other apps, the one its markers name
+ * (NIP-10).
+ */
 export function replyParentIdOf(
   message: Parameters<typeof quotedEventIdOf>[0] & { readonly kind: number },
 ): string | undefined {
@@ -36,7 +39,7 @@ export function replyParentIdOf(
   return parentId ?? (PRIVATE_KINDS.includes(message.kind) ? firstETagId(message) : undefined);
 }
 
-/** Who has written the message with this id, as the one that names it says. */
+/** The author of the referenced message, according to the tags of the message that refers to it. */
 export const referredAuthorOf = ({ tags }: { readonly tags: Tags }, id: string): string | undefined =>
   tags.find((tag) => tag[1] === id)?.find((value, at) => at > 2 && isHex64(value));
 
@@ -55,7 +58,7 @@ interface CommentedEvent {
   readonly tags: Tags;
 }
 
-/** A comment on a comment keeps the thread's root. */
+/** A comment on a comment inherits the thread's root. */
 export function commentTagsFor({ id, pubkey, kind, tags }: CommentedEvent): string[][] {
   const inherited = tags.filter(([name]) => name === 'K' || name === 'E' || name === 'P').map((tag) => [...tag]);
   const root = [

@@ -1,10 +1,10 @@
-/** One value of a row for each function below. They share a table, since it stays as large as the longest rush made it. */
+/** All functions below share one table of cached values per row, because a `WeakMap` never shrinks after a burst. */
 const notes = new WeakMap<object, unknown[]>();
 let places = 0;
 
 /**
- * Computes something once for each row, for as long as the row lives. The folds run again whenever a message arrives,
- * over thousands of rows that are still the same.
+ * Computes a value once per row and caches it for the row's lifetime. Folds run again for every new message, over
+ * thousands of unchanged rows.
  */
 export function rememberPerRow<Row extends object, Value>(compute: (row: Row) => Value): (row: Row) => Value {
   const place = places++;

@@ -1,4 +1,4 @@
-// Colours of roles are numbers of the form 0xrrggbb; 0 stands for none.
+// Role colours are numbers of the form 0xrrggbb; 0 means no colour.
 
 export const MAX_ROLE_COLOR = 0xffff_ffff;
 

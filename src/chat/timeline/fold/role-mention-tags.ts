@@ -1,4 +1,5 @@
-// A role is mentioned by its name in the text and its id in a tag, so that neither a renamed role nor a mere name counts.
+// A message mentions a role by its name in the text and its id in a tag. So renaming a role doesn't break the mention,
+// and a name alone doesn't count.
 import { isHex64 } from '#src/core/contracts/ids.ts';
 
 const MAX_ROLE_MENTIONS = 16;
@@ -13,7 +14,7 @@ export function roleMentionIds(tags: readonly (readonly string[])[]): string[] {
   return [...new Set(ids)].slice(0, MAX_ROLE_MENTIONS);
 }
 
-/** Tags for the roles that the text names, as far as the author picked them. */
+/** Tags for those of the author's picked roles that the text names. */
 export function buildRoleMentionTags(
   content: string,
   roles: readonly NamedRole[],

@@ -1,7 +1,7 @@
-// Lets a list that was read again keep every row that has not changed, so that only the others are drawn.
+// Preserves the identity of unchanged rows when a list is read again, so that only changed rows render.
 import { replaceEqualDeep } from '@tanstack/react-query';
 
-/** For the `structuralSharing` of a query whose data is a list of rows. */
+/** For the `structuralSharing` option of queries that return a list of rows. */
 export const structuralShareBy =
   <Row>(keyOf: (row: Row) => unknown) =>
   (previous: unknown, next: unknown): unknown => {

@@ -1,5 +1,5 @@
-// Which thread a message of a relay group or workspace channel belongs to: marked "e" tags (NIP-10), or the "E" tag of
-// a comment (NIP-22).
+// The thread to which a message of a relay group or workspace channel belongs: marked "e" tags (NIP-10), or the "E" tag
+// of a comment (NIP-22).
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import type { Tags } from './tags.ts';
 
@@ -19,14 +19,14 @@ interface SentFromThread {
   readonly excerpt?: string;
 }
 
-/** On a channel message that was written in a thread's panel. */
+/** Marks a channel message that was written in a thread's panel. */
 const SENT_FROM_THREAD_TAG = 'velk:sent-from-thread';
 
-/** An event id in either case, as groups and workspaces write it. */
+/** An event id in upper or lower case: groups and workspaces use both. */
 export const isLooseHex64 = (text: string | undefined): text is string =>
   text !== undefined && /^[0-9a-f]{64}$/i.test(text);
 
-/** Only a tag marked "reply" makes a message a reply; one that merely names a root stands at the top level. */
+/** Only a tag marked "reply" makes a message a reply; a message that only names a root is a top-level one. */
 export function parseNip10Reply(tags: Tags): Nip10Reply {
   const references = tags.filter(([name, id]) => name === 'e' && id !== undefined);
   const parentId = references.findLast((tag) => tag[3] === 'reply')?.[1];
@@ -34,7 +34,7 @@ export function parseNip10Reply(tags: Tags): Nip10Reply {
   return { parentId, rootId: references.find((tag) => tag[3] === 'root')?.[1] ?? parentId };
 }
 
-/** The thread that opens when somebody opens one from this message. */
+/** The root of the thread that opens from this message. */
 export const threadRootOrSelf = ({ id, tags }: Pick<ThreadedEvent, 'id' | 'tags'>): string =>
   parseNip10Reply(tags).rootId || id;
 
@@ -43,7 +43,7 @@ export function threadRootIdOf({ kind, tags }: Omit<ThreadedEvent, 'id'>): strin
   return (kind === CHAT_MESSAGE_KIND && parseNip10Reply(tags).rootId) || undefined;
 }
 
-/** A thread reply that the channel shows as well. */
+/** A thread reply that is also shown in the channel. */
 export const isBroadcastReply = (tags: Tags): boolean =>
   tags.some((tag) => tag.length === 2 && tag[0] === 'broadcast' && tag[1] === '1');
 
@@ -83,6 +83,6 @@ export function groupThreadReplyTags(
   ];
 }
 
-/** The last "e" tag that holds an id: what an edit or a vote is about. */
+/** The last "e" tag with a valid id: the target of an edit or a vote. */
 export const lastTargetId = (tags: Tags): string | undefined =>
   tags.findLast(([name, id]) => name === 'e' && isLooseHex64(id))?.[1];

@@ -1,79 +1,81 @@
-// What a conversation hands to the screens that show it. A member that is absent is not offered: its control isn't
-// drawn, and an absent boolean reads as false.
+// The interface between a conversation and the screens that show it. If an optional member is missing, its control
+// isn't rendered; a missing boolean means false.
 import type { OnchainClaim } from '#src/wallet/zaps/onchain-proofs.ts';
 import type { ZapTally } from '#src/wallet/zaps/types.ts';
 import type { ContentEvent } from '#src/chat/render/text/types.ts';
 
-/** A row of a conversation. The same object from one draw to the next while nothing about it changed. */
+/** A row of a conversation. It must stay the same object until something about it changes. */
 export interface TimelineMessage extends ContentEvent {
   readonly created_at: number;
   readonly sig?: string;
-  /** The row's identity while an unsent message changes its id. */
+  /** Keeps the row's React key stable while an unsent message changes its id. */
   readonly renderKey?: string;
 }
 
 export interface TimelineTransport {
-  /** Oldest first. Thread replies are not among them where the conversation has threads. */
+  /** Oldest first. Excludes thread replies if the conversation has threads. */
   readonly messages: readonly TimelineMessage[];
-  /** The first page is still on its way. */
+  /** The first page is still loading. */
   readonly isLoading: boolean;
-  /** The person may send, reply and react here. */
+  /** The user may send, reply and react here. */
   readonly canWrite: boolean;
-  /** The person may act on messages of others. */
+  /** The user may act on other people's messages. */
   readonly canModerate: boolean;
   readonly canMentionEveryone?: boolean;
-  /** The roles that the person may mention. */
+  /** The roles that the user may mention. */
   readonly mentionRoles?: readonly MentionRole[];
-  /** Whether the message mentions everyone and its author has the right to. */
+  /** Whether the message mentions everyone and its author is allowed to. */
   readonly mentionsEveryone?: (message: TimelineMessage) => boolean;
   /** The messages are unsigned rumors. */
   readonly isRumor?: boolean;
-  /** The first messages after a change of the conversation's key. */
+  /** Ids of the first messages after each change of the conversation's key. */
   readonly rotationDividerIds?: ReadonlySet<string>;
-  /** Messages that may be folded behind a notice. Absent when there are none, like the two sets of reasons below. */
+  /**
+   * Messages that may be folded behind a notice. Undefined if there are none, as are the three sets of reasons below.
+   */
   readonly quarantinedIds?: ReadonlySet<string>;
-  /** The quarantined ones that were posted while the community was paused. */
+  /** Quarantined messages that were posted while the community was paused. */
   readonly pausedIds?: ReadonlySet<string>;
-  /** The quarantined ones whose authors were not allowed to post. */
+  /** Quarantined messages whose authors weren't allowed to post. */
   readonly ruledIds?: ReadonlySet<string>;
-  /** Those of the ruled ones that were written under old keys by people whom nobody knows. */
+  /** The subset of `ruledIds` that unknown people wrote under old keys. */
   readonly doubtfulIds?: ReadonlySet<string>;
 
-  /** Like `loadNewer` it resolves to how many messages were added; a failed page has added none. */
+  /** Like `loadNewer`, resolves to the number of added messages; 0 if loading failed. */
   readonly loadOlder?: () => Promise<number>;
-  /** It can need the person's approval, so a page that didn't come is asked for again only when somebody scrolls. */
+  /** Loading may ask for the user's approval, so a failed page is only requested again when the user scrolls. */
   readonly olderMayPrompt?: boolean;
   readonly hasMore?: boolean;
   readonly isLoadingOlder?: boolean;
-  /** The list is a span of history that ends before the newest message. */
+  /** The list shows a span of history that ends before the newest message. */
   readonly hasNewer?: boolean;
   readonly loadNewer?: () => Promise<number>;
   readonly isLoadingNewer?: boolean;
-  /** Unix seconds. Messages from before then are still on their way, though older ones are here. */
+  /** Unix seconds. Messages from before this time are still loading, although older ones are here. */
   readonly gapEndSecs?: number | undefined;
-  /** Leaves the span, so that the list ends with the newest messages again. */
+  /** Leaves the span of history: the list ends with the newest messages again. */
   readonly returnToPresent?: () => void;
-  /** Hears whether the reader follows the newest messages, and so needs none far above them. */
+  /** Reports whether the reader follows the newest messages. Rows far above them can then be released. */
   readonly noteFollowing?: (isFollowing: boolean) => void;
 
-  /** Nothing for a message that has arrived, and for those of others. */
+  /** `undefined` for delivered messages and for those of others. */
   readonly sendStatusFor?: (id: string) => 'pending' | 'failed' | undefined;
   readonly retry?: (message: TimelineMessage) => void;
   readonly discard?: (id: string) => void;
   readonly deleteMessage?: (message: TimelineMessage) => void;
-  /** Rejects with a text for the person when the message can't be edited. */
+  /** If the message can't be edited, rejects with a text for the user. */
   readonly editMessage?: (message: TimelineMessage, text: string) => Promise<void>;
   readonly replyCountFor?: (id: string) => number;
 
-  // These four return the same object for an id until its tally changes.
+  // The next four return the same object for an id until its tally changes.
   readonly reactionsFor?: (id: string) => MessageReactions | undefined;
   readonly zapsFor?: (id: string) => MessageZaps | undefined;
-  /** Zaps on chain that count once somebody has looked at their transactions. */
+  /** On-chain zaps that count only after their transactions have been checked. */
   readonly onchainClaims?: readonly OnchainClaim[];
   readonly pollFor?: (id: string) => MessagePoll | undefined;
   readonly calendarFor?: (id: string) => MessageCalendar | undefined;
 
-  /** Tells the conversation of a Lightning payment that was made, where it keeps its zaps to itself. */
+  /** Reports a completed Lightning payment to conversations that keep their zaps private. */
   readonly sendZap?: (message: ZappedMessage, payment: LightningPayment) => Promise<void>;
   readonly sendOnchainZap?: (message: ZappedMessage, payment: OnchainPayment) => Promise<void>;
   readonly sendPoll?: (poll: NewPoll) => Promise<void>;
@@ -84,7 +86,7 @@ export interface TimelineTransport {
   readonly sendThreadReply?: (root: TimelineMessage, content: string, tags: string[][]) => Promise<void>;
   readonly openThread?: (message: TimelineMessage, autoFocus?: boolean) => void;
 
-  /** Nothing when the person may send now, else the reason why not, in their language. */
+  /** `undefined` if the user may send now, otherwise the reason why not, as a translated text. */
   readonly canSend?: () => string | undefined;
   readonly isPinned?: (id: string) => boolean;
   readonly togglePin?: (message: TimelineMessage) => Promise<void>;
@@ -95,7 +97,7 @@ export interface MentionRole {
   readonly name: string;
 }
 
-/** One pill under a message. */
+/** One reaction pill under a message. */
 export interface ReactionTally {
   /** An emoji, or the shortcode of a custom one between colons. */
   readonly key: string;
@@ -111,17 +113,17 @@ export interface ReactionTally {
 export interface ReactionIntent {
   readonly content: string;
   readonly emojiUrl?: string;
-  /** Set: withdraw this own reaction instead of adding one. */
+  /** If set, withdraws this own reaction instead of adding one. */
   readonly mineEventId?: string;
 }
 
 export interface MessageReactions {
-  /** The most frequent first. */
+  /** Most frequent first. */
   readonly tallies: readonly ReactionTally[];
   readonly react: (choice: ReactionIntent) => void;
 }
 
-/** Kept with the payment until the conversation knows of it. */
+/** Stored with the payment until the conversation has received it. */
 export type ZappedMessage = Pick<TimelineMessage, 'id' | 'kind' | 'pubkey' | 'tags'>;
 
 export interface MessageZaps {
@@ -152,7 +154,7 @@ export interface NewPoll {
   readonly question: string;
   readonly options: readonly PollOption[];
   readonly pollType: PollType;
-  /** 0 for a poll without an end. */
+  /** 0 for a poll that never ends. */
   readonly durationDays: number;
 }
 
@@ -171,7 +173,7 @@ export interface PollTally {
 
 export interface MessagePoll {
   readonly tally: PollTally;
-  /** Rejects when the vote could not be handed over. */
+  /** Rejects if the vote couldn't be queued for sending. */
   readonly vote: (optionIds: readonly string[]) => Promise<void>;
 }
 
@@ -183,7 +185,7 @@ export interface RsvpEntry {
   readonly ms: number;
 }
 
-/** Who comes, by public key. */
+/** The answers to a calendar event, as public keys. */
 export interface RsvpTally {
   readonly accepted: readonly string[];
   readonly declined: readonly string[];
@@ -197,13 +199,13 @@ export interface CalendarParticipant {
   readonly role?: string;
 }
 
-/** What a person fills in for a calendar event (NIP-52). */
+/** The fields of a calendar event that a user edits (NIP-52). */
 export interface CalendarEventInput {
   readonly identifier: string;
-  /** 31922 for whole days, 31923 for a time of day. */
+  /** 31922 for all-day events, 31923 for timed ones. */
   readonly kind: 31922 | 31923;
   readonly title: string;
-  /** YYYY-MM-DD for whole days, else unix seconds as text. `end` has the same form. */
+  /** YYYY-MM-DD for all-day events, otherwise Unix seconds as text. `end` has the same format. */
   readonly start: string;
   readonly end?: string;
   readonly startTzid?: string;
@@ -216,7 +218,6 @@ export interface CalendarEventInput {
   readonly description?: string;
 }
 
-/** A calendar event as it was read. */
 export interface CalendarEntry extends CalendarEventInput {
   readonly description: string;
   readonly hashtags: readonly string[];
@@ -234,9 +235,8 @@ export interface MessageCalendar {
   readonly setRsvp: (status: RsvpStatus) => void;
 }
 
-/** The calendar of a channel or group. */
 export interface ChannelCalendar {
-  /** The newest edition of each event, by start. */
+  /** The newest edition of each event, ordered by start. */
   readonly events: readonly CalendarEntry[];
   readonly canModerate: boolean;
   readonly canRsvp: boolean;
@@ -248,7 +248,7 @@ export interface ChannelCalendar {
   readonly setRsvp: (entry: CalendarEntry, status: RsvpStatus) => void;
 }
 
-/** The cited part of a message that is replied to, with its place in the rendered text. */
+/** The quoted part of the message that is replied to, with its position in the rendered text. */
 export interface ReplyQuote {
   readonly text: string;
   readonly start?: number;
@@ -261,10 +261,13 @@ export interface ReplyTarget extends ContentEvent {
 }
 
 export interface TimelineHandle {
-  /** False when the message is not in the list, or its row is left out. */
+  /** False if the message isn't in the list or its row is hidden. */
   readonly scrollToMessage: (id: string, focus?: boolean) => boolean;
-  /** Jumps to the newest message and stays there. */
+  /** Jumps to the newest message and keeps following. */
   readonly pinToBottom: () => void;
-  /** While pinned, keeps the distance from the bottom when something below the list changes its height. */
+  /**
+   * While the list follows the newest message, keeps its distance from the bottom when something below the list changes
+   * its height.
+   */
   readonly maintainBottom: () => void;
 }

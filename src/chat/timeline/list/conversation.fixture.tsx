@@ -1,14 +1,14 @@
-// A conversation for tests: numbered messages, plain rows, history that arrives when it is asked for.
+// A conversation for tests: numbered messages, simple rows, history that loads on request.
 import { useState, type Ref } from 'react';
 import type { TimelineHandle, TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID } from '../dom-attributes.ts';
 import { MessageTimeline, type MessageTimelineProps } from './message-timeline.tsx';
 
-/** Noon of a day, in unix seconds. */
+/** Noon, in Unix seconds. */
 export const NOON = new Date(2026, 4, 20, 12).getTime() / 1000;
 const HEIGHT_PX = 600;
 
-/** The higher its number, the newer the message. Each minute another of three people writes. */
+/** Higher numbers are newer. Three people take turns, one message a minute. */
 export const messageOf = (number: number, fields: Partial<TimelineMessage> = {}): TimelineMessage => ({
   id: `m${number}`,
   pubkey: `person ${number % 3}`,
@@ -39,7 +39,7 @@ interface Conversation {
   readonly newDividerId?: string;
 }
 
-/** A timeline whose conversation a test can change. */
+/** A timeline whose conversation the test can change. */
 export function createTimeline(initial: Conversation, props: Partial<MessageTimelineProps> = {}) {
   let change: ((next: (current: Conversation) => Conversation) => void) | undefined;
   const handle: { current: TimelineHandle | null } = { current: null };

@@ -37,7 +37,7 @@ interface FloatingButtonProps extends JumpButtonProps {
   readonly children: ReactNode;
 }
 
-/** Over the middle of the conversation; beside it the messages can still be reached. */
+/** Centred over the conversation, so that the messages beside it stay clickable. */
 export const FloatingButton = ({ className, ...button }: FloatingButtonProps) => (
   <div className={cn('lift absolute left-1/2 z-10 -translate-x-1/2', className)}>
     <Button size="small" className="frame bg-popover" {...button} />

@@ -27,14 +27,14 @@ const frames = async (count: number) => {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame);
 };
 
-/** The message in the middle of the view. */
+/** The id of the message in the middle of the view. */
 function middleId(): string {
   const { left, top, height } = area().getBoundingClientRect();
   const row = document.elementsFromPoint(left + 50, top + height / 2).find((each) => each.hasAttribute(EVENT_ID));
   return row?.getAttribute(EVENT_ID) ?? rows()[0]?.getAttribute(EVENT_ID) ?? '';
 }
 
-/** As a reader does: a little in each frame. Returns by how much the text ever moved on its own. */
+/** Scrolls a little in each frame, as a reader does. Returns how far the text moved by itself. */
 async function scrollBy(px: number, steps: number): Promise<number> {
   let slipPx = 0;
   for (let step = 0; step < steps; step++) {
@@ -60,7 +60,7 @@ async function open(timeline: ReturnType<typeof createTimeline>) {
   await frames(4);
 }
 
-/** Some relay takes a connection. */
+/** Simulates a relay that accepts a connection. */
 async function openRelay(): Promise<void> {
   const socket: RelaySocket = { send() {}, close() {}, onopen: null, onmessage: null, onclose: null, onerror: null };
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
@@ -159,7 +159,7 @@ test('history that does not come is asked for again when the reader scrolls, not
   const { length } = loadOlder.mock.calls;
   await frames(30);
   expect(loadOlder).toHaveBeenCalledTimes(length);
-  // What comes some other way is drawn all the same.
+  // Messages that arrive by another way are rendered regardless.
   update(({ members, messages }) => ({ members, messages: [...messagesOf(890, 900), ...messages] }));
   await expect.poll(drawn).toContain('m890');
   area().scrollTop = 50;
@@ -180,7 +180,7 @@ test.each([
   });
   const { update } = await show({ messages, members: { loadOlder, hasMore: true } });
   const scrollUp = () => scrollBy(-2_000, 10).then(() => area().scrollTop);
-  // Rows that are drawn late push the reader down again.
+  // Rows that render late push the reader down again.
   await expect.poll(scrollUp).toBe(0);
   await frames(10);
   const { length } = loadOlder.mock.calls;
@@ -334,7 +334,7 @@ test('a message at the upper edge grows out of the view, unless the reader has p
   await show({ messages: messagesOf(0, 100) });
   await scrollBy(-100, 10);
   const top = drawn().find((id) => topOf(id ?? '') + rowOf(id ?? '').offsetHeight > 0) ?? '';
-  // Its first line is out of view.
+  // Scrolls the first line of this row out of view.
   area().scrollTop += topOf(top) + 10;
   await frames(3);
   const grow = async () => {
@@ -398,7 +398,7 @@ test('arrivals are followed at the bottom and leave a reader further up alone', 
   await arrive(600);
   expect(topOf(id)).toBeCloseTo(before, 0);
   for (let number = 601; number < 610; number++) await arrive(number);
-  expect(drawn()).not.toContain('m609'); // the window doesn't grow for ever while nobody looks at its end
+  expect(drawn()).not.toContain('m609'); // the window stops growing while its end is out of view
   expect(topOf(id)).toBeCloseTo(before, 0);
 });
 
@@ -437,7 +437,7 @@ test('the way to the first unread message leads through all the pages that have 
     const page = messagesOf(oldest - 50, oldest);
     oldest -= 50;
     update(({ messages }) => conversationOf([...page, ...messages]));
-    await frames(3); // They are drawn before the load has ended.
+    await frames(3); // The rows render before the load has ended.
     return page.length;
   };
   const conversationOf = (messages: readonly TimelineMessage[]) => ({

@@ -36,12 +36,12 @@ const NothingToShow = lazyPart('page', async () => (await import('./nothing-to-s
 const JumpToUnread = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToUnread);
 const JumpToPresent = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToPresent);
 
-/** Shorter gaps close before anybody gets there. */
+/** Shorter gaps close before the reader gets there. */
 const GAP_MS = 500;
 
 const LABEL = { id: 'messageTimeline.messages', defaultMessage: 'Messages' };
 
-/** The newest rows come in steps, so that a conversation answers at once when it is opened. */
+/** The newest rows are rendered in steps, so that a conversation appears immediately. */
 const OPENING_ROWS = [0, 12, 30] as const;
 const LAST_STEP = OPENING_ROWS.length - 1;
 
@@ -50,33 +50,33 @@ interface Opening {
   readonly step: number;
 }
 const OPENING: Opening = { edges: {}, step: 0 };
-/** At the start of the program nothing else waits for an answer. */
+/** When the app starts, nothing else needs to respond, so the first step is skipped. */
 const FIRST_OPENING: Opening = { edges: {}, step: 1 };
 const NO_JUMPS: Jumps = { toPresent: false, toUnread: false };
 
 export interface MessageTimelineProps {
   readonly transport: TimelineTransport;
   readonly renderMessage: RenderMessage;
-  /** Everything to show, oldest first; the transport's messages when absent. */
+  /** Everything to show, oldest first. Defaults to the transport's messages. */
   readonly entries?: readonly TimelineEntry[];
   readonly emptyState?: ReactNode;
-  /** Fills the room above a conversation that is shorter than the view. */
+  /** Fills the space above a conversation that is shorter than the view. */
   readonly beginning?: ReactNode;
   readonly handleRef?: Ref<TimelineHandle>;
-  /** Loads and moves nothing for the time being. */
+  /** Suspends loading and scrolling. */
   readonly paused?: boolean;
-  /** The first unread message, or the id of another entry. */
+  /** The id of the first unread message or entry. */
   readonly newDividerId?: string;
-  /** The conversation is still catching up with the relays. */
+  /** The conversation is still synchronising with the relays. */
   readonly syncing?: boolean;
   readonly syncFailed?: boolean;
   readonly className?: string;
 }
 
-/** The scrolling list of any conversation. However long that is, only what is near the view is drawn. */
+/** The scrolling message list of any conversation. Only rows near the view are rendered. */
 export function MessageTimeline(props: MessageTimelineProps) {
   const [isPreparing, startPreparing] = useTransition();
-  // Each arrival would make the preparation begin again.
+  // Props are held back during the transition: each new message would restart it.
   return <Timeline {...useOncePerFrame(props, isPreparing)} startPreparing={startPreparing} />;
 }
 
@@ -110,7 +110,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
         offerJumps: setJumps,
       }),
   );
-  // What is shown next opens at its newest message.
+  // After this, the list opens at its newest message again.
   if (!isShown && opening !== OPENING && opening !== FIRST_OPENING) setOpening(OPENING);
 
   const list = { entries, quarantinedIds: transport.quarantinedIds };
@@ -152,12 +152,12 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   useLoadingActivity('newer', transport.isLoadingNewer);
   const hasFirstRows = !transport.isLoading && transport.messages.length > 0;
   usePerfMarkOnce('timeline.first rows', hasFirstRows, `${transport.messages.length} messages`);
-  // When all are muted or hidden there are none to wait for.
+  // If all messages are muted or hidden, no rows will come.
   const isFirstScreenDrawn = hasFirstRows && (items.length > 0 || entries.length === 0);
   useEffect(() => {
     if (isFirstScreenDrawn) markBootSettled();
   }, [isFirstScreenDrawn]);
-  // A conversation without a message can show something else, such as who has set its timer.
+  // A conversation without messages can still show something else, such as a notice about its timer.
   const isEmpty = !isAwaited && transport.messages.length === 0 && !props.syncing;
   useUncoverPage(isFirstScreenDrawn || isEmpty);
 
@@ -174,11 +174,11 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
         <RowMenuProvider>
           <ScrollArea
             ref={scroller.attach}
-            // A region and no log: of all that comes and goes here, only what others write now is told, by `Arrivals`.
+            // A region, not a log: screen readers should only announce new messages of others, which `Arrivals` does.
             aria-label={formatMessage(LABEL)}
             className="flex flex-1 flex-col [overflow-anchor:none]"
           >
-            {/* The first child, which the scroller measures. */}
+            {/* Must be the first child: the scroller measures it. */}
             <div className="mt-auto flex-none py-4">
               <BeforeDrawing onDraw={scroller.beforeDrawing}>
                 <TimelineRows
@@ -201,7 +201,10 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   );
 });
 
-/** Whether messages are on their way: at first, and from when a list loses all of them until the next load is over. */
+/**
+ * Whether messages are still loading: at the beginning, and after a list has lost all its messages until the next load
+ * ends.
+ */
 function useIsAwaited(isLoading: boolean, isEmpty: boolean): boolean {
   const [hadEntries, setHadEntries] = useState(false);
   const hasThem = !isLoading && (hadEntries || !isEmpty);

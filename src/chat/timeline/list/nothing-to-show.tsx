@@ -17,10 +17,10 @@ const MESSAGES = messageDescriptorMap({
   catchingUp: { id: 'messageTimeline.catchingUp', defaultMessage: 'Catching up…' },
 });
 
-/** After so many pages without a row the reader decides. */
+/** After this many pages without a row to show, the reader decides whether to go on. */
 const MAX_EMPTY_PAGES = 10;
 
-/** In place of a list without a row. The newest pages can be all replies in threads, so older ones are read. */
+/** Replaces an empty list. The newest pages may hold only thread replies, so older ones are loaded. */
 export function NothingToShow({
   syncing,
   syncFailed,
@@ -49,7 +49,7 @@ export function NothingToShow({
   );
 }
 
-/** Reads older pages until there is a row. `readOn` is for the reader to press when that takes long. */
+/** Loads older pages until there is a row to show. `readOn` continues after the automatic limit. */
 function useFirstRow({ hasMore, loadOlder, olderMayPrompt = false }: TimelineTransport, isPaused: boolean) {
   const [pagesLeft, setPagesLeft] = useState(olderMayPrompt ? 0 : MAX_EMPTY_PAGES);
   const isLoading = useRef(false);
@@ -58,7 +58,7 @@ function useFirstRow({ hasMore, loadOlder, olderMayPrompt = false }: TimelineTra
   const readPage = useEffectEvent(async () => {
     if (isLoading.current) return;
     isLoading.current = true;
-    await loadOlder?.().catch(() => 0); // The next page may come.
+    await loadOlder?.().catch(() => 0); // The next page may succeed.
     isLoading.current = false;
     setPagesLeft((left) => left - 1);
   });

@@ -2,18 +2,18 @@ import { createContext, useRef, useState, type MouseEvent, type ReactNode } from
 import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
 
 export interface RowMenu {
-  /** `DropdownMenuItem`s and their like. */
+  /** `DropdownMenuItem` and similar elements. */
   readonly items: ReactNode;
-  /** Says when the row should look as if it were being acted on. */
+  /** Called when the menu opens and closes, so that the row can be highlighted meanwhile. */
   readonly onOpenChange?: ((open: boolean) => void) | undefined;
 }
 
 export type OpenRowMenu = (event: MouseEvent, menu: RowMenu) => void;
 
-/** Opens a row's context menu where the pointer is. Outside a timeline there is none, and the browser shows its own. */
+/** Opens a row's context menu at the pointer. Undefined outside a timeline, where the browser shows its own menu. */
 export const RowMenuContext = createContext<OpenRowMenu | undefined>(undefined);
 
-/** The one context menu of all rows inside: a menu for each would cost more than the messages. */
+/** One context menu shared by all rows inside: a menu per row would cost more than the messages. */
 export function RowMenuProvider({ children }: { readonly children: ReactNode }) {
   const { open, point, setOpen, onContextMenu } = useContextMenuState();
   const [items, setItems] = useState<ReactNode>();

@@ -13,12 +13,17 @@ const KeyRotatedDivider = lazyPart(
 const GapDivider = lazyPart('page', async () => (await import('./dividers/gap-divider.tsx')).GapDivider);
 const FloodNotice = lazyPart('page', async () => (await import('./dividers/flood-notice.tsx')).FloodNotice);
 
-/** The element must carry the message's id as `data-event-id`. A continuation needs no name and no picture. */
+/**
+ * The returned element must carry the message's id as `data-event-id`. A continuation needs neither name nor avatar.
+ */
 export type RenderMessage = (message: TimelineMessage, continuation: boolean) => ReactNode;
 
 interface RowDrawing {
   readonly renderMessage: RenderMessage;
-  /** Ids of messages that were unfolded. Any of them keeps its flood open, which can lose or win others at its ends. */
+  /**
+   * Ids of unfolded messages. One of them is enough to keep its flood open, because a flood can lose or gain messages
+   * at its ends.
+   */
   readonly unfoldedIds: ReadonlySet<string>;
   readonly onToggleFlood: (ids: readonly string[], isOpen: boolean) => void;
 }
@@ -30,7 +35,7 @@ export interface TimelineRowsProps extends RowDrawing {
 export function TimelineRows({ items, ...drawing }: TimelineRowsProps) {
   return items.map((item, index) => {
     const [above, below] = [items[index - 1], items[index + 1]];
-    if (item.type === 'date' && below?.type === 'unread') return null; // that one shows the day too
+    if (item.type === 'date' && below?.type === 'unread') return null; // the unread divider shows the day too
     if (item.type === 'flood') return <Flood key={item.key} flood={item} {...drawing} />;
     return (
       <Row key={item.key} id={item.key}>
@@ -41,7 +46,7 @@ export function TimelineRows({ items, ...drawing }: TimelineRowsProps) {
 }
 
 interface RowProps {
-  /** By which the scroller finds it again. */
+  /** The scroller finds the row by this id. */
   readonly id: string;
   readonly children: ReactNode;
 }
@@ -79,7 +84,10 @@ function drawItem(item: Exclude<TimelineRenderItem, FloodItem>, { renderMessage 
 
 type FloodItem = TimelineRenderItem & { readonly type: 'flood' };
 
-/** Its messages are rows like all others, so that a reader among them stays in place while more come above. */
+/**
+ * The unfolded messages are rows like all others, so the scroll position stays anchored while more of them arrive
+ * above.
+ */
 function Flood({ flood, onToggleFlood, renderMessage, unfoldedIds }: RowDrawing & { readonly flood: FloodItem }) {
   const { authors, key, msgs, reason } = flood;
   const ids = msgs.map(({ id }) => id);
@@ -113,7 +121,7 @@ interface MessageProps {
   readonly render: RenderMessage;
 }
 
-/** Draws again only for another message object, another place in its group or another way to draw. */
+/** Renders again only if the message object, the continuation flag or the render function changes. */
 const Message = memo(function Message({ message, continuation, render }: MessageProps) {
   return render(message, continuation);
 });

@@ -1,5 +1,5 @@
-// Moves the window of drawn rows with the reader, asks for more history in time, and keeps the reader's place through
-// all of it. React draws; after each drawing it hands over what it drew, and this class may ask for another window.
+// Moves the window of rendered rows along with the reader, loads more history in time and preserves the scroll position
+// meanwhile. After each render React passes in what it rendered, and this class may then request another window.
 import type { Release } from '#src/core/contracts/release.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
@@ -21,32 +21,35 @@ import {
 } from './window/timeline-window.ts';
 import { countWindowRows, retreatWindowRows, type TimelineList } from './window/window-rows.ts';
 
-/** Pages are fetched only this close to an end of the drawn rows. */
+/** History is loaded only this close to an end of the rendered rows. */
 const FETCH_WITHIN_PX = 8_000;
 /** The window moves only this close to its edge. */
 const MOVE_WITHIN_PX = 3_000;
-/** So many entries are kept ready outside the window. */
+/** How many loaded entries to keep available outside the window. */
 const PREFETCH_ENTRIES = 48;
-/** A pinned window that has grown longer shrinks to the newest rows. */
+/** A pinned window with more rows than this shrinks to the newest ones. */
 const MAX_PINNED_ENTRIES = 200;
 const JUMP_BUTTON_PX = 300;
-/** As long as the way to the first unread message is offered, it has to be there. In a longer list it isn't worth that. */
+/**
+ * While the jump to the first unread message is offered, that message must stay loaded; but not if the list is longer
+ * than this.
+ */
 const MAX_KEPT_FOR_UNREAD = 1_000;
-/** Content that is at most this much taller than the view can't really be scrolled. */
+/** Content that exceeds the view by at most this much counts as not scrollable. */
 const FILL_MARGIN_PX = 60;
-/** Rows let in above can call for more of them. So often at most, unless the view is close to the top. */
+/** Rows added above may require more rows. Limits these chained checks, unless the view is close to the top. */
 const MAX_CHAINED_CHECKS = 2;
 const CHAIN_WITHIN_PX = 1_500;
-/** After so many pages without a message the conversation counts as complete. */
+/** After this many consecutive pages without a message, the conversation counts as complete. */
 const MAX_EMPTY_PAGES = 2;
 
-/** What is on the screen now. */
+/** What is currently rendered. */
 export interface DrawnTimeline {
   readonly list: TimelineList;
   readonly window: TimelineWindow;
   readonly edges: WindowEdges;
   readonly hasRows: boolean;
-  /** The newest rows are drawn in steps; this was the last. */
+  /** The newest rows are rendered in steps; this was the last one. */
   readonly isGrown: boolean;
   readonly floodKeys: ReadonlyMap<string, string>;
   readonly unfoldedIds: ReadonlySet<string>;
@@ -60,14 +63,14 @@ export interface Jumps {
   readonly toUnread: boolean;
 }
 
-/** What the scroller may change of it. */
+/** What the scroller can ask the component to do. */
 export interface TimelineScreen {
   readonly drawWindow: (edges: WindowEdges) => void;
-  /** The same without hurry: rows far from the view must not hold up a frame. */
+  /** Does the same as a transition: rows far from the view must not block a frame. */
   readonly prepareWindow: (edges: WindowEdges) => void;
-  /** Draws more of the newest rows. */
+  /** Renders more of the newest rows. */
   readonly grow: () => void;
-  /** The newest rows again, from the first step on. */
+  /** Returns to the newest rows, beginning with the first step. */
   readonly startOver: () => void;
   readonly unfold: (ids: readonly string[]) => void;
   readonly offerJumps: (jumps: Jumps) => void;
@@ -85,23 +88,28 @@ export class TimelineScroller implements TimelineHandle {
   readonly #touch = new TouchWatch(() => this.#onSettled());
   #drawn: DrawnTimeline | undefined;
   #position: ViewPosition | undefined;
-  /** The next rows that are drawn are shown from their bottom. */
+  /** Scroll to the bottom when the next rows are rendered. */
   #opensAtBottom = true;
-  /** One move of the window for each drawing. */
+  /** Allows only one move of the window per render. */
   #isMoving = false;
   #awaited: JumpTarget | undefined;
-  /** Was in the middle when the rows went; others of the same conversation may come with it. */
+  /**
+   * The message that was in the middle when its rows disappeared. It may come back with other rows of the same
+   * conversation.
+   */
   #sought: string | undefined;
-  /** The first entry when an older page was asked for, and how many there were. */
+  /** The first entry and the number of entries when an older page was requested. */
   #boundary: { readonly id: string | undefined; readonly count: number } | undefined;
   #isLoadingOlder = false;
   #isLoadingNewer = false;
-  /** The list still ends in the past, but the reader has asked for the present. */
+  /** The list still ends in the past, but the reader has asked for the newest messages. */
   #isReturning = false;
-  /** The keyboard goes on from the newest message, once that is there. */
+  /** Move the keyboard focus to the newest message once it is rendered. */
   #isPresentAwaited = false;
   #chainedChecks = 0;
-  /** Relays that came back since the reader's last step. One that is lost again and again is asked once. */
+  /**
+   * Relays that have reconnected since the reader last scrolled. A relay that keeps reconnecting is only asked once.
+   */
   readonly #askedAgain = new Set<string>();
   #emptyPages: { readonly oldestId: string | undefined; readonly count: number } = { oldestId: undefined, count: 0 };
   #reachedDividerId: string | undefined;
@@ -111,7 +119,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#screen = screen;
   }
 
-  /** For as long as there are rows to scroll. */
+  /** A ref callback: connects the scroller while there are rows to scroll. */
   readonly attach = (area: HTMLElement): Release => {
     const content = area.firstElementChild;
     if (!content) throw new Error('The scroll area has no content');
@@ -144,16 +152,19 @@ export class TimelineScroller implements TimelineHandle {
     };
   };
 
-  /** Rows that go can take a part of the way with them that the reader has just scrolled. */
+  /** Removing rows can shift the scroll position, and with it the distance that the reader has just scrolled. */
   readonly beforeDrawing = (): void => this.#position?.catchUp();
 
-  /** For a list that is about to be drawn. A jump looks for its target again instead, and for what surrounds that. */
+  /**
+   * The window's edges for a list that is about to be rendered. During a jump they stay, because the target and its
+   * surroundings are looked up again afterwards.
+   */
   survivingEdges(edges: WindowEdges, list: TimelineList): WindowEdges {
     const isSeeking = this.#sought !== undefined || this.#position?.heldTarget !== undefined;
     return this.#drawn && !isSeeking ? survivingEdges(edges, this.#drawn.list, list) : edges;
   }
 
-  /** After each drawing, before it is painted. */
+  /** Call this after each render, before the browser paints. */
   afterDrawing(drawn: DrawnTimeline): void {
     this.#drawn = drawn;
     if (!this.#position) return;
@@ -182,14 +193,14 @@ export class TimelineScroller implements TimelineHandle {
   readonly jumpToUnread = (): void => {
     const dividerId = this.#drawn?.newDividerId;
     const index = this.#indexOf((entry) => unreadIdOf(entry) === dividerId);
-    // The list can be a drawing behind.
+    // The rendered list may lag behind by one render.
     if (index < 0) return;
     this.#reachedDividerId = dividerId;
     this.#jump(index, { id: UNREAD_DIVIDER_TARGET, focus: false });
     this.#offerJumps();
   };
 
-  /** For whoever asks for it. */
+  /** For explicit requests by the user. */
   readonly jumpToPresent = (): void => {
     this.#isPresentAwaited = true;
     this.pinToBottom();
@@ -212,14 +223,15 @@ export class TimelineScroller implements TimelineHandle {
 
   readonly maintainBottom = (): void => this.#position?.keepBottom();
 
-  // After a drawing: the first of these that applies finds the reader's place again.
+  // Runs after each render: the first step that applies restores the reader's position.
 
   #layOut(): void {
     this.#isMoving = false;
     const [position, drawn] = [this.#position, this.#drawn];
     if (!position || !drawn?.hasRows) return;
     position.catchUp();
-    // Older pages move the divider up: the first message of a long list is not yet the first unread one.
+    // Older pages move the unread divider up: until they are loaded, the first message of a long list isn't the first
+    // unread one.
     const isUnreadSought = position.heldTarget === UNREAD_DIVIDER_TARGET;
     if (isUnreadSought && this.#isUnreadAbove()) return this.jumpToUnread();
     if (this.#seekAgain(position, drawn)) return undefined;
@@ -239,8 +251,8 @@ export class TimelineScroller implements TimelineHandle {
   }
 
   /**
-   * A jump can end before the history around its target has come. What comes then takes the place of the rows that were
-   * drawn. True when that draws anew.
+   * A jump may end before the history around its target has loaded, which then replaces the rendered rows. Returns true
+   * if this causes another render.
    */
   #seekAgain(position: ViewPosition, { window }: DrawnTimeline): boolean {
     const id = this.#sought ?? (window.isLost ? position.heldTarget : undefined);
@@ -251,7 +263,7 @@ export class TimelineScroller implements TimelineHandle {
     return true;
   }
 
-  /** Where the reader was is gone: deleted, hidden, or another conversation's. */
+  /** The message that the reader was at is gone: it was deleted or hidden, or this is another conversation. */
   #startOver(position: ViewPosition): void {
     position.pin();
     position.endHold();
@@ -264,7 +276,9 @@ export class TimelineScroller implements TimelineHandle {
     this.#show(target);
   }
 
-  /** Lets the first rows of a page into the window that has arrived in front of it. True when that draws anew. */
+  /**
+   * Extends the window by the first rows of an older page that has arrived. Returns true if this causes another render.
+   */
   #admitOlderPage(position: ViewPosition, { list, window }: DrawnTimeline): boolean {
     const boundary = this.#boundary;
     if (!boundary || this.#touch.isActive) return false;
@@ -290,7 +304,7 @@ export class TimelineScroller implements TimelineHandle {
     transport.noteFollowing?.(position.isPinned && !this.#awaited && !isUnreadKept);
   }
 
-  /** A window without a last entry grows with every arrival. It must not while the reader is elsewhere. */
+  /** A window without a last entry grows with every new message. It must not while the reader is elsewhere. */
   #limitOpenEnd(position: ViewPosition, { list, window, edges, transport, isGrown }: DrawnTimeline): void {
     const lastId = list.entries.at(-1)?.id;
     if (edges.lastId !== undefined || lastId === undefined || window.isLost || !isGrown || this.#isReturning) return;
@@ -299,7 +313,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#drawWindow({ firstId: edges.firstId ?? list.entries[window.start]?.id, lastId });
   }
 
-  // What the reader does.
+  // Reactions to the reader's scrolling.
 
   #onScroll(position: ViewPosition): void {
     const direction = position.followScroll();
@@ -330,14 +344,14 @@ export class TimelineScroller implements TimelineHandle {
     this.#frames.request('fill', () => this.#fillView());
   }
 
-  /** The finger is off and the content stands still: what waited for it can go on. */
+  /** The finger is up and the content has come to rest: continue what was postponed. */
   #onSettled(): void {
     this.#layOut();
     this.#checkOlderSide();
     this.#checkNewerSide();
   }
 
-  // The window and its history.
+  // Moving the window and loading history.
 
   #checkOlderSideAgain(position: ViewPosition): void {
     if (this.#chainedChecks >= MAX_CHAINED_CHECKS && position.topPx >= CHAIN_WITHIN_PX) return;
@@ -375,7 +389,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#drawWindow(next.edges, this.#screen.prepareWindow);
   }
 
-  /** A conversation too short to scroll could never ask for its history. */
+  /** A conversation too short to scroll would otherwise never load its history. */
   #fillView(): void {
     const [position, drawn] = [this.#position, this.#drawn];
     if (!position || !drawn?.hasRows || drawn.paused) return;
@@ -395,7 +409,10 @@ export class TimelineScroller implements TimelineHandle {
     });
   }
 
-  /** History that a relay has kept back can come now, and from the very top nobody can scroll up for it. */
+  /**
+   * A relay that has reconnected may now return missing history. At the very top the reader can't trigger that by
+   * scrolling up.
+   */
   #askAgain(url: string): void {
     if (this.#chainedChecks < Infinity || this.#askedAgain.has(url) || this.#drawn?.transport.olderMayPrompt) return;
     this.#askedAgain.add(url);
@@ -405,7 +422,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#fillView();
   }
 
-  /** Not where relays have just had nothing to give. */
+  /** False right after relays have returned nothing. */
   #mayLoadOlder(): boolean {
     return this.#chainedChecks < Infinity && this.#canLoadOlder();
   }
@@ -419,7 +436,8 @@ export class TimelineScroller implements TimelineHandle {
     this.#isLoadingOlder = true;
     const added = await countAdded(this.#drawn?.transport.loadOlder);
     this.#isLoadingOlder = false;
-    // Relays that refuse would be asked without an end. The reader's next step up asks them again, and the next socket.
+    // Prevents endless requests to relays that return nothing. They are asked again when the reader scrolls up or a
+    // relay reconnects.
     if (added) this.#askedAgain.clear();
     else this.#chainedChecks = Infinity;
     this.#layOut();
@@ -459,9 +477,9 @@ export class TimelineScroller implements TimelineHandle {
     return !drawn || (drawn.window.end >= drawn.list.entries.length && !drawn.transport.hasNewer);
   }
 
-  // Jumps.
+  // Jumps to a message.
 
-  /** False when the row is left out. */
+  /** Returns false if the row is hidden. */
   #jump(index: number, target: JumpTarget): boolean {
     const { list, window } = this.#drawn as DrawnTimeline;
     if (index >= window.start && index < window.end) return this.#show(target);
@@ -480,14 +498,14 @@ export class TimelineScroller implements TimelineHandle {
       focusRow(isMessage ? element : element.nextElementSibling?.querySelector<HTMLElement>('article'));
       this.#position?.hold(target.id);
       this.#offerJumps();
-      // From the very top nobody can scroll up and ask for more.
+      // At the very top the reader can't scroll up to load more.
       this.#frames.request('chained check', () => this.#checkOlderSide());
       return true;
     }
     const { floodKeys, unfoldedIds } = this.#drawn as DrawnTimeline;
     const floodKey = floodKeys.get(target.id);
     if (floodKey === undefined || unfoldedIds.has(target.id)) return false;
-    // Until it is drawn nothing else may move the window away from it.
+    // Until the target is rendered, nothing else may move the window away from it.
     this.#awaited = target;
     this.#screen.unfold([...floodKeys].flatMap(([id, key]) => (key === floodKey ? [id] : [])));
     return true;
@@ -504,7 +522,7 @@ export class TimelineScroller implements TimelineHandle {
     if (this.#position && this.#drawn) this.#noteFollowing(this.#position, this.#drawn);
   }
 
-  /** Once its divider has been in view, the unread part counts as found. */
+  /** Once the unread divider has been in view, the jump to it is no longer offered. */
   #isUnreadAbove(): boolean {
     const [position, dividerId] = [this.#position, this.#drawn?.newDividerId];
     if (!position || dividerId === undefined || dividerId === this.#reachedDividerId) return false;
@@ -520,7 +538,7 @@ export class TimelineScroller implements TimelineHandle {
   }
 }
 
-/** A page that failed has added nothing; the next scroll asks again. */
+/** A failed page counts as empty; the next scroll requests it again. */
 const countAdded = async (load: (() => Promise<number>) | undefined): Promise<number> =>
   (await load?.().catch(() => 0)) ?? 0;
 

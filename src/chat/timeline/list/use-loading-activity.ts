@@ -7,7 +7,7 @@ const LABELS = {
   newer: { id: 'messageTimeline.newerMessages', defaultMessage: 'newer messages' },
 };
 
-/** Names the page of history that is loading among what goes on in the background. */
+/** Lists the loading of a history page among the background activities. */
 export function useLoadingActivity(side: keyof typeof LABELS, isLoading = false): void {
   useEffect(() => {
     if (!isLoading) return undefined;

@@ -6,7 +6,10 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 export type MessagePredicate = (message: TimelineMessage) => boolean;
 
-/** Tells whether somebody else's message holds a word that the person doesn't want to read; nothing without such words. */
+/**
+ * Returns a function that tests whether another person's message contains one of the user's muted words; `undefined` if
+ * there are no such words.
+ */
 export function useMutedWordFilter(): MessagePredicate | undefined {
   const words = useSetting('mutedWords');
   const self = useSyncExternalStore(subscribeActivePubkey, getActivePubkey, () => null);
@@ -14,7 +17,7 @@ export function useMutedWordFilter(): MessagePredicate | undefined {
   return hasWord && ((message) => message.pubkey !== self && hasWord(message));
 }
 
-/** By their list: the line above each answer asks as well as the conversation. */
+/** Cached per word list, because every reply line needs it as well as the conversation. */
 const finders = new WeakMap<readonly string[], MessagePredicate | undefined>();
 
 function wordFinder(words: readonly string[]): MessagePredicate | undefined {
@@ -25,7 +28,7 @@ function wordFinder(words: readonly string[]): MessagePredicate | undefined {
 function createFinder(words: readonly string[]): MessagePredicate | undefined {
   const hasWord = buildMutedWordMatcher(words);
   if (!hasWord) return undefined;
-  // A list is filtered again with every arrival, and its messages stay the same objects.
+  // A list is filtered again with every new message, but its message objects stay the same.
   const known = new WeakMap<TimelineMessage, boolean>();
   return (message) => {
     let answer = known.get(message);

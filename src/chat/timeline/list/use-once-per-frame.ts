@@ -2,8 +2,8 @@ import { useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
 /**
- * Passes a value on at once, and what it becomes within the same frame with the next one, however many changes come.
- * While it is held back the old one stays.
+ * Passes on the first change immediately and later changes within the same frame together in the next one. While held
+ * back, the old value stays.
  */
 export function useOncePerFrame<Value extends object>(latest: Value, isHeldBack = false): Value {
   const [shown, setShown] = useState(latest);
@@ -13,7 +13,7 @@ export function useOncePerFrame<Value extends object>(latest: Value, isHeldBack 
     setIsFree(false);
   }
   useLayoutEffect(() => {
-    // Drawn within the frame itself; React on its own would be a frame late.
+    // `flushSync` renders within this frame; otherwise React would render one frame later.
     const frame = requestAnimationFrame(() => flushSync(() => setIsFree(true)));
     return () => cancelAnimationFrame(frame);
   }, [shown]);

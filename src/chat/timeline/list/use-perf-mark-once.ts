@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 
-/** Notes a milestone the first time that it is reached while the component lives. */
+/** Records a performance milestone the first time it is reached during the component's life. */
 export function usePerfMarkOnce(label: string, reached: boolean, detail?: string): void {
   const isMarked = useRef(false);
   useEffect(() => {

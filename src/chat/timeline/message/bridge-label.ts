@@ -1,4 +1,4 @@
-// Where a bridged message comes from, by its NIP-48 proxy tag.
+// The origin of a bridged message, according to its proxy tag (NIP-48).
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import type { BridgedLabel } from './types.ts';
 
@@ -7,7 +7,7 @@ const DISCORD_HOSTS = ['discord.com', 'discordapp.com'];
 
 export const isDiscordHost = (host: string | undefined): boolean => !!host && DISCORD_HOSTS.includes(host);
 
-/** The first proxy tag that says enough. One that only says "web" needs an address to name. */
+/** Uses the first proxy tag with a usable name. A tag that only says "web" needs a URL for that. */
 export function bridgedLabelOf(tags: readonly (readonly string[])[]): BridgedLabel | undefined {
   for (const [name, source = '', protocol = ''] of tags) {
     const marker = protocol.trim().toLowerCase();

@@ -32,7 +32,7 @@ const draw = (...messages: ChatMessageProps[]) => (
   </section>
 );
 
-/** The styles stay those of a mouse, which no test here looks at. */
+/** Simulates a touch screen for scripts only; the styles stay those of a mouse, which no test here checks. */
 function useFinger() {
   const real = window.matchMedia.bind(window);
   vi.spyOn(window, 'matchMedia').mockImplementation((query) => real(query === '(pointer: coarse)' ? 'all' : query));
@@ -44,7 +44,7 @@ afterEach(() => {
   vi.mocked(isUserBlocked).mockReset();
 });
 
-/** By text, how often a message was drawn. Whoever draws one reads its tags. */
+/** Counts the renders of each message by its text: every render reads the message's tags. */
 function countDraws() {
   const draws = new Map<string, number>();
   const counted = (content: string): ChatMessageProps => {
@@ -166,7 +166,7 @@ test('the keyboard reaches every message and its actions, and a reader hears who
   expect((await runAxe(document.body, { runOnly: ['wcag2a', 'wcag2aa'] })).violations).toEqual([]);
 });
 
-/** One finger that comes down and moves in steps from a point of the element, as the platform reports it. */
+/** Simulates a finger that touches the element and moves along the path, with the platform's events. */
 function touch(element: Element, ...path: readonly (readonly [x: number, y: number])[]) {
   const report = (type: string, [clientX, clientY]: readonly [number, number]) => {
     const touches = type === 'touchend' ? [] : [new Touch({ identifier: 1, target: element, clientX, clientY })];

@@ -39,7 +39,7 @@ const SELECTABLE_KINDS = [9, 1111, 1068];
 const SWIPE_MODES = ['swipe', 'both'];
 const DOUBLE_TAP_MODES = ['doubleTap', 'both'];
 
-/** One message of any conversation, with everything that can be done with it. Draws again when a property changes. */
+/** One message of any conversation, with all its actions. */
 export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
   const { event, continuation = false, isPinned = false } = props;
   const isBlocked = useUserBlockedPredicate();
@@ -180,7 +180,7 @@ function VisibleMessage(props: ChatMessageProps) {
   );
 }
 
-/** A row can be several things at once; the strongest shows. */
+/** A row can have several states at once; the most important one determines its background. */
 function groundOf(isChosen: boolean, mentionsMe: boolean, isMarked: boolean): string | false {
   if (isChosen) return 'bg-primary/14 hover:bg-primary/14!';
   return mentionsMe ? 'bg-primary/7 hover:bg-primary/10!' : isMarked && 'bg-wash';

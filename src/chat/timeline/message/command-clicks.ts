@@ -1,10 +1,10 @@
-// A command in the timeline leads into the composer, which stands elsewhere on the page.
+// Pressing a command in the timeline notifies the composer, which is elsewhere on the page.
 import { useEffect, useEffectEvent } from 'react';
 import { Listeners } from '#src/core/listeners.ts';
 
 const clicks = new Listeners<[name: string]>();
 
-/** False when no composer has heard it. */
+/** Returns false if no composer was listening. */
 export function announceCommandClick(name: string): boolean {
   clicks.notify(name);
   return clicks.size > 0;

@@ -1,13 +1,16 @@
-// Messages that run a command of a bot.
+// Recognises messages that run a bot's command.
 
 export interface CommandRun {
   /** In lower case, without the slash. */
   readonly name: string;
-  /** Whom it is for, where the message says so. */
+  /** The bot that the message addresses, if any. */
   readonly bot?: string;
 }
 
-/** A slash alone proves nothing: the message names a bot, is no more than the command, or the command is known here. */
+/**
+ * A leading slash isn't enough: the message must name a bot, consist only of the command, or use a command that is
+ * known here.
+ */
 export function parseCommandRun(
   content: string,
   tags: readonly (readonly string[])[],

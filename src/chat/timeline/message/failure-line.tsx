@@ -16,7 +16,7 @@ export interface FailureLineProps {
   readonly onDiscard: (() => void) | undefined;
 }
 
-/** Under a message that no relay has taken. */
+/** Shown under a message that no relay has accepted. */
 export function FailureLine({ onRetry, onDiscard }: FailureLineProps) {
   const { formatMessage } = useAppIntl();
   const look = 'h-6.5 px-2 touch:h-9';

@@ -2,12 +2,12 @@ import { IMAGE_URL_PATTERN, mediaUrlsIn } from '#src/core/media/media-url-patter
 import { imetaFromTagPairs, parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
-/** NIP-17: a message that is nothing but a file, whose address is its text. */
+/** A message that consists only of a file, whose URL is its text (NIP-17). */
 const FILE_KIND = 15;
 
 export type MessageImage = Pick<ImetaInfo, 'url' | 'encryption' | 'mime' | 'dim' | 'blurhash' | 'fallbacks'>;
 
-/** The picture that stands for a message in previews. One behind a spoiler hides those after it too. */
+/** The image that represents a message in previews. If the first one is a spoiler, no image is shown. */
 export function firstImageOf({
   content,
   kind,

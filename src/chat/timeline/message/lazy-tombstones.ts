@@ -1,4 +1,4 @@
-// Few conversations have any.
+// Loaded lazily because few conversations need them.
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 export const BannedUserTombstone = lazyPart('page', async () => (await import('./tombstones.tsx')).BannedUserTombstone);

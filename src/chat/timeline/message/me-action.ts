@@ -1,6 +1,6 @@
-// "/me waves" is sent as an ordinary message with an invisible mark, so that other programs still show its words.
+// "/me waves" is sent as an ordinary message with an invisible marker, so that other apps still show its text.
 
-/** A zero width space and the command. */
+/** A zero-width space and the command. */
 export const ME_ACTION_PREFIX = '\u200b/me ';
 
 interface WrittenText {

@@ -25,7 +25,7 @@ const CalendarEventCard = lazyPart(
   async () => (await import('#src/chat/render/cards/calendar/calendar-event-card.tsx')).CalendarEventCard,
 );
 
-/** What a message says, in the form that its kind and its first words ask for. */
+/** The body of a message. Its kind and its first words determine how it is rendered. */
 export function MessageBody(props: ChatMessageProps) {
   const { calendar, event: message, identityOverride, everyoneMention = false, highlight, knownCommands } = props;
   const { kind, pubkey, content, tags } = message;
@@ -38,7 +38,7 @@ export function MessageBody(props: ChatMessageProps) {
     />
   );
   if (kind === POLL_KIND) return <Poll {...props}>{text}</Poll>;
-  // Its content is the long description, which stands on the event's card.
+  // A calendar event's content is its long description, which the event's card shows.
   if (kind === CALENDAR_DATE_KIND || kind === CALENDAR_TIME_KIND) {
     return (
       calendar && (
@@ -78,7 +78,7 @@ export function MessageBody(props: ChatMessageProps) {
   );
 }
 
-/** A question with its choices. */
+/** A poll: the question and its options. */
 const Poll = ({ canWrite = false, children, event, poll }: ChatMessageProps & { readonly children: ReactNode }) => (
   <>
     {children}
@@ -90,7 +90,7 @@ const Poll = ({ canWrite = false, children, event, poll }: ChatMessageProps & { 
   </>
 );
 
-/** A row for each choice, and what stands around them. */
+/** A placeholder with one row per option and the height of the rest. */
 const PollPlace = ({ event }: Pick<ChatMessageProps, 'event'>) => (
   <div className="mt-1 pb-22.5 touch:pb-26.5">
     {event.tags
@@ -99,7 +99,7 @@ const PollPlace = ({ event }: Pick<ChatMessageProps, 'event'>) => (
   </div>
 );
 
-/** Puts the command into the composer, to be run again. */
+/** Inserts the command into the composer, so that the user can run it again. */
 function CommandButton({ name }: Pick<CommandRun, 'name'>) {
   const announce = (event: MouseEvent) => {
     event.stopPropagation();

@@ -13,7 +13,7 @@ const ZapPill = lazyPart('page', async () => (await import('./zaps/zap-pill.tsx'
 export const hasFooter = ({ reactions, replyCount = 0, sendStatus, zaps }: ChatMessageProps): boolean =>
   !!reactions?.tallies.length || hasZaps(zaps) || replyCount > 0 || sendStatus === 'failed';
 
-/** What others did with a message, and what went wrong with it. */
+/** Reactions, zaps and replies to a message, and the notice that sending has failed. */
 export function MessageFooter(props: ChatMessageProps) {
   const { event, canWrite = false, isEditing, reactions, replyCount = 0, threadParticipants = [], lastReplyAt } = props;
   const { sendStatus, onOpenThread, onRetry, onDiscard, zaps } = props;

@@ -1,4 +1,4 @@
-// For tests: messages on a page, with people whose profiles are known and nobody to ask on the network.
+// Renders messages for tests, with people whose profiles are known and without a network.
 import { onlineManager, QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { useState, type ReactNode } from 'react';
 import { render } from 'vitest-browser-react';
@@ -34,7 +34,7 @@ const NAMES: ReadonlyMap<Pubkey, string> = new Map([
   [INES, 'Ines'],
 ]);
 
-/** 09:20 of a day long gone, in unix seconds. */
+/** 09:20 on a past day, in Unix seconds. */
 export const MORNING = new Date(2026, 4, 20, 9, 20).getTime() / 1000;
 
 let count = 0;
@@ -49,7 +49,7 @@ export const messageBy = (pubkey: Pubkey, content: string, fields: Partial<Timel
 });
 
 export interface StageOptions {
-  /** Ada unless said otherwise; nobody for `null`. */
+  /** Defaults to Ada; `null` means that nobody is signed in. */
   readonly user?: Pubkey | null;
   readonly config?: Partial<AppConfig>;
   readonly profiles?: ReadonlyMap<Pubkey, ProfileMetadata>;
@@ -57,7 +57,7 @@ export interface StageOptions {
 
 const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
 
-/** Draws it among the people of this file. `update` replaces what is drawn. */
+/** Renders the children with this file's people. `update` replaces what is rendered. */
 export async function renderMessages(children: ReactNode, { user = ADA, config, profiles }: StageOptions = {}) {
   onlineManager.setOnline(false);
   setActivePubkey(user);

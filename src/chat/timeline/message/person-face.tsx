@@ -9,11 +9,11 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 export interface PersonFaceProps {
   readonly pubkey: string;
   readonly className: string;
-  /** Where no name stands beside it. */
+  /** Gives the avatar an accessible name. For avatars without a name beside them. */
   readonly withName?: boolean;
 }
 
-/** Somebody's small picture. */
+/** A person's small avatar. */
 export function PersonFace({ pubkey, className, withName = false }: PersonFaceProps) {
   const { data } = useAuthor(pubkey);
   const name = useDisplayName(pubkey, data?.metadata);

@@ -1,6 +1,6 @@
 'use no memo';
 
-// The line above a message that says what it answers. Chat views put it together from these pieces.
+// The parts of the line above a reply that shows the answered message.
 import { Reply } from 'lucide-react';
 import { createContext, useContext, type ReactNode } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
@@ -28,16 +28,16 @@ const MESSAGES = messageDescriptorMap({
   notLoaded: { id: 'chatMessage.originalNotLoaded', defaultMessage: 'Original message not loaded' },
 });
 
-/** What the message whose reply line is drawn has quoted. */
+/** The quote in the reply whose line is being rendered. */
 export const QuoteContext = createContext<ReplyQuote | undefined>(undefined);
 
 export interface ReplyContextLineProps {
-  /** Nothing is drawn without one. */
+  /** Without a name, nothing is rendered. */
   readonly name: string | undefined;
   readonly pubkey?: string | undefined;
   readonly preview?: ReactNode;
   readonly thumbnail?: ReactNode;
-  /** Leads to the message that is answered. */
+  /** Jumps to the answered message. */
   readonly onClick?: (() => void) | undefined;
 }
 
@@ -65,7 +65,7 @@ export function ReplyContextLine({ name, pubkey, preview, thumbnail, onClick }: 
   );
 }
 
-/** While the answered message isn't loaded. */
+/** Shown while the answered message isn't loaded. */
 export function MissingParentLine({ onClick }: Pick<ReplyContextLineProps, 'onClick'>) {
   const { formatMessage } = useAppIntl();
   const quote = useContext(QuoteContext);
@@ -77,7 +77,7 @@ export function MissingParentLine({ onClick }: Pick<ReplyContextLineProps, 'onCl
   );
 }
 
-/** The reader has blocked what is answered. The answer's quote of it goes too. */
+/** Shown if the user has blocked the answered message. Its quote in the reply is hidden, too. */
 export const HiddenParentLine = () => (
   <Line onClick={undefined}>
     <SeldomPart>
@@ -97,7 +97,7 @@ function Line({ onClick, tip, children }: LineProps) {
   const quote = useContext(QuoteContext);
   const look = cn(
     'flex min-h-6 w-fit max-w-[min(100%,47rem)] items-center gap-1.5 pl-4.25 text-start text-sm text-muted-foreground touch:min-h-8',
-    // The connector: from the middle of the face below to the line.
+    // The connecting line from the middle of the avatar below up to this line.
     'before:mr-0.5 before:h-2 before:w-6 before:flex-none before:self-end before:rounded-tl-sm before:border-t-[1.5px] before:border-l-[1.5px] before:border-input',
   );
   const jump = () => {
@@ -126,9 +126,9 @@ const QuotedPart = ({ quote }: { readonly quote: ReplyQuote }) => (
 
 export interface ReplyPreviewTextProps {
   readonly content: string;
-  /** Those of the answered message; they hold its custom emoji. */
+  /** The tags of the answered message, which define its custom emoji. */
   readonly tags?: EventTags;
-  /** A picture stands beside it. */
+  /** Set this if a thumbnail is shown beside the text. */
   readonly hideMediaPlaceholder?: boolean;
 }
 
@@ -154,7 +154,7 @@ export interface PreviewImage {
   readonly fallbacks?: readonly string[];
 }
 
-/** The first picture of the answered message, once it is there. */
+/** The first image of the answered message, shown once it is loaded. */
 export function ReplyThumbnail({ image }: { readonly image: PreviewImage }) {
   const picture = useFallbackImageSource(image.url, image);
   const media = useMediaSource(picture.failed ? undefined : picture.src);
@@ -176,7 +176,7 @@ export interface QuoteTextProps {
   readonly oneLine?: boolean;
 }
 
-/** Quoted words with their formulas. */
+/** Quoted text with rendered formulas. */
 export function QuoteText({ text, oneLine = false }: QuoteTextProps) {
   const pieces = splitMath(text);
   return (

@@ -20,14 +20,14 @@ import {
 
 export interface ReplyParentPreviewProps {
   readonly parentId: string;
-  /** Absent while the message that is answered isn't loaded. */
+  /** Undefined while the answered message isn't loaded. */
   readonly parent?: TimelineMessage | undefined;
-  /** Who has written it, as the reply says. */
+  /** The author of the answered message, according to the reply. */
   readonly author?: string | undefined;
   readonly onJump: (id: string) => void;
 }
 
-/** The line above a reply that shows what it answers. */
+/** The line above a reply that shows the answered message. */
 export function ReplyParentPreview({ author, onJump, parent, parentId }: ReplyParentPreviewProps) {
   const { mutedPubkeys } = useContext(MuteListContext);
   const isShown = useMessagesToShow(parent ? [parent] : NOTHING).length === (parent ? 1 : 0);
@@ -50,7 +50,7 @@ function ParentLine({ onClick, parent }: ParentLineProps) {
   const isRevealed = useIsMediaRevealed(id);
   const isHostHeld = useMediaHostHold(pubkey, id);
   const image = firstImageOf(parent);
-  // What the sender names as further places of the picture may lie anywhere.
+  // The sender can name fallback URLs on any host.
   const thumbnail =
     image && !isHostHeld(image.url)
       ? { ...image, fallbacks: image.fallbacks?.filter((url) => !isHostHeld(url)) }

@@ -1,4 +1,4 @@
-// One line of the message that is answered: its words, without their markdown and without what hides behind a spoiler.
+// One line of the answered message: its text without markdown and without spoilers.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { parseInlineMarkdown, type InlineNode } from '#src/chat/render/text/markdown/parse-inline-markdown.ts';
@@ -10,17 +10,17 @@ export type PreviewPiece =
   | { readonly type: 'spoiler' }
   | { readonly type: 'mention'; readonly pubkey: Pubkey };
 
-/** Stands for an address. */
+/** Replaces URLs. */
 const CLIP = '📎';
-/** More never fits into the line, and every mention is a profile to load. */
+/** The line never has room for more, and each mention causes a profile to load. */
 const MAX_CHARS = 400;
-/** Marks can close late, so more is read than is shown. */
+/** Closing markdown marks may follow late, so more is parsed than shown. */
 const MAX_READ_CHARS = 4_000;
 const NAMED_LINK = /\[([^[\]\n]{1,200})\]\(https?:\/\/[^\s()]{1,2000}\)/g;
 const CODE = /`+([^`\n]+)`+/g;
 const PERSON = /((?:nostr:)?(?:npub1|nprofile1)[02-9ac-hj-np-z]+)/i;
 
-/** With `hidesMedia`, where a picture stands beside the line, addresses leave no trace. */
+/** If `hidesMedia` is set, because a thumbnail is shown beside the line, URLs are removed entirely. */
 export function previewPieces(content: string, hidesMedia: boolean): readonly PreviewPiece[] {
   const pieces: PreviewPiece[] = [];
   let left = MAX_CHARS;
@@ -43,7 +43,7 @@ function wordsOf(content: string): Word[] {
   const read = content.slice(0, MAX_READ_CHARS);
   const words = parseMarkdownBlocks(read).flatMap(wordsOfBlock);
   if (read === content) return words;
-  // Its end may lie beyond what was read.
+  // A spoiler may end beyond the part that was parsed, so an unclosed one hides the rest.
   const opened = words.findLastIndex((word) => isText(word) && word.text.includes('||'));
   const last = words[opened];
   if (!last || !isText(last)) return words;
@@ -76,7 +76,7 @@ function wordsOfBlock(block: MarkdownBlock): Word[] {
 
 const inLine = (text: string): Word[] => [
   ...parseInlineMarkdown([text]).flatMap(wordsOfNode),
-  // The next block goes on in the same line.
+  // Separates the block from the next one on the same line.
   { type: 'text', text: ' ' },
 ];
 

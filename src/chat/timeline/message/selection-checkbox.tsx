@@ -8,7 +8,7 @@ export interface SelectionCheckboxProps {
   readonly isSelected: boolean;
 }
 
-/** Marks a message while several are being chosen. `ChoosingGestures` hear its clicks. */
+/** Shown on a message while several are being selected. `ChoosingGestures` handles its clicks. */
 export function SelectionCheckbox({ label, isSelected }: SelectionCheckboxProps) {
   const press = (event: KeyboardEvent<HTMLButtonElement>) => {
     if (event.key !== ' ' && event.key !== 'Enter') return;

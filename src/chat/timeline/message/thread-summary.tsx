@@ -12,14 +12,14 @@ const MAX_FACES = 4;
 
 export interface ThreadSummaryProps {
   readonly count: number;
-  /** The newest first. */
+  /** Newest first. */
   readonly participants: readonly string[];
   /** Unix seconds. */
   readonly lastReplyAt?: number | undefined;
   readonly onClick: () => void;
 }
 
-/** Leads from a message to the thread under it. */
+/** A button under a message that opens its thread. */
 export function ThreadSummary({ count, participants, lastReplyAt, onClick }: ThreadSummaryProps) {
   const { formatMessage } = useAppIntl();
   const others = participants.length - MAX_FACES;

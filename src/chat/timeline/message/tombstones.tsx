@@ -9,10 +9,10 @@ const MESSAGES = messageDescriptorMap({
   hidden: { id: 'chatMessage.hiddenByYou', defaultMessage: 'A message you chose not to see' },
 });
 
-/** Stands in place of what a blocked account has written. */
+/** Replaces messages of a blocked account. */
 export const BannedUserTombstone = () => <Tombstone icon={Ban} text="banned" />;
 
-/** Stands in place of words that the reader has blocked, where others answer or quote them. */
+/** Replaces text that the user has blocked, where others reply to it or quote it. */
 export const HiddenTombstone = () => <Tombstone icon={EyeOff} text="hidden" />;
 
 function Tombstone({ icon: Icon, text }: { readonly icon: LucideIcon; readonly text: keyof typeof MESSAGES }) {

@@ -10,17 +10,17 @@ import type {
   TimelineMessage,
 } from '#src/chat/timeline/fold/types.ts';
 
-/** How somebody without a profile is shown, such as a peer nearby. */
+/** How to show a person without a profile, such as a nearby mesh peer. */
 export interface DisplayIdentity {
   readonly name: string;
   readonly color?: string;
-  /** Tells apart two peers of one name. */
+  /** Distinguishes two peers with the same name. */
   readonly suffix?: string;
-  /** The reader is known by this name. */
+  /** This is the user's own name. */
   readonly isReader?: boolean;
 }
 
-/** The bridge that a message came through. */
+/** The bridge through which a message arrived. */
 export interface BridgedLabel {
   readonly marker: string;
   readonly label: string;
@@ -31,23 +31,23 @@ export interface BridgedLabel {
 /** One entry of a message's menus. */
 export interface MessageAction extends MenuAction {
   readonly destructive?: boolean;
-  /** Stands among what can be done against a message or its author. */
+  /** List the action under moderation. */
   readonly moderation?: boolean;
-  /** For the few who look behind the messages. */
+  /** List the action under advanced actions. */
   readonly advanced?: boolean;
   readonly disabled?: boolean;
 }
 
-/** All but `event` may be left out. What a callback is missing for is not offered. */
+/** All properties except `event` are optional. Without its callback, an action isn't offered. */
 export interface ChatMessageProps {
   readonly event: TimelineMessage;
-  /** The unsigned message inside an encrypted one. */
+  /** The unsigned message inside an encrypted event. */
   readonly rumor?: TimelineMessage | undefined;
   readonly canWrite?: boolean;
   readonly canModerate?: boolean;
-  /** Goes on in the group above, as far as the timeline knows. */
+  /** The timeline groups the message with the one above. */
   readonly continuation?: boolean;
-  /** For somebody without a profile. */
+  /** For authors without a profile. */
   readonly identityOverride?: DisplayIdentity | undefined;
   readonly nameBadge?: ReactNode;
   readonly heading?: ReactNode;
@@ -56,32 +56,33 @@ export interface ChatMessageProps {
   readonly sendStatus?: 'pending' | 'failed' | undefined;
   readonly reactions?: MessageReactions | undefined;
   readonly zaps?: MessageZaps | undefined;
-  /** The votes of a poll, and the way to give one. */
+  /** The votes of a poll, and the function to vote. */
   readonly poll?: MessagePoll | undefined;
-  /** The event that it announces. */
+  /** The calendar event that the message announces. */
   readonly calendar?: MessageCalendar | undefined;
   readonly isPinned?: boolean;
-  /** Mentions of the reader stand out. */
+  /** Highlight messages that mention the user. */
   readonly mentionHighlight?: boolean;
-  /** The message mentions everyone, and its author may. */
+  /** The message mentions everyone, and its author is allowed to. */
   readonly everyoneMention?: boolean;
-  /** A word that was searched for. */
+  /** The search term to highlight. */
   readonly highlight?: string | undefined;
   readonly knownCommands?: ReadonlySet<string> | undefined;
   readonly replyCount?: number;
-  /** The newest first. */
+  /** Newest first. */
   readonly threadParticipants?: readonly string[];
   /** Unix seconds. */
   readonly lastReplyAt?: number | undefined;
-  /** The conversation; the message's own link is made of it. */
+  /** The conversation's route, from which the link to the message is built. */
   readonly permalink?: AppRoute | undefined;
   readonly isEditing?: boolean;
   /** `editText` of `useChatEditing`, for the message being edited. */
   readonly editText?: string | undefined;
-  /** The one message of the chat view that is being acted on. */
+  /** This message is the one in the chat that is being acted on. */
   readonly active?: boolean;
 
-  // Each gets the message, so that a chat view can hand over one function for all of them and rows stay as they are.
+  // Callbacks receive the message, so that a chat can pass the same functions to all rows, which then needn't render
+  // again.
   readonly onToggleActive?: ((id: string) => void) | undefined;
   readonly onReply?: ((target: ReplyTarget) => void) | undefined;
   readonly onOpenThread?: ((message: TimelineMessage) => void) | undefined;

@@ -8,11 +8,13 @@ export interface TimelineControlsOptions
   extends
     Pick<TimelineTransport, 'messages' | 'isLoading' | 'hasMore' | 'loadOlder'>,
     Pick<MessageFocusOptions, 'enabled' | 'messageId' | 'scope'> {
-  /** Names the chat; another one has no active message yet. */
+  /** Identifies the chat. A new chat has no active message. */
   readonly resetKey?: string | undefined;
 }
 
-/** Leads a chat view's timeline to messages: to those that are there by scrolling, to all others by their address. */
+/**
+ * Scrolls to messages of a chat. Those that aren't loaded are named in the URL, which makes the timeline look for them.
+ */
 export function useTimelineControls({
   enabled = true,
   resetKey,
@@ -25,14 +27,14 @@ export function useTimelineControls({
   const scrollTo = (id: string) => timelineRef.current?.scrollToMessage(id, true) ?? false;
   const clearMessageFocus = useMessageFocus({ ...list, enabled, scope, scrollTo });
 
-  // Every row holds this function: it stays the same wherever the address leads.
+  // Every row receives `jumpToMessage`, so it must stay the same when the URL changes.
   const findElsewhere = useRef<(id: string) => void>(() => {});
   useLayoutEffect(() => {
     findElsewhere.current = (id) => {
-      // A thread has all its messages.
+      // A thread has all its messages loaded.
       const route = enabled && scope === 'timeline' ? parseRoutePath(pathname) : null;
       if (!route) return;
-      // With a thread in it the address would name a message of that thread.
+      // With a thread in the URL, the message would be looked for in that thread.
       const place = { ...route, threadRoot: undefined, messageId: id };
       void navigate(buildRoutePath(place) + search + hash, { replace: true });
     };
@@ -43,16 +45,16 @@ export function useTimelineControls({
 
   const [active, setActive] = useState<{ readonly resetKey: string | undefined; readonly id?: string }>({ resetKey });
   return {
-    /** For the timeline's `handleRef`. */
+    /** Pass this to the timeline's `handleRef`. */
     timelineRef,
     jumpToMessage,
-    /** Takes the message out of the address; the list stays where it is. */
+    /** Removes the message from the URL without scrolling. */
     clearMessageFocus,
     pinToPresent: (): void => {
       timelineRef.current?.pinToBottom();
       clearMessageFocus();
     },
-    /** The message that is being acted on. */
+    /** The message whose actions are open. */
     activeId: active.resetKey === resetKey ? active.id : undefined,
     toggleActive: (id: string): void =>
       setActive((current) => (current.resetKey === resetKey && current.id === id ? { resetKey } : { resetKey, id })),

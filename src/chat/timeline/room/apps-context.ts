@@ -1,12 +1,12 @@
-// Starts mini-apps from messages and composers. One runs at a time on the whole device.
+// Launches mini-apps from messages and composers. Only one runs at a time on the device.
 import { createContext } from 'react';
 import type { ChatScope } from './chat-scope.ts';
 
-/** What opens the file of an app. */
+/** The keys to decrypt an app's file. */
 export interface AppEncryption {
   readonly key: string;
   readonly nonce: string;
-  /** Hash of the file once it is opened. */
+  /** Hash of the decrypted file. */
   readonly ox?: string | undefined;
 }
 
@@ -23,15 +23,15 @@ export type MiniApp =
 export interface ActiveMiniApp {
   readonly scope: ChatScope;
   readonly app: MiniApp;
-  /** Those who open the same session share its state. */
+  /** People in the same session share the app's state. */
   readonly sessionId: string;
 }
 
 export interface MiniApps {
   readonly activeApp: ActiveMiniApp | undefined;
-  /** Without a session the conversation has one for each type of app. */
+  /** Without a session id, the conversation's default session for this type of app is used. */
   readonly launchApp: (scope: ChatScope, app: MiniApp, sessionId?: string) => void;
 }
 
-/** Without it apps can only be saved. */
+/** Undefined if apps can't run here but only be saved. */
 export const AppsContext = createContext<MiniApps | undefined>(undefined);

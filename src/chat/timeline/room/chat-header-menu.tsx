@@ -9,7 +9,7 @@ const MESSAGES = messageDescriptorMap({
   moreOptions: { id: 'chatHeader.moreOptions', defaultMessage: 'More options' },
 });
 
-/** Opens the menu of a conversation's header, inside whose `DropdownMenu` it stands. */
+/** The button that opens the menu of a conversation's header. Place it inside the `DropdownMenu`. */
 export function ChatHeaderMenuTrigger() {
   const { formatMessage } = useAppIntl();
   return (
@@ -21,15 +21,21 @@ export function ChatHeaderMenuTrigger() {
   );
 }
 
-/** Where the focus goes from that menu. */
+/** Controls where the focus goes when that menu closes. */
 export function useMenuFocus() {
   const waiting = useRef<() => void>(undefined);
   return {
-    /** For a choice that moves the focus, such as to a search: the menu holds it until it has closed. */
+    /**
+     * For menu items that move the focus, such as to a search field: runs `act` after the menu has closed, because an
+     * open menu traps the focus.
+     */
     afterClose: (act: () => void) => () => {
       waiting.current = act;
     },
-    /** For the menu's content. What a choice has put the focus on, such as the composer, keeps it. */
+    /**
+     * For the menu's content. Doesn't take the focus away from an element that a menu item has focused, such as the
+     * composer.
+     */
     onCloseAutoFocus: (event: Event) => {
       const { activeElement, body } = document;
       const act = waiting.current;

@@ -1,6 +1,6 @@
 'use no memo';
 
-// The pieces of a conversation's header that every kind of chat shares.
+// Parts of a conversation's header that all kinds of chat share.
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 
@@ -16,10 +16,10 @@ export interface ChannelAvatarProps {
   readonly name?: string | undefined;
 }
 
-/** The picture of a place; without one the first letter of its name. */
+/** The picture of a channel or group, or the first letter of its name. */
 export function ChannelAvatar({ name = '', src }: ChannelAvatarProps) {
   const look = 'size-8 flex-none rounded-sm ring-1 ring-line';
-  // What the page showed a moment ago stays without a gap.
+  // Decodes synchronously: an image that was shown a moment ago then reappears without a gap.
   if (src) return <img src={src} alt="" decoding="sync" className={cn(look, 'object-cover')} />;
   const [letter = '#'] = name.trim();
   return (
@@ -29,7 +29,7 @@ export function ChannelAvatar({ name = '', src }: ChannelAvatarProps) {
   );
 }
 
-/** Stands at the end of the header. */
+/** The buttons at the end of the header. */
 export const ChatHeaderActions = ({ children }: { readonly children: ReactNode }) => (
   <div className="ms-auto flex flex-none items-center">{children}</div>
 );

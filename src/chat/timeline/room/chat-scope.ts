@@ -1,8 +1,9 @@
-// Which conversation a part of the screen belongs to, for what works in any of them: emoji, mini-apps, their stage.
+// Identifies the conversation that a part of the screen belongs to, for features that work in any kind: emoji,
+// mini-apps and their stage.
 import { createContext, useContext } from 'react';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 
-/** Whoever needs the keys finds them by this id. */
+/** Code that needs the keys looks them up by this id. */
 interface Named {
   readonly idHex: string;
 }
@@ -12,22 +13,22 @@ export type ChatScope =
   | { readonly kind: 'tavrine'; readonly community: Named; readonly channel: Named }
   | { readonly kind: 'dm'; readonly conversation: string };
 
-/** Filled by `RoomMain`. */
+/** Provided by `RoomMain`. */
 export const ChatScopeContext = createContext<ChatScope | undefined>(undefined);
 
-/** Nothing outside a conversation. */
+/** `undefined` outside a conversation. */
 export const useChatScope = (): ChatScope | undefined => useContext(ChatScopeContext);
 
-/** The channel of a message, for pages that list the messages of several. */
+/** The channel of a message, for pages that list messages from several channels. */
 export interface MessageHome {
   readonly scope: ChatScope;
   readonly open: () => void;
 }
 
-/** Filled by the page of a community. */
+/** Provided by a community's page. */
 export const MessageHomeContext = createContext<(channelId: string) => MessageHome | undefined>(() => undefined);
 
-/** Names the conversation; it stays the same when a channel gets new keys. */
+/** Identifies the conversation. Doesn't change when a channel gets new keys. */
 export function chatScopeKey(scope: ChatScope): string {
   switch (scope.kind) {
     case 'nip29':
@@ -39,7 +40,7 @@ export function chatScopeKey(scope: ChatScope): string {
   }
 }
 
-/** Whether the one can stand for the other: the same conversation, with the same keys. */
+/** Whether both are the same conversation with the same keys. */
 export function sameRoomScope(a: ChatScope | undefined, b: ChatScope | undefined): boolean {
   if (a === b) return true;
   if (!a || !b || chatScopeKey(a) !== chatScopeKey(b)) return false;

@@ -3,14 +3,14 @@ import { SwipeRailPane, type SwipeRailPaneProps } from '#src/shell/gestures/swip
 import { ChatScopeContext, sameRoomScope, type ChatScope } from './chat-scope.ts';
 
 export interface RoomMainProps {
-  /** The list that the room lies over on phones. */
+  /** The list that the room covers on phones. */
   readonly reveal: Omit<SwipeRailPaneProps, 'children'>;
-  /** Absent while no conversation is open. */
+  /** Undefined while no conversation is open. */
   readonly scope: ChatScope | undefined;
   readonly children: ReactNode;
 }
 
-/** The main column of a page with conversations. It tells everything inside which one is open. */
+/** The main column of a page with conversations. Provides the open conversation to everything inside. */
 export function RoomMain({ children, reveal, scope }: RoomMainProps) {
   const [known, setKnown] = useState(scope);
   const isSame = sameRoomScope(known, scope);

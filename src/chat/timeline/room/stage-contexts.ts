@@ -1,23 +1,23 @@
-// Who draws something that outlives the screen: a call, or a mini-app. Whoever holds it fills the contexts, and keeps their
-// functions the same. `stage-slots.tsx` has the places.
+// Calls and mini-apps outlive the screen that shows them. Their owners provide these contexts, whose functions must
+// keep their identity; `stage-slots.tsx` has the elements into which they render.
 import { createContext } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { ChatScope } from './chat-scope.ts';
 
-/** Offers an element to draw into until released. */
+/** Offers an element to render into until it is released. */
 export type OfferPlace = (element: HTMLElement) => Release;
 
 export interface AppStage {
-  /** The conversation whose mini-app runs. */
+  /** The conversation whose mini-app is running. */
   readonly scope: ChatScope | undefined;
   readonly registerAppStageSlot: OfferPlace;
 }
 
 export interface CallStage {
-  /** The conversation that has the call. */
+  /** The conversation that the call belongs to. */
   readonly scope: ChatScope | undefined;
   readonly registerCallStageSlot: OfferPlace;
-  /** For the bar of the call, which shows wherever one is. */
+  /** For the call's bar, which is shown on every page during a call. */
   readonly registerCallBarSlot: OfferPlace;
 }
 

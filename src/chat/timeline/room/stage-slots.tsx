@@ -1,11 +1,11 @@
-// The places into which something draws that outlives the screen.
+// The elements into which calls and mini-apps render.
 import { useContext, useEffect, useRef } from 'react';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import { chatScopeKey, useChatScope, type ChatScope } from './chat-scope.ts';
 import { AppStageContext, CallStageContext, type OfferPlace } from './stage-contexts.ts';
 
-/** Above the messages of the open conversation. */
+/** Placed above the messages of the open conversation. */
 export function StageSlots() {
   const scope = useChatScope();
   return (
@@ -34,7 +34,7 @@ function CallStageSlot({ scope }: StageSlotProps) {
   return stage && isOf(scope, stage) && !isCovered && <StagePlace offer={stage.registerCallStageSlot} />;
 }
 
-/** At the foot of a list of conversations. */
+/** Placed at the foot of a list of conversations. */
 export function CallBarSlot() {
   const stage = useContext(CallStageContext);
   const isCovered = useIsSettingsOverlayOpen();

@@ -1,4 +1,4 @@
-/** What has still to be fetched: the keys that the items name and `seen` lacks, in an order that doesn't change. */
+/** The keys of the items that aren't in `seen` and so must be fetched, in a stable order. */
 export function unseenKeys<Item>(
   items: Iterable<Item>,
   seen: { has(key: string): boolean },

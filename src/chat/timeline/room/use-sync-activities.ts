@@ -1,11 +1,11 @@
 import { useSyncExternalStore } from 'react';
 import { listSyncActivities, subscribeSyncActivities, type SyncActivity } from '#src/core/sync/sync-activity.ts';
 
-/** What is being read in the background now, oldest first. */
+/** The current background loading activities, oldest first. */
 export const useSyncActivities = (): readonly SyncActivity[] =>
   useSyncExternalStore(subscribeSyncActivities, listSyncActivities);
 
-/** Whether any of it belongs to this room. */
+/** Whether any of them belongs to this room. */
 export const useScopeSyncing = (scope: string | undefined): boolean =>
   useSyncExternalStore(
     subscribeSyncActivities,

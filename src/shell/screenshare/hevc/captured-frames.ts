@@ -1,4 +1,4 @@
-// The pixels of a captured screen, one frame after the other.
+// Reads the frames of a captured screen as pixels.
 import type { Release } from '#src/core/contracts/release.ts';
 import { hevcError } from './hevc-texts.ts';
 import { waitOnce } from './wait-once.ts';
@@ -8,7 +8,7 @@ const FIRST_FRAME_WAIT_MS = 15_000;
 export interface CapturedFrames {
   readonly first: (signal: AbortSignal) => Promise<void>;
   readonly isReady: () => boolean;
-  /** The newest frame: four bytes a pixel, red first. The same buffer each time. */
+  /** The newest frame as RGBA with four bytes per pixel. Returns the same buffer each time. */
   readonly read: () => Promise<ArrayBuffer>;
   readonly close: Release;
 }
@@ -41,7 +41,7 @@ export function openCapturedFrames(track: MediaStreamTrack, width: number, heigh
   };
 }
 
-/** Browsers decode only what is part of the page and can be seen. */
+/** Browsers only decode videos that are in the document and visible. */
 function hiddenVideo(track: MediaStreamTrack): HTMLVideoElement {
   const video = document.createElement('video');
   video.muted = true;
@@ -56,7 +56,7 @@ function hiddenVideo(track: MediaStreamTrack): HTMLVideoElement {
   return video;
 }
 
-/** Keeps the picture's proportions. What it leaves free stays black. */
+/** Preserves the aspect ratio; the remaining area stays black. */
 function drawWhole(context: OffscreenCanvasRenderingContext2D, video: HTMLVideoElement): void {
   const { width, height } = context.canvas;
   const scale = Math.min(width / video.videoWidth, height / video.videoHeight);

@@ -1,4 +1,4 @@
-// The channels through which the desktop shell takes frames. It hands over one for each session, perhaps before anyone
+// The ports through which the desktop shell receives frames. It provides one per session, possibly before anything
 // waits for it.
 import { isRecord } from '#src/core/shapes.ts';
 import { hevcError } from './hevc-texts.ts';
@@ -12,7 +12,7 @@ const parked = new Map<string, MessagePort>();
 const waiting = new Map<string, (port: MessagePort) => void>();
 let isListening = false;
 
-/** From the first shared screen on. */
+/** Called when the first screen is shared. */
 export function listenForHevcPorts(): void {
   if (isListening) return;
   isListening = true;
@@ -53,7 +53,7 @@ export async function waitForHevcPort(sessionId: string, signal: AbortSignal): P
   );
 }
 
-/** False when nobody wants it sent any more. The next frame may follow when this one was accepted. */
+/** Resolves when the shell has accepted the frame, after which the next may follow; false if cancelled. */
 export function sendHevcFrame(
   port: MessagePort,
   frame: ArrayBuffer,

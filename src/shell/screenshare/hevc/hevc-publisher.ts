@@ -1,5 +1,5 @@
-// A screen that the desktop shell encodes as H.265 and publishes itself. The page captures it, and hands over its frames
-// as plain pixels.
+// Publishes a screen as H.265, which the desktop shell encodes and sends. The page captures the screen and passes its
+// frames as raw pixels.
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { getDesktopShell, listenToDesktop } from '#src/core/desktop/desktop-shell.ts';
@@ -16,13 +16,13 @@ import { hevcError, hevcText } from './hevc-texts.ts';
 
 const STATUS_LOOK_MS = 250;
 const PUBLISHED_WITHIN_MS = 20_000;
-/** A screen that shows nothing yet is looked at again. */
+/** How long to wait if the captured screen has no frame yet. */
 const NO_PICTURE_MS = 10;
 
 type Publisher = Required<Pick<DesktopShellBridge, 'startHevcScreenShare' | 'stopHevcScreenShare'>> &
   Pick<DesktopShellBridge, 'getHevcScreenShareStatus'>;
 
-/** The start that was begun last; its signal also ends the frames that follow it. */
+/** The most recent start. Its signal also ends the transfer of frames. */
 let newest: AbortController | undefined;
 let openPort: MessagePort | undefined;
 
@@ -40,7 +40,7 @@ export async function getHevcCapability(): Promise<HevcCapability> {
 export const onHevcStatus = (listener: (status: HevcScreenShareStatus) => void): Release =>
   listenToDesktop('onHevcScreenShareStatus', listener);
 
-/** Ends frames and starts on this side; the shell hears nothing of it. */
+/** Ends frames and pending starts on this side, without informing the shell. */
 export function resetHevcPublisher(): void {
   newest?.abort();
   closePorts();
@@ -61,7 +61,7 @@ function closePorts(): void {
   closeParkedHevcPorts();
 }
 
-/** Resolves when video leaves the shell. What fails has undone everything before. */
+/** Resolves when the shell is sending video. If it rejects, everything has been cleaned up. */
 export async function startHevcPublisher(
   track: MediaStreamTrack,
   options: HevcScreenShareOptions,
@@ -98,7 +98,7 @@ export async function startHevcPublisher(
     start.abort();
     frames.close();
     if (port) closePort(port);
-    // Also one that was cancelled while the shell began: nobody else would end it.
+    // Also if the start was cancelled while the shell was starting, because nothing else would stop it.
     if (isShellStarted && newest === start) await publisher.stopHevcScreenShare().catch(() => {});
     throw hevcError('startFailed', { reason: reasonOf(error) });
   }
@@ -113,7 +113,7 @@ function findPublisher(): Publisher {
   return shell as Publisher;
 }
 
-/** Each frame follows when the shell has taken the one before, and no faster than was asked for. */
+/** Sends the next frame when the shell has accepted the previous one, limited to the requested frame rate. */
 async function sendFrames(
   publisher: Publisher,
   port: MessagePort,
@@ -144,7 +144,7 @@ async function tellOfFailure(publisher: Publisher, port: MessagePort, error: unk
   try {
     port.postMessage({ type: 'error', error: reasonOf(error) });
   } catch {
-    // It is stopped next in any case.
+    // The publisher is stopped below in any case.
   }
   await publisher.stopHevcScreenShare().catch((failure: unknown) => {
     console.warn('[screen-share] failed to stop the H.265 publisher', failure);

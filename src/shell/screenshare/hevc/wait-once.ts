@@ -1,4 +1,4 @@
-// A wait that ends once: with what it waits for, with a failure, after some time, or when nobody wants it any more.
+// A promise that settles once: with a value, an error, a time-out or a cancellation.
 
 export interface Wait {
   readonly withinMs: number;
@@ -9,11 +9,11 @@ export interface Wait {
 export interface Ending<Value> {
   readonly done: (value: Value) => void;
   readonly fail: (error: unknown) => void;
-  /** Fires when the wait has ended, for listeners. */
+  /** Aborts when the promise has settled. For event listeners. */
   readonly over: AbortSignal;
 }
 
-/** `listen` is not called when the signal has fired already; `cancelled` answers for it. */
+/** If the signal has already aborted, only `cancelled` is called and `listen` isn't. */
 export function waitOnce<Value>(
   { withinMs, timeout, signal }: Wait,
   cancelled: (ending: Ending<Value>) => void,

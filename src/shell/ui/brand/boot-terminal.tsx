@@ -18,7 +18,7 @@ export interface BootTerminalProps {
   readonly lines: readonly BootLine[];
 }
 
-/** The steps of a full-screen moment. Needs `BrandAnimationStyles`. */
+/** Shows the steps of a full-screen process as terminal lines. Needs `BrandAnimationStyles`. */
 export function BootTerminal({ lines }: BootTerminalProps) {
   return (
     <div aria-live="polite" className="w-full font-mono text-sm leading-6.5">
@@ -83,7 +83,7 @@ export interface ScrambleStatusProps {
   readonly className?: string;
 }
 
-/** A word that settles out of random characters. Readers get the word alone. */
+/** A word that emerges from random characters. Screen readers only get the word. */
 function ScrambleStatus({ status, className }: ScrambleStatusProps) {
   const still = useReducedMotion();
   return (

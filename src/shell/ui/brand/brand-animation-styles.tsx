@@ -1,5 +1,5 @@
-// `--delay` shifts the drawing of a shape, in seconds. Glows are copies whose opacity moves: an animated filter would
-// leave the compositor. The sweep starts at a sliver, since some renderers drop what has no width.
+// `--delay` delays the drawing of a shape, in seconds. Glows are copies with animated opacity, because animated filters
+// can't run on the compositor. The sweep starts with a small width, because some renderers drop elements without any.
 const CSS = `
 @keyframes ostrel-trace { 0% { opacity: 1; stroke-dashoffset: 1 } 76% { opacity: 1; stroke-dashoffset: 0 } 100% { opacity: 0; stroke-dashoffset: 0 } }
 @keyframes ostrel-ink { from { opacity: 0 } to { opacity: 1 } }
@@ -21,5 +21,5 @@ const CSS = `
 @media (prefers-reduced-motion: reduce) { [class*='ostrel-'] { animation: none !important } }
 `;
 
-/** A screen that shows the marks or the terminal renders this once. */
+/** Render this once on every screen that shows the marks or the terminal. */
 export const BrandAnimationStyles = () => <style>{CSS}</style>;

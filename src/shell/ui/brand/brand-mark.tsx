@@ -10,7 +10,7 @@ export interface BrandMarkProps {
   readonly lines?: readonly string[];
 }
 
-/** The product's name as the thresholds of the program show it. */
+/** The product's name, as shown on the sign-in and similar screens. */
 export function BrandMark({ align = 'center', tagline, lines = [] }: BrandMarkProps) {
   const { formatMessage } = useAppIntl();
   return (

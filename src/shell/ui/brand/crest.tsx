@@ -10,7 +10,7 @@ const SECRET_KEY = { id: 'sarvikCrest.secretKey', defaultMessage: 'Secret key' }
 const GLOW = 'drop-shadow(0 8px 24px hsl(var(--primary) / 0.25))';
 
 export interface CrestProps {
-  /** Pixels. */
+  /** In pixels. */
   readonly size?: number;
   readonly className?: string;
 }
@@ -25,7 +25,7 @@ export function SarvikCrest({ size, className }: CrestProps) {
   );
 }
 
-/** Draws itself, then turns in its lock. Needs `BrandAnimationStyles`. */
+/** Animated: draws itself, then turns like a key in a lock. Needs `BrandAnimationStyles`. */
 export function SecretKeyCrest({ size, className }: CrestProps) {
   const { formatMessage } = useAppIntl();
   return (
@@ -63,11 +63,11 @@ function Box({ size = 132, label, className, children }: BoxProps) {
 export interface DrawnPathProps {
   readonly d: string;
   readonly fillRule?: 'nonzero' | 'evenodd';
-  /** Seconds. */
+  /** In seconds. */
   readonly delay?: number;
 }
 
-/** One shape, drawn by its outline, then filled, with a moment of light. */
+/** A shape whose outline is drawn before it is filled, with a short glow. */
 function DrawnPath({ d, fillRule, delay = 0 }: DrawnPathProps) {
   const shape = { d, fillRule, fill: 'hsl(var(--primary))' };
   return (

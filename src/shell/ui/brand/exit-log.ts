@@ -1,5 +1,5 @@
-// What the program does while an account leaves, as lines of a terminal. An exit always ends with a reload, so a log is
-// never cleared.
+// The steps of signing out or switching accounts, shown as terminal lines. This always ends with a reload, so the log
+// is never cleared.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -9,14 +9,14 @@ export type BootTone = 'ok' | 'info' | 'warn';
 export interface BootLine {
   readonly id: string;
   readonly text: string;
-  /** Missing while the step runs. "3/7" without a tone counts its progress. */
+  /** Undefined while the step is running. "3/7" without a tone shows progress. */
   readonly status?: string;
   readonly tone?: BootTone;
 }
 
 export interface ExitLog {
   readonly kind: 'logout' | 'switch';
-  /** The account's public key; its static looks like no other's. */
+  /** The account's public key, which seeds the background noise. */
   readonly seed: string;
   readonly log: readonly BootLine[];
 }
@@ -24,12 +24,12 @@ export interface ExitLog {
 let exitLog: ExitLog | undefined;
 const changes = new Listeners();
 
-/** The first exit keeps its log: whatever else takes part continues in the same view. */
+/** Does nothing if a log exists: further participants add to the same one. */
 export function startExitLog(kind: ExitLog['kind'], seed = ''): void {
   if (!exitLog) setExitLog({ kind, seed, log: [] });
 }
 
-/** Begins a step, which ends the one before. */
+/** Starts a step and completes the previous one. */
 export function addExitLogLine(id: string, text: string): void {
   if (exitLog) setExitLog({ ...exitLog, log: [...settled(exitLog.log), { id, text }] });
 }

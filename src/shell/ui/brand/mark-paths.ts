@@ -1,8 +1,8 @@
-// The product's mark in a box of 128 units: a hull, the chevron below it, and its wake.
+// The paths of the product's mark in a 128×128 view box: a hull, a chevron below it, and its wake.
 
 export const MARK_SAIL_PATH = 'M64 10 94 80 64 70 34 80Z';
 export const MARK_CHEVRON_PATH = 'M64 78 84 85V93L64 86 44 93V85Z';
-/** Rounded bars, each shorter than the one above. */
+/** Rounded bars, each shorter than the previous one. */
 export const MARK_WAKE_PATHS = [
   'M33.5 103h61a1.5 1.5 0 0 1 0 3h-61a1.5 1.5 0 0 1 0-3Z',
   'M44.5 111h39a1.5 1.5 0 0 1 0 3h-39a1.5 1.5 0 0 1 0-3Z',

@@ -1,17 +1,17 @@
-// Static as a picture: the same seed always gives the same field.
+// Generates visual noise. The same seed always produces the same pattern.
 import { fnv1a32 } from '#src/core/fnv1a.ts';
 
 const BASE = [110, 225, 235] as const;
 const ACCENT = [240, 95, 170] as const;
 const ALPHA_DECAY = 0.72;
-/** The share of pixels that light up in one step. */
+/** The proportion of pixels that light up per step. */
 const HIT_SHARE = 0.16 * 0.28;
 const WARM_UP_STEPS = 4;
 
-/** Never 0, from which the generator could not leave. */
+/** Never 0, because the generator would then only return 0. */
 export const seedHash = (text: string): number => fnv1a32(text) || 1;
 
-/** Xorshift32: numbers from 0 to below 1. */
+/** Xorshift32: returns numbers in the range [0, 1). */
 export function createRandom(seed: number): () => number {
   let state = seed | 0 || 1;
   return () => {
@@ -22,7 +22,7 @@ export function createRandom(seed: number): () => number {
   };
 }
 
-/** Returns the next picture at each call, always in the same RGBA buffer. */
+/** Returns a function that produces the next frame, always in the same RGBA buffer. */
 export function createNoiseField(width: number, height: number, seed: string): () => Uint8ClampedArray<ArrayBuffer> {
   const random = createRandom(seedHash(seed));
   const pixels = new Uint8ClampedArray(width * height * 4);

@@ -7,14 +7,14 @@ const FRAMES = 24;
 const REEL_CSS = '@keyframes ostrel-static-reel { to { transform: translateY(-100%) } }';
 
 export interface StaticNoiseProps {
-  /** From 0, nothing, to 1. */
+  /** The opacity, from 0 to 1. */
   readonly level: number;
   readonly seed: string;
-  /** A band flashes across whenever this text changes. */
+  /** A band flashes across the screen whenever this text changes. */
   readonly signal: string;
 }
 
-/** Static behind a full-screen moment. It fills its positioned parent. */
+/** Animated noise behind a full-screen process. Fills its positioned parent. */
 export function StaticNoise({ level, seed, signal }: StaticNoiseProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const still = useReducedMotion();
@@ -44,7 +44,7 @@ export function StaticNoise({ level, seed, signal }: StaticNoiseProps) {
   );
 }
 
-/** All frames stand below each other in one picture, which moves past: nothing is drawn while the static runs. */
+/** All frames are stacked in one canvas that moves past, so that nothing is painted during the animation. */
 function drawReel(canvas: HTMLCanvasElement, box: HTMLElement, seed: string): void {
   const context = canvas.getContext('2d');
   if (!context) return;

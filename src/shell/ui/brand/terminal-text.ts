@@ -15,7 +15,9 @@ export const EXIT_LOG_TONES: Readonly<Record<BootTone, string>> = {
   warn: 'var(--ink-primary)',
 };
 
-/** Keeps the first `keep` characters, and blanks and slashes everywhere, so that the text keeps its shape. */
+/**
+ * Randomises all but the first `keep` characters. Spaces and slashes are preserved, so that the text keeps its shape.
+ */
 export function scrambleText(text: string, keep: number): string {
   const scramble = (character: string, at: number) =>
     at < keep || character === ' ' || character === '/'
@@ -24,13 +26,13 @@ export function scrambleText(text: string, keep: number): string {
   return Array.from(text, scramble).join('');
 }
 
-/** "[███░░░░░] 3/7" */
+/** For example "[███░░░░░] 3/7". */
 export function progressGauge(done: number, total: number): string {
   const full = total > 0 ? Math.min(GAUGE_CELLS, Math.round((done / total) * GAUGE_CELLS)) : 0;
   return `[${'█'.repeat(full)}${'░'.repeat(GAUGE_CELLS - full)}] ${done}/${total}`;
 }
 
-/** The numbers of a status such as "3/7". */
+/** Parses a status such as "3/7". */
 export function parseProgress(status: string): { done: number; total: number } | undefined {
   const [, done, total] = /^(\d+)\/(\d+)$/.exec(status) ?? [];
   return done && total ? { done: Number(done), total: Number(total) } : undefined;

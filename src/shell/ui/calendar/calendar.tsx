@@ -22,7 +22,7 @@ const LOOK: DayPickerProps['classNames'] = {
   today: 'font-semibold [&:not([aria-selected])>button]:ring-1 [&:not([aria-selected])>button]:ring-line',
 };
 
-/** One month, with the days around it. What it selects and how is said as for the `DayPicker` of the library. */
+/** A calendar of one month including adjacent days. Takes the props of the library's `DayPicker`. */
 export function Calendar({ classNames, components, ...props }: DayPickerProps) {
   return (
     <DayPicker
@@ -37,7 +37,7 @@ export function Calendar({ classNames, components, ...props }: DayPickerProps) {
 }
 Calendar.displayName = 'Calendar';
 
-/** The month's name between the ways to its neighbours. */
+/** The month's name between buttons for the previous and next month. */
 function CalendarMonthCaption({ calendarMonth }: MonthCaptionProps) {
   const { formatMessage, locale } = useAppIntl();
   const { goToMonth, nextMonth, previousMonth } = useDayPicker();

@@ -9,16 +9,16 @@ import { formatPickerValue } from './picker-words.ts';
 
 export interface DateTimeFieldProps {
   readonly mode: PickerMode;
-  /** As `toDateValue` or `toDateTimeValue` write it; empty for none. */
+  /** In the format of `toDateValue` or `toDateTimeValue`; empty if there is none. */
   readonly value: string;
   readonly onChange: (value: string) => void;
-  /** The panel covers the dialog, which may have to make room. */
+  /** Called because the panel covers the dialog, whose layout may have to change. */
   readonly onOpenChange?: (open: boolean) => void;
   readonly id?: string;
   readonly placeholder?: string;
 }
 
-/** Stands inside a dialog, over which its panel opens. */
+/** A date field inside a dialog. Its panel covers the dialog. */
 export function DateTimeField({ id, mode, onChange, onOpenChange, placeholder, value }: DateTimeFieldProps) {
   const intl = useAppIntl();
   const button = useRef<HTMLButtonElement>(null);

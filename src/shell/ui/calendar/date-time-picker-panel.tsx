@@ -30,12 +30,12 @@ export interface DateTimePickerPanelProps {
   readonly mode: PickerMode;
   readonly initial: Date | undefined;
   readonly placeholder?: string | undefined;
-  /** Hears the text of what was chosen. */
+  /** Called with the chosen value as text. */
   readonly onChange: (value: string) => void;
   readonly onClose: () => void;
 }
 
-/** Lies over the whole dialog. Whichever way somebody leaves it, what they have chosen counts. */
+/** Covers the whole dialog. The selection is applied however the panel is closed. */
 export function DateTimePickerPanel({ initial, mode, onChange, onClose, placeholder }: DateTimePickerPanelProps) {
   const intl = useAppIntl();
   const [pending, setPending] = useState(initial);
@@ -62,10 +62,10 @@ export function DateTimePickerPanel({ initial, mode, onChange, onClose, placehol
     commit();
   };
   return (
-    // It takes the focus from a press between its buttons, so that Escape works then too.
+    // Takes the focus when pressed between its buttons, so that Escape still works.
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- Escape works wherever the focus is inside
     <div tabIndex={-1} className="absolute inset-0 z-10 bg-chrome outline-none" onKeyDown={leaveByKey}>
-      {/* A dialog that is higher than the window may have been scrolled. */}
+      {/* Sticky, because a dialog taller than the window may be scrolled. */}
       <div className="sticky top-0 grid grid-cols-[minmax(0,1fr)] gap-3 p-4">
         <div className="flex items-center gap-2">
           <IconButton label={intl.formatMessage(COMMON_MESSAGES.back)} onClick={() => commit()}>
@@ -103,7 +103,7 @@ interface TimeColumnProps {
   readonly onChoose: (slot: TimeSlot) => void;
 }
 
-/** Only the list may move: whatever is around it stays. */
+/** Scrolls only the list, unlike `scrollIntoView`. */
 function showInMiddle(slot: HTMLElement | null): void {
   const list = slot?.parentElement;
   if (list) list.scrollTop = slot.offsetTop - list.offsetTop - (list.clientHeight - slot.clientHeight) / 2;

@@ -1,6 +1,6 @@
-// Days and times as the fields of a form hold them: text in the person's own time zone.
+// Converts dates and times to and from the text values of form fields, in the user's time zone.
 
-/** `date` is a whole day, "2026-05-01"; `datetime` a minute of it, "2026-05-01T18:30". */
+/** `date` is a whole day, "2026-05-01"; `datetime` includes the time, "2026-05-01T18:30". */
 export type PickerMode = 'date' | 'datetime';
 
 export interface TimeSlot {
@@ -21,9 +21,9 @@ export const toDateValue = (date: Date): string =>
 export const toDateTimeValue = (date: Date): string =>
   `${toDateValue(date)}T${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
 
-/** Nothing for an empty text, and for one that names no moment. */
+/** `undefined` for an empty or invalid text. */
 export function parsePickerValue(text: string): Date | undefined {
-  // Alone, a date would be taken for midnight in London.
+  // A date without a time would be parsed as UTC.
   const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(text) ? `${text}T00:00` : text);
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
@@ -32,6 +32,6 @@ export function parsePickerValue(text: string): Date | undefined {
 export const atTime = (day: Date, { h, m }: TimeSlot): Date =>
   new Date(day.getFullYear(), day.getMonth(), day.getDate(), h, m);
 
-/** As people there read the clock. */
+/** Formatted for the locale. */
 export const slotLabel = (slot: TimeSlot, locale: string): string =>
   atTime(new Date(2000, 0), slot).toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });

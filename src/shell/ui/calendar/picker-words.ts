@@ -1,4 +1,4 @@
-// How the pickers of days and times word them.
+// Localised texts for date and time pickers.
 import type { DayPickerLocale } from 'react-day-picker';
 import { de } from 'react-day-picker/locale/de';
 import { enUS } from 'react-day-picker/locale/en-US';
@@ -20,7 +20,7 @@ const MESSAGES = messageDescriptorMap({
 
 const LOCALES: Readonly<Record<string, DayPickerLocale>> = { de, en: enUS, es, fr, it, ja, nl, pt: ptBR, ru };
 
-/** English for languages that the pickers don't speak. */
+/** Falls back to English for languages that the pickers don't support. */
 export const pickerLocaleFor = (language: string): DayPickerLocale =>
   LOCALES[language] ?? LOCALES[language.split('-')[0] ?? ''] ?? enUS;
 

@@ -1,5 +1,5 @@
 import type { FocusEvent } from 'react';
 
-/** The `onFocus` of a text area that opens with a text in it. Browsers would put the caret before its first word. */
+/** An `onFocus` handler for text areas with initial text. Without it, browsers place the caret at the beginning. */
 export const caretToEnd = ({ currentTarget: field }: FocusEvent<HTMLTextAreaElement>): void =>
   field.setSelectionRange(field.value.length, field.value.length);

@@ -9,7 +9,7 @@ const page = document.body.appendChild(document.createElement('div'));
 const root = createRoot(page);
 afterAll(() => page.remove());
 
-/** What follows a "#" tells people of the same name apart. */
+/** The part after "#" distinguishes people with the same name. */
 const draw = (...groups: string[][]) =>
   act(async () =>
     root.render(
@@ -69,7 +69,7 @@ test('a form in a row leaves the focus to the button that comes back in its plac
       </section>
     );
   }
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // effects come a moment later, as in the program
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // effects run a moment later, as in the app
   root.render(<Row isRenaming />);
   await vi.waitFor(() => page.querySelector('input')!.focus());
   root.render(<Row isRenaming={false} />);

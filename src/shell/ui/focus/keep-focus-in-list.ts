@@ -2,9 +2,9 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { leaveFocusTo } from './focus-return.ts';
 
 /**
- * The `ref` of a list whose rows go while somebody works with one of them, often from a dialog. One that only stands
- * elsewhere now keeps the focus: its controls say by their names whose they are. Otherwise what stood beside it has it, as
- * a whole: a second press on the key does nothing to somebody else. Rows cost nothing for it.
+ * A ref for lists whose rows can disappear while the user works with them, often from a dialog. If the row has only
+ * moved, the focus follows it; its controls are identified by their accessible names. Otherwise the adjacent row as a
+ * whole gets the focus, so that pressing the key again doesn't affect another person. Rows need no code of their own.
  */
 export function keepFocusInList(list: HTMLElement | null): Release | undefined {
   if (!list) return undefined;
@@ -16,7 +16,7 @@ export function keepFocusInList(list: HTMLElement | null): Release | undefined {
     held = target as Element;
     hasFocus = true;
   };
-  // Some browsers also say so of what is being removed.
+  // Deferred, because some browsers also fire this event for elements that are being removed.
   const noteLeaving = () => {
     leaving = setTimeout(() => (hasFocus = false));
   };
@@ -25,7 +25,7 @@ export function keepFocusInList(list: HTMLElement | null): Release | undefined {
     const gone = held;
     const { nextSibling, previousSibling } =
       changes.find(({ removedNodes }) => [...removedNodes].some((row) => row.contains(gone))) ?? {};
-    // Pictures and places of rows that are not drawn take no focus.
+    // Skips decorative elements and placeholders, which can't take the focus.
     const beside = [nextSibling, previousSibling].find(
       (row) => row instanceof HTMLElement && row.isConnected && !row.matches('[aria-hidden="true"]'),
     );
@@ -49,7 +49,10 @@ export function keepFocusInList(list: HTMLElement | null): Release | undefined {
   };
 }
 
-/** The same control elsewhere. One that stood there before is that of somebody else with the same name. */
+/**
+ * The same control in another position. It must have been added just now; otherwise it belongs to another person with
+ * the same name.
+ */
 const drawnAnew = (list: HTMLElement, gone: Element, changes: readonly MutationRecord[]): HTMLElement | undefined =>
   [...list.querySelectorAll<HTMLElement>(gone.localName)].find(
     (each) =>

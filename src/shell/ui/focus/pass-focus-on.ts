@@ -1,6 +1,6 @@
 /**
- * The `ref` of a row that goes when a button inside is pressed, such as "Unban". What stands beside it has the focus
- * then, as a whole: the keyboard goes on from there, and a second press on the key does nothing to somebody else.
+ * A ref for rows that disappear when a button inside is pressed, such as "Unban". The adjacent row as a whole then gets
+ * the focus, so that keyboard users continue from there and pressing the key again doesn't affect another person.
  */
 export function passFocusOn(row: HTMLElement | null) {
   return () => {

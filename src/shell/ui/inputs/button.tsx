@@ -18,22 +18,22 @@ const VARIANTS: Readonly<Record<ButtonVariant, string>> = {
 const SIZES: Readonly<Record<ButtonSize, string>> = { small: 'btn-small', normal: '', large: 'btn-large' };
 
 export interface ButtonLook {
-  /** One primary button a screen; the others are secondary. */
+  /** Use one primary button per screen; the others are secondary. */
   readonly variant?: ButtonVariant;
   readonly size?: ButtonSize;
 }
 
-/** The look of a button, for links. */
+/** The classes of a button, for links. */
 export const buttonClass = ({ variant = 'secondary', size = 'normal' }: ButtonLook = {}): string =>
   cn('btn cut', VARIANTS[variant], SIZES[size]);
 
 export interface ButtonProps extends ButtonLook, ComponentProps<'button'> {
   readonly icon?: ReactNode;
-  /** Its action is running: it keeps its place, its text and the focus, and takes no further press. */
+  /** The action is running. The button keeps its position, text and focus but ignores presses. */
   readonly busy?: boolean;
 }
 
-/** Stands in the margin before the text, so that the button keeps its width. */
+/** Placed in the margin before the text, so that the button's width doesn't change. */
 const SpinnerBeside = () => (
   <span className="relative -me-2 h-2.5 w-0">
     <Spinner className="absolute end-1 size-2.5 stroke-3 in-[.btn-small]:size-2" />
@@ -42,7 +42,7 @@ const SpinnerBeside = () => (
 
 export function Button({ variant, size, icon, busy, className, onClick, children, ...props }: ButtonProps) {
   const waiting = useDelayedFlag(busy === true);
-  // The second click of a double one can come before the page knows that the first has begun something.
+  // The second click of a double click can arrive before `busy` has been updated.
   const isTaken = (clicks: number) => busy || (busy === false && clicks > 1);
   const press = (event: MouseEvent<HTMLButtonElement>) =>
     isTaken(event.detail) ? event.preventDefault() : onClick?.(event);

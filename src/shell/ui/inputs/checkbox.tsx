@@ -3,7 +3,7 @@ import * as CheckboxPrimitive from 'radix-ui/checkbox';
 import type { ComponentProps } from 'react';
 import { cn } from '../cn.ts';
 
-/** `indeterminate` stands for some of what it speaks of. */
+/** `indeterminate` means that only some of the items are selected. */
 export function Checkbox({ className, ...props }: ComponentProps<typeof CheckboxPrimitive.Root>) {
   const Mark = props.checked === 'indeterminate' ? Minus : Check;
   return (

@@ -2,15 +2,15 @@ import type { ReactNode } from 'react';
 import { Label } from './label.tsx';
 
 export interface FieldProps {
-  /** Of what is filled in. */
+  /** The id of the input element. */
   readonly id: string;
   readonly label: ReactNode;
-  /** At the end of the label's line. */
+  /** Shown at the end of the label's line. */
   readonly beside?: ReactNode;
   readonly children: ReactNode;
 }
 
-/** Something to fill in, with its name above. */
+/** An input with its label above. */
 export const Field = ({ beside, children, id, label }: FieldProps) => (
   <div className="grid gap-1.5">
     <div className="flex items-center justify-between">

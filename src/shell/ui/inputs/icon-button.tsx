@@ -4,7 +4,7 @@ import type { ComponentProps } from 'react';
 import { cn } from '../cn.ts';
 
 export interface IconButtonProps extends ComponentProps<'button'> {
-  /** Its name for readers, and its tooltip. */
+  /** The accessible name and the tooltip. */
   readonly label: string;
 }
 

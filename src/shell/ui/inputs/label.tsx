@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { cn } from '../cn.ts';
 
-/** Names the field whose id `htmlFor` gives, or the one inside. */
+/** Labels the field with the id `htmlFor`, or the one inside. */
 export function Label({ className, children, ...props }: ComponentProps<'label'>) {
   return (
     <label className={cn('font-medium select-none', className)} {...props}>

@@ -11,7 +11,7 @@ export interface PillTabsProps<Id extends string> {
   readonly tabs: readonly PillTab<Id>[];
   readonly value: Id;
   readonly onChange: (id: Id) => void;
-  /** "responsive" leaves phones the label of the selected tab only. */
+  /** With "responsive", only the selected tab has a label on phones. */
   readonly labels?: 'responsive' | 'always';
   readonly className?: string;
 }
@@ -25,12 +25,12 @@ export function PillTabs<Id extends string>({
 }: PillTabsProps<Id>) {
   const responsive = labels === 'responsive';
   const row = useRef<HTMLDivElement>(null);
-  // Into the middle of the row, where its label has room to unfold.
+  // Scrolls the selected tab to the middle, where its label has room to expand.
   useLayoutEffect(() => centreSelected(row.current), [value, tabs.length]);
   return (
     <div
       ref={row}
-      // A long one may not have fitted while the last one was folding up.
+      // Scrolls again, because a long label may not have fitted while the previous one was collapsing.
       onTransitionEnd={({ currentTarget, propertyName }) =>
         propertyName === 'grid-template-columns' && centreSelected(currentTarget)
       }

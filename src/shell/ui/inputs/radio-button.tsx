@@ -6,7 +6,7 @@ export interface RadioButtonProps extends ButtonLook, Omit<ComponentProps<'input
   readonly checked: boolean;
 }
 
-/** One of a few, drawn as a button. */
+/** A radio input that looks like a button. */
 export function RadioButton({ checked, children, className, size, variant, ...props }: RadioButtonProps) {
   const look = buttonClass({ variant: variant ?? (checked ? 'primary' : 'secondary'), size });
   return (

@@ -10,14 +10,14 @@ const CLEAR = { id: 'searchField.clear', defaultMessage: 'Clear search' };
 export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
   readonly value: string;
   readonly onChange: (text: string) => void;
-  /** Also its name for readers. */
+  /** Also the accessible name. */
   readonly placeholder: string;
-  /** A short note at the end, such as a key that leads here. */
+  /** A short hint at the end, such as a keyboard shortcut. */
   readonly hint?: string;
   readonly busy?: boolean;
 }
 
-/** Escape empties it first and closes what is around it afterwards. */
+/** Escape clears the field first. If it is empty, Escape closes whatever surrounds it. */
 export function SearchField({
   value,
   onChange,

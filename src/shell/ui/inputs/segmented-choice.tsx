@@ -6,24 +6,24 @@ export interface Segment<Value extends string> {
   readonly value: Value;
   readonly label: ReactNode;
   readonly disabled?: boolean;
-  /** Chosen, it says nothing of interest, so it doesn't stand out. */
+  /** The default option, which isn't highlighted when selected. */
   readonly isQuiet?: boolean;
 }
 
 export interface SegmentedChoiceProps<Value extends string> {
-  /** Its name for readers. */
+  /** The accessible name. */
   readonly label: string;
   readonly options: readonly Segment<Value>[];
-  /** None is chosen while it is no option. */
+  /** If no option has this value, none is selected. */
   readonly value: Value | undefined;
   readonly onChange: (value: Value) => void;
-  /** For a choice that can be taken back, by another press on it. */
+  /** If set, pressing the selected option again deselects it. */
   readonly onClear?: () => void;
   readonly disabled?: boolean | undefined;
   readonly className?: string;
 }
 
-/** One of a few, all in sight. */
+/** A choice between a few options, all of them visible. */
 export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProps<Value>) {
   const { className, disabled = false, label, onChange, onClear, options, value } = props;
   const name = useId();

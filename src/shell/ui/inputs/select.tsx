@@ -8,7 +8,7 @@ import { usePortalContainer } from '../overlays/portal-container.ts';
 
 export { Group as SelectGroup, Value as SelectValue } from 'radix-ui/select';
 
-/** Back closes it. */
+/** Can be closed by Back. */
 export function Select({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof SelectPrimitive.Root>) {
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
   return <SelectPrimitive.Root {...props} {...state} />;

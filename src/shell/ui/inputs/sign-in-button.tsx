@@ -8,10 +8,10 @@ export interface SignInScreenProps {
   readonly onClose: () => void;
 }
 
-/** Draws the ways to sign in, over the whole window. The layout fills it in. */
+/** Renders the sign-in screen over the whole window. The layout provides it. */
 export const SignInScreenContext = createContext<(props: SignInScreenProps) => ReactNode>(() => null);
 
-/** Opens the ways to sign in. What comes after that is the page's own: it sees who is signed in. */
+/** Opens the sign-in screen. Afterwards the page reacts by itself to the signed-in user. */
 export function SignInButton(props: Omit<ComponentProps<typeof Button>, 'onClick'>) {
   const [isOpen, setIsOpen] = useState(false);
   const drawScreen = useContext(SignInScreenContext);

@@ -10,7 +10,7 @@ export interface SliderProps extends Omit<ComponentProps<'input'>, 'value' | 'on
   readonly step?: number;
 }
 
-/** Give `aria-valuetext` when the number alone says little. */
+/** Set `aria-valuetext` if the number alone isn't meaningful. */
 export function Slider({
   value,
   onValueChange,

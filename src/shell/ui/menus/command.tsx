@@ -15,7 +15,10 @@ export interface CommandDialogProps {
   readonly children: ReactNode;
 }
 
-/** Typing filters, the arrow keys move, Enter chooses. The text box stays where it is, however much is found. */
+/**
+ * Typing filters, the arrow keys move, Enter selects. The text box keeps its position regardless of the number of
+ * results.
+ */
 export function CommandDialog({ open, onOpenChange, title, children }: CommandDialogProps) {
   const { formatMessage } = useAppIntl();
   const name = title ?? formatMessage(TITLE);
@@ -42,7 +45,7 @@ export interface CommandMenuProps {
   readonly children: ReactNode;
 }
 
-/** The same as a part of a page. */
+/** The same as part of a page. */
 export const CommandMenu = (props: CommandMenuProps) => <CommandPrimitive filter={rankEntry} {...props} />;
 
 export function CommandInput({ className, ...props }: ComponentProps<typeof CommandPrimitive.Input>) {
@@ -61,7 +64,7 @@ export function CommandList({ className, ...props }: ComponentProps<typeof Comma
   return <CommandPrimitive.List className={cn('max-h-75 overflow-y-auto p-1', className)} {...props} />;
 }
 
-/** Shown when nothing matches the typed text. */
+/** Shown if nothing matches. */
 export function CommandEmpty({ className, ...props }: ComponentProps<typeof CommandPrimitive.Empty>) {
   return <CommandPrimitive.Empty className={cn('py-6 text-center text-muted-foreground', className)} {...props} />;
 }

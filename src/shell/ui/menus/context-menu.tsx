@@ -21,8 +21,8 @@ const GateContext = createContext<{ gate: LongPressGate; open: () => void } | un
 export interface ContextMenuProps extends Omit<ComponentProps<typeof MenuPrimitive.Root>, 'open'> {}
 
 /**
- * Opens at once by right click, and by a finger that stays still for a moment. Lists with many rows share one
- * `PointMenu` instead.
+ * Opens immediately on right click, and on touch screens after a long press. Lists with many rows share one `PointMenu`
+ * instead.
  */
 export function ContextMenu({ onOpenChange, ...props }: ContextMenuProps) {
   const [open, setOpen] = useState(false);

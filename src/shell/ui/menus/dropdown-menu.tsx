@@ -13,7 +13,7 @@ export {
   RadioGroup as DropdownMenuRadioGroup,
 } from 'radix-ui/dropdown-menu';
 
-/** Back closes it. */
+/** Can be closed by Back. */
 export function DropdownMenu({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof MenuPrimitive.Root>) {
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
   return <MenuPrimitive.Root {...props} {...state} />;
@@ -37,7 +37,7 @@ export function DropdownMenuContent({
     const found = document.getElementById(menu?.getAttribute('aria-labelledby') ?? '');
     if (found) trigger.current = found;
   };
-  /** What was chosen may have taken the trigger away. The primitive knows only that one. */
+  /** The chosen item may have removed the trigger, to which alone the primitive would return the focus. */
   const giveFocusBack = (event: Event) => {
     onCloseAutoFocus?.(event);
     if (!event.defaultPrevented && trigger.current?.isConnected === false) returnFocus(trigger.current);

@@ -6,8 +6,8 @@ const LONG_PRESS_MS = 700;
 export type LongPressGate = ReturnType<typeof createLongPressGate>;
 
 /**
- * The menu primitive asks to open after a held touch, by a timer that a stalled page fires late. The gate lets it in only
- * when the finger has really stayed; right clicks and the system's own menu gesture pass at once.
+ * The menu primitive opens on a long press by a timer, which fires late if the page was blocked. This gate only allows
+ * opening if the finger has really been held; right clicks and the system's own gesture are allowed immediately.
  */
 export function createLongPressGate() {
   let cancelHold: Release | undefined;
@@ -21,7 +21,10 @@ export function createLongPressGate() {
   }
 
   return {
-    /** A finger has come down; `open` is called when it has stayed and the menu has asked meanwhile. */
+    /**
+     * Call this on touch. `open` is called if the primitive has asked to open by the time that the press has lasted
+     * long enough.
+     */
     press(open: () => void): void {
       letGo();
       atOnce = false;
@@ -36,7 +39,7 @@ export function createLongPressGate() {
       atOnce = true;
       setTimeout(() => (atOnce = false));
     },
-    /** Asked when the primitive wants to open; a refusal is made good once the press has lasted. */
+    /** Called when the primitive wants to open. If denied, the menu opens when the press has lasted long enough. */
     mayOpen(): boolean {
       if (atOnce || !cancelHold) return true;
       deferred = true;

@@ -1,13 +1,13 @@
-// Dropdown menus, context menus, selects and popovers look alike.
+// Shared styles of dropdown menus, context menus, selects and popovers.
 import type { CSSProperties } from 'react';
 import { cn } from '../cn.ts';
 
-/** Pixels that a menu keeps from the edges of the window. */
+/** The minimum distance between a menu and the edges of the window, in pixels. */
 export const MENU_EDGE_PX = 8;
 
 export const menuClass = (className?: string): string => cn('menu floating cut frame z-260', className);
 
-/** Hands what the primitive measures to the shared styles. */
+/** Passes the primitive's measurements to the shared styles. */
 export const floatingVars = (primitive: string): CSSProperties =>
   ({
     '--available-height': `var(--radix-${primitive}-content-available-height)`,
@@ -16,7 +16,7 @@ export const floatingVars = (primitive: string): CSSProperties =>
   }) as CSSProperties;
 
 export interface MenuRowLook {
-  /** Keeps the place of an icon that other rows have. */
+  /** Indents the row to align with rows that have an icon. */
   readonly inset?: boolean;
   readonly destructive?: boolean;
 }

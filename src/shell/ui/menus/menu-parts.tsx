@@ -18,15 +18,18 @@ type Primitives = Pick<
   | 'SubTrigger'
 >;
 
-/** What stands in a menu. It looks the same in those of a button and those of a right click. */
+/** Creates the components for menu content. Dropdown and context menus look the same. */
 export function createMenuParts(menu: Primitives, name: 'context-menu' | 'dropdown-menu') {
   function SubContent({ className, style, ...props }: ComponentProps<typeof MenuPrimitive.SubContent>) {
     const container = usePortalContainer();
     const own = useRef<HTMLDivElement>(null);
-    /** Escape closes one menu at a time. The primitive would close all; its way back to the row before is an arrow key. */
+    /**
+     * Escape closes one submenu at a time, whereas the primitive would close all of them. Its key for returning to the
+     * parent item is the left arrow.
+     */
     const goBack = (event: KeyboardEvent) => {
       const { target } = event;
-      // A mouse may have opened it beside the keyboard.
+      // The submenu may have been opened by mouse while the focus is elsewhere.
       if (!(target instanceof Element) || !own.current?.contains(target)) return;
       event.preventDefault();
       target.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft', bubbles: true }));

@@ -19,7 +19,7 @@ export function PointMenuView({
   ...props
 }: PointMenuProps) {
   const [padding, setPadding] = useState(collisionPadding);
-  // What the menu keeps clear of may change while it fades; it must not jump then.
+  // The padding can change while the menu fades out, which must not move it.
   if (open && padding !== collisionPadding) setPadding(collisionPadding);
 
   const isNarrow = useMediaQuery('(max-width: 599px)');
@@ -28,7 +28,7 @@ export function PointMenuView({
   useLayoutEffect(() => {
     if (!open) return;
     focusedBefore.current = document.activeElement;
-    // Text fields always show that they have the focus.
+    // Text fields always match `:focus-visible`, so they say nothing about keyboard use.
     isOpenedByKey.current = document.activeElement?.matches(':focus-visible:not(input, textarea)') ?? false;
     noteLender(document.activeElement);
   }, [open]);
@@ -39,7 +39,7 @@ export function PointMenuView({
     event.preventDefault();
   };
 
-  /** The primitive does so too, but not the first time: it hears of keys only once it is there. */
+  /** The primitive does this as well, but not on first opening, because it only detects keyboard use once mounted. */
   const goToFirstItem = ({ currentTarget }: FocusEvent) => {
     if (!isOpenedByKey.current) return;
     isOpenedByKey.current = false;
@@ -54,7 +54,7 @@ export function PointMenuView({
       </MenuPrimitive.Trigger>
       <MenuPrimitive.Portal>
         <MenuPrimitive.Content
-          // Beside a finger in the middle of a phone there is no room for it.
+          // In the middle of a phone's screen there is no room beside the finger.
           side={isNarrow ? 'bottom' : 'right'}
           align="start"
           sideOffset={2}

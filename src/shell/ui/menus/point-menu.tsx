@@ -12,10 +12,10 @@ export interface MenuPoint {
 
 export interface PointMenuState {
   readonly open: boolean;
-  /** Stays after the menu has closed, so that it fades where it stood. */
+  /** Kept after closing, so that the menu fades out in place. */
   readonly point: MenuPoint | undefined;
   readonly setOpen: (open: boolean) => void;
-  /** For the element, or the whole list, whose menu it is. */
+  /** For the element or list that has the menu. */
   readonly onContextMenu: (event: MouseEvent) => void;
 }
 
@@ -30,14 +30,14 @@ export function useContextMenuState(): PointMenuState {
   return { open, point, setOpen, onContextMenu };
 }
 
-/** A button that is pressed by a key names no point of the screen. */
+/** A click by keyboard has no coordinates. */
 function pointOf({ clientX, clientY, currentTarget, detail, type }: MouseEvent): MenuPoint {
   if (type !== 'click' || detail > 0) return { x: clientX, y: clientY };
   const { bottom, left } = currentTarget.getBoundingClientRect();
   return { x: left, y: bottom };
 }
 
-/** One menu for a whole list: it opens at a point of the screen and holds dropdown items. Loaded when it first opens. */
+/** One menu for a whole list, which opens at a point of the screen and contains dropdown items. Loaded on first use. */
 export function PointMenu(props: PointMenuProps) {
   const { point, setOpen } = props.menu;
   const [failed, setFailed] = useState<MenuPoint>();

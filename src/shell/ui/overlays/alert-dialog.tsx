@@ -6,7 +6,7 @@ import { cn } from '../cn.ts';
 import { useFocusReturn } from '../focus/focus-return.ts';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
-/** Asks before something that can't be taken back. Back closes it. */
+/** Asks for confirmation of something irreversible. Can be closed by Back. */
 export function AlertDialog({
   open,
   defaultOpen,

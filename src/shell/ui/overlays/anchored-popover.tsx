@@ -2,17 +2,17 @@ import type { ComponentProps, RefObject } from 'react';
 import { Popover, PopoverAnchor, PopoverContent } from './popover.tsx';
 
 export interface AnchoredPopoverProps extends ComponentProps<typeof PopoverContent> {
-  /** What it belongs to and stands beside. */
+  /** The element beside which the popover opens. */
   readonly anchor: RefObject<HTMLElement | null>;
   readonly open: boolean;
   readonly modal?: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** A popover without a trigger of its own. Most places use it as `PopoverOnDemand`. */
+/** A popover without its own trigger. Usually used as `PopoverOnDemand`. */
 export const AnchoredPopover = ({ anchor, open, modal, onOpenChange, ...content }: AnchoredPopoverProps) => (
   <Popover modal={modal} open={open} onOpenChange={onOpenChange}>
-    {/* Read when it opens, and by then the element is there. */}
+    {/* The ref is only read when the popover opens, when the element exists. */}
     <PopoverAnchor virtualRef={anchor as RefObject<HTMLElement>} />
     <PopoverContent {...content} />
   </Popover>

@@ -5,12 +5,12 @@ const CALM_MS = 5_000;
 const TICK_MS = 1_000;
 const SIGNS = ['keydown', 'pointerdown', 'wheel'] as const;
 
-/** What was asked last may still be on its way to the screen. */
+/** When a prompt was last shown. It may still be loading. */
 let lastAskedMs = -Infinity;
 
 /**
- * Calls `then` once the person has paused, with nothing half written, no dialog or menu open, and not while a community's
- * threshold has questions of its own: one that fills the page must not cut in. Of several each gets a moment of its own.
+ * Calls `then` once the user has been inactive for a moment, with no unsent text, no open dialog or menu, and no
+ * community entry screen. For full-page prompts that must not interrupt. Several prompts are spaced apart.
  */
 export function atCalmMoment(then: () => void): Release {
   let lastMs = steadyMs();
@@ -31,7 +31,7 @@ export function atCalmMoment(then: () => void): Release {
   return end;
 }
 
-/** What waits in a chat's text box counts too, with its files, wherever the person is looking. */
+/** Unsent text and files in a chat's composer count, even if the focus is elsewhere. */
 const UNSENT = '.composer-box li, .composer-box [data-instead-of-text]';
 
 function isWriting(): boolean {

@@ -15,15 +15,15 @@ import { Button } from '../inputs/button.tsx';
 import { ToneTile, type DialogTone } from './dialog.tsx';
 
 export interface ConfirmDialogProps {
-  /** A question. */
+  /** Phrased as a question. */
   readonly title: string;
-  /** What follows from a yes, in one sentence. */
+  /** The consequence of confirming, in one sentence. */
   readonly description?: ReactNode;
-  /** What the button does: "Delete", not "OK". */
+  /** Names the action: "Delete", not "OK". */
   readonly confirmLabel: string;
   readonly icon?: ReactNode;
   readonly tone?: DialogTone;
-  /** The action runs; the dialog stays until its caller takes it away. */
+  /** The action is running. The dialog stays open until its caller removes it. */
   readonly busy?: boolean;
   /** Why the action failed. */
   readonly error?: string | undefined;
@@ -32,7 +32,7 @@ export interface ConfirmDialogProps {
   readonly onConfirm: () => void;
 }
 
-/** Open as long as it is rendered, so that a failure finds the person still here. */
+/** Open while mounted, so that an error can still be shown. */
 export function ConfirmDialog({
   title,
   description,

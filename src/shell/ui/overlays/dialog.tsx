@@ -9,7 +9,7 @@ import { useFocusReturn } from '../focus/focus-return.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
-/** Back closes it. */
+/** Can be closed by Back. */
 export function Dialog({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof DialogPrimitive.Root>) {
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
   return <DialogPrimitive.Root {...props} {...state} />;
@@ -26,7 +26,7 @@ export interface DialogContentProps extends ComponentProps<typeof DialogPrimitiv
   readonly portalContainer?: HTMLElement | null;
 }
 
-/** Needs a `DialogTitle` inside, which is its name for readers. */
+/** Must contain a `DialogTitle`, which is its accessible name. */
 export function DialogContent({ className, hideClose, children, ...props }: DialogContentProps) {
   return (
     <DialogFrame className={cn('dialog-panel cut-lg frame', className)} {...props}>
@@ -37,12 +37,12 @@ export function DialogContent({ className, hideClose, children, ...props }: Dial
 }
 
 export interface ChromeDialogContentProps extends DialogContentProps {
-  /** Only for readers; what people see is the header. */
+  /** Only for screen readers. The visible title is in the header. */
   readonly title: string;
   readonly contentClassName?: string;
 }
 
-/** The dialog of most prompts: a `ChromeDialogHeader`, what it asks, a `ChromeDialogFooter`. */
+/** The usual dialog for prompts: a `ChromeDialogHeader`, content and a `ChromeDialogFooter`. */
 export function ChromeDialogContent({
   title,
   hideClose,
@@ -73,7 +73,7 @@ function DialogFrame({
 }: Omit<DialogContentProps, 'hideClose'>) {
   const container = usePortalContainer();
   const interactOutside: typeof onInteractOutside = (event) => {
-    // A toast floats above everything: using it says nothing about the dialog.
+    // Using a toast, which floats above everything, must not close the dialog.
     if (event.target instanceof Element && event.target.closest('[data-sonner-toaster]')) event.preventDefault();
     onInteractOutside?.(event);
   };
@@ -122,7 +122,7 @@ export function ChromeDialogHeader({ icon, title, description, tone }: ChromeDia
   );
 }
 
-/** The icon of a dialog, tinted by what is at stake. */
+/** The icon of a dialog, tinted according to its severity. */
 export function ToneTile({ tone = 'primary', children }: { readonly tone?: DialogTone; readonly children: ReactNode }) {
   return (
     <span aria-hidden className="tile tile-big cut mb-2.5" style={{ '--tone': `var(--ink-${tone})` } as CSSProperties}>
@@ -131,7 +131,7 @@ export function ToneTile({ tone = 'primary', children }: { readonly tone?: Dialo
   );
 }
 
-/** Buttons of equal width. */
+/** The buttons have equal widths. */
 export function ChromeDialogFooter({ className, ...props }: ComponentProps<'div'>) {
   return <div className={cn('dialog-footer', className)} {...props} />;
 }

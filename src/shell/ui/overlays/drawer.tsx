@@ -12,7 +12,7 @@ interface DrawerProps {
   readonly children: ComponentProps<typeof DrawerPrimitive.Root>['children'];
 }
 
-/** A sheet that comes up from the bottom and is pulled down again. Back closes it. */
+/** A sheet that opens from the bottom and can be dragged down to close. Can also be closed by Back. */
 export function Drawer({ open, defaultOpen, onOpenChange, children }: DrawerProps) {
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
   return <DrawerPrimitive.Root {...state}>{children}</DrawerPrimitive.Root>;
@@ -21,7 +21,7 @@ export function Drawer({ open, defaultOpen, onOpenChange, children }: DrawerProp
 export const DrawerTrigger = DrawerPrimitive.Trigger;
 
 export interface DrawerContentProps extends ComponentProps<typeof DrawerPrimitive.Content> {
-  /** Its name for readers. */
+  /** The accessible name. */
   readonly title: string;
 }
 
@@ -34,7 +34,7 @@ export function DrawerContent({ title, className, children, onClick, ...props }:
         aria-describedby={undefined}
         className={cn('drawer', className)}
         onClick={(event) => {
-          // React takes the click on to whatever has opened the drawer, such as a message.
+          // React events in a portal would bubble to the component that opened the drawer, such as a message.
           event.stopPropagation();
           onClick?.(event);
         }}

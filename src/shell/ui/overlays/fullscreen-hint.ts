@@ -1,6 +1,9 @@
 let hint: HTMLElement | undefined;
 
-/** The one notice that can stand over an element in full screen. Its colours are fixed: films know no theme. */
+/**
+ * A single notice that can be shown above an element in fullscreen mode. Its colours are fixed because they must be
+ * readable on videos.
+ */
 export function getFullscreenHintElement(): HTMLElement {
   if (hint) return hint;
   hint = document.createElement('div');

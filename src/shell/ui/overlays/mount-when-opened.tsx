@@ -5,7 +5,7 @@ export interface MountWhenOpenedProps {
   readonly children: ReactNode;
 }
 
-/** Draws nothing before the first opening, so that its code can wait. From then on the content stays. */
+/** Renders nothing until it is first opened, so that its code can load later. Afterwards the content stays mounted. */
 export function MountWhenOpened({ open, children }: MountWhenOpenedProps) {
   const [hasOpened, setHasOpened] = useState(open);
   if (open && !hasOpened) setHasOpened(true);

@@ -1,6 +1,9 @@
 const TAKES_ESCAPE = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
 
-/** Whether something is open that Escape closes before this frame. What the page beneath has open lies below too. */
+/**
+ * Whether something above this frame is open that Escape must close first. Overlays of the page beneath are inert and
+ * don't count.
+ */
 export const isAnythingOpenAbove = (frame: Element | null | undefined): boolean =>
   [...document.querySelectorAll(TAKES_ESCAPE)].some(
     (element) => !frame?.contains(element) && !element.closest('[inert]'),

@@ -7,7 +7,10 @@ import { lazyPart } from '../parts/lazy-part.tsx';
 
 const AnchoredPopover = lazyPart('page', async () => (await import('./anchored-popover.tsx')).AnchoredPopover);
 
-/** An `AnchoredPopover` whose code is loaded with the first one that opens. Mount it then, or keep it mounted later. */
+/**
+ * An `AnchoredPopover` whose code is loaded when the first one opens. Mount it only when it opens; it may stay mounted
+ * afterwards.
+ */
 export const PopoverOnDemand = (props: AnchoredPopoverProps) => (
   <AskedPart onFailure={() => props.onOpenChange(false)}>
     <AnchoredPopover {...props} />
@@ -19,7 +22,7 @@ export interface PopoverButtonProps extends ComponentProps<'button'> {
   readonly children: ReactNode;
 }
 
-/** A button that opens a popover. Until the first press it is nothing but a button. */
+/** A button that opens a popover. Until it is first pressed, only the button is rendered. */
 export function PopoverButton({ card, ...props }: PopoverButtonProps) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setIsOpen] = useState<boolean>();
@@ -39,11 +42,11 @@ export function PopoverButton({ card, ...props }: PopoverButtonProps) {
           anchor={button}
           open={isOpen}
           onOpenChange={setIsOpen}
-          // The button closes it itself.
+          // Pressing the button toggles the popover, so it doesn't count as a press outside.
           onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
-            // Whoever went on elsewhere has the focus there.
+            // Keeps the focus where the user has moved it.
             if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
           }}
         />

@@ -7,7 +7,7 @@ import { usePortalContainer } from './portal-container.ts';
 
 const EDGE_PX = 16;
 
-/** Back closes it. */
+/** Back closes the popover. */
 export function Popover({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof PopoverPrimitive.Root>) {
   const state = useBackClosableState({ open, defaultOpen, onOpenChange });
   return <PopoverPrimitive.Root {...props} {...state} />;
@@ -15,13 +15,13 @@ export function Popover({ open, defaultOpen, onOpenChange, ...props }: Component
 
 export { Trigger as PopoverTrigger, Anchor as PopoverAnchor, Close as PopoverClose } from 'radix-ui/popover';
 
-/** A dialog that it leads to gives the focus back when the popover is gone. */
+/** If the popover opens a dialog and closes, the dialog returns the focus to the popover's trigger. */
 function nameHeir(content: HTMLElement | null): void {
   const trigger = content && document.querySelector<HTMLElement>(`[aria-controls="${content.id}"]`);
   if (trigger) leaveFocusTo(content, trigger);
 }
 
-/** Give it an `aria-label`, or `aria-labelledby` when it has a title. */
+/** Needs an `aria-label`, or `aria-labelledby` if it has a title. */
 export function PopoverContent({ className, style, ...props }: ComponentProps<typeof PopoverPrimitive.Content>) {
   const container = usePortalContainer();
   return (

@@ -1,9 +1,9 @@
 import { createContext, useContext } from 'react';
 
-/** Where menus, dialogs and tooltips of a part of the screen are drawn; the document body without a provider. */
+/** The element into which menus, dialogs and tooltips render; the document's body without a provider. */
 export const PortalContainerContext = createContext<HTMLElement | null>(null);
 
-/** True inside a dialog: tooltips then stand above it instead of behind. */
+/** True inside a dialog. Tooltips are then placed above the dialog. */
 export const InsideDialogContext = createContext(false);
 
 export const usePortalContainer = (): HTMLElement | null => useContext(PortalContainerContext);

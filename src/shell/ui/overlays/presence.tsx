@@ -2,12 +2,15 @@ import { cn } from '../cn.ts';
 
 export interface PresenceProps {
   readonly state: 'online' | 'away';
-  /** The same in a word, for readers. */
+  /** The state as text, for screen readers. */
   readonly label: string;
   readonly className?: string;
 }
 
-/** Beside an avatar in a box that is `relative flex`: filled is online, a ring is away. Offline has no mark. */
+/**
+ * Shown at an avatar whose container has the classes `relative flex`: a filled dot for online, a ring for away. There
+ * is no mark for offline.
+ */
 export const Presence = ({ state, label, className }: PresenceProps) => (
   <span data-state={state} className={cn('presence absolute -end-px -bottom-px', className)}>
     <span className="sr-only">{label}</span>

@@ -5,7 +5,7 @@ import { InsideDialogContext } from './portal-container.ts';
 import { HasTooltipProviderContext, Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
 
 const SHOW_DELAY_MS = 600;
-/** Long enough to reach the tooltip itself with the pointer. */
+/** Long enough to move the pointer onto the tooltip. */
 const HIDE_DELAY_MS = 120;
 const PRESS_KEYS: ReadonlySet<string> = new Set(['Enter', ' ']);
 
@@ -26,7 +26,7 @@ export function TooltipProvider({ children, ...props }: ComponentProps<typeof To
   );
 }
 
-/** The one tooltip of all elements with `data-tip`. Stands once near the root. */
+/** The single tooltip for all elements with `data-tip`. Render it once near the root. */
 export function SharedTooltip(): ReactNode {
   const [tip, setTip] = useState<Tip>();
   useEffect(() => watchTips(setTip), []);
@@ -44,7 +44,7 @@ export function SharedTooltip(): ReactNode {
   );
 }
 
-/** Follows the pointer and the focus of the keyboard, so that a row costs nothing for its tooltips. */
+/** Watches the pointer and the keyboard focus globally, so that elements need no tooltip components of their own. */
 function watchTips(setTip: (tip: Tip | undefined) => void) {
   let shown: Element | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -67,17 +67,20 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
     else if (shown) timer = setTimeout(hide, HIDE_DELAY_MS);
   };
 
-  // After a tap, what lies under the place of the finger counts as under a mouse.
+  // After a tap, browsers report the element under the finger as hovered.
   const hover = matchMedia('(hover: hover)');
   let pressedAt = '';
-  /** Whoever uses a pointer gets the focus back too, as from a menu, and asks for no name with it. */
+  /**
+   * After using the pointer, the focus can return to a button, for example from a menu. Its tooltip should not appear
+   * then.
+   */
   let isPointing = false;
   const stop = new AbortController();
   const on = (type: string, listener: (event: Event) => void) =>
     document.addEventListener(type, listener, { capture: true, passive: true, signal: stop.signal });
   on('pointerover', (event) => {
     if (!hover.matches || (event as PointerEvent).pointerType === 'touch') return;
-    // What a press has brought under the pointer was not asked about.
+    // An element that appears under the pointer after a press gets no tooltip.
     if (placeOf(event) === pressedAt) return;
     const overTip = event.target instanceof Element && event.target.closest('[data-tip-text]');
     if (overTip) clearTimeout(timer);
@@ -96,17 +99,17 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
   on('keydown', (event) => {
     const { key } = event as KeyboardEvent;
     const isWriting = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]');
-    // Who writes or leaves by Escape may have come with the pointer.
+    // Typing and Escape don't mean that the user navigates with the keyboard.
     if (key === 'Tab' || (key !== 'Escape' && !isWriting)) isPointing = false;
-    // What is pressed may have another name afterwards.
+    // The name may change when the element is pressed.
     if (PRESS_KEYS.has(key)) hide();
   });
-  // Before any dialog hears of it: the key is meant for the dialog, and a tooltip on top of it would take it away.
+  // Hides the tooltip before a dialog handles the key. Otherwise the tooltip on top would consume it.
   window.addEventListener('keydown', ({ key }) => key === 'Escape' && shown && flushSync(hide), {
     capture: true,
     signal: stop.signal,
   });
-  // The pointer may have come to rest before this was listening.
+  // The pointer may already have been over an element before this started.
   if (hover.matches) aim([...document.querySelectorAll(':hover')].at(-1) ?? null, SHOW_DELAY_MS);
   return () => {
     stop.abort();

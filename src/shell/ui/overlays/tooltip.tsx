@@ -6,7 +6,7 @@ import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 export { Trigger as TooltipTrigger } from 'radix-ui/tooltip';
 
-/** True inside a `TooltipProvider`, which only sets other delays. */
+/** True inside a `TooltipProvider`, which is only needed for other delays. */
 export const HasTooltipProviderContext = createContext(false);
 
 export function Tooltip(props: ComponentProps<typeof TooltipPrimitive.Root>) {
@@ -14,7 +14,7 @@ export function Tooltip(props: ComponentProps<typeof TooltipPrimitive.Root>) {
   return useContext(HasTooltipProviderContext) ? root : <TooltipPrimitive.Provider>{root}</TooltipPrimitive.Provider>;
 }
 
-/** For more than a name: an element that only needs one takes `data-tip` (see `SharedTooltip`). */
+/** For tooltips with rich content. An element that only needs a text uses `data-tip` instead (see `SharedTooltip`). */
 export function TooltipContent({ className, style, ...props }: ComponentProps<typeof TooltipPrimitive.Content>) {
   const container = usePortalContainer();
   const insideDialog = useContext(InsideDialogContext);

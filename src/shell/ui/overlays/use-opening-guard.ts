@@ -3,7 +3,10 @@ import { steadyMs } from '#src/core/clock.ts';
 
 const GUARD_MS = 400;
 
-/** The finger that has opened a sheet may still be down. True for as long as its release must not close it. */
+/**
+ * The finger that opened a sheet may still be down. Returns a function that is true while its release must not close
+ * the sheet.
+ */
 export function useOpeningGuard(open: boolean): () => boolean {
   const openedMs = useRef(0);
   useEffect(() => {

@@ -3,7 +3,7 @@ import { useAndroidBack } from '../../gestures/back-stack.ts';
 import { returnFocusToPage } from '../focus/focus-return.ts';
 import { isAnythingOpenAbove } from './open-above.ts';
 
-/** For what lies over the page and has an address of its own: it takes the focus, and Escape or Back leaves it once nothing lies above. */
+/** For overlays with their own URL: takes the focus, and closes on Escape or Back if nothing is open above. */
 export function useOverlayFrame<Frame extends HTMLElement>(onClose: () => void): RefObject<Frame | null> {
   const frame = useRef<Frame>(null);
   const close = useEffectEvent(onClose);

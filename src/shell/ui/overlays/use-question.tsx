@@ -4,14 +4,17 @@ import type { DialogTone } from './dialog.tsx';
 
 export interface Question {
   readonly title: string;
-  /** What follows from a yes. */
+  /** The consequence of confirming. */
   readonly description?: string;
   readonly confirmLabel: string;
   readonly icon?: ReactNode;
   readonly tone?: DialogTone;
 }
 
-/** For something that goes on only after a yes: `if (!(await ask(…))) return;`. The dialog has to be drawn. */
+/**
+ * Asks for confirmation within an async function: `if (!(await ask(…))) return;`. The caller must render the returned
+ * dialog.
+ */
 export function useQuestion(): readonly [ask: (question: Question) => Promise<boolean>, dialog: ReactNode] {
   const [asked, setAsked] = useState<{ readonly question: Question; readonly answer: (yes: boolean) => void }>();
   const ask = (question: Question) =>

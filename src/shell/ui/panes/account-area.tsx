@@ -5,15 +5,15 @@ export interface AccountAreaProps {
   readonly className?: string;
 }
 
-/** Draws who is signed in, with the menu of the account. The layout fills it in; without it the place stays empty. */
+/** Renders the signed-in account with its menu. The layout provides it; otherwise nothing is shown. */
 export const AccountAreaContext = createContext<(props: AccountAreaProps) => ReactNode>(() => null);
 
-/** The account at the foot of a page's navigation. */
+/** The account, shown at the bottom of a page's navigation. */
 export function AccountArea(props: AccountAreaProps) {
   const draw = useContext(AccountAreaContext);
   return (
     <OptionalPart>
-      {/* It keeps its place while its code loads. */}
+      {/* Reserves the space while the code is loading. */}
       <Suspense fallback={<div className="h-10 touch:h-11" />}>{draw(props)}</Suspense>
     </OptionalPart>
   );

@@ -21,15 +21,15 @@ const MESSAGES = {
 
 export interface ChannelSidebarViewProps {
   readonly title: ReactNode;
-  /** The form that folds to its icons. */
+  /** The sidebar can collapse to its icons. */
   readonly compactNavigation?: boolean;
   readonly subtitle?: ReactNode;
   readonly titleIcon?: ReactNode;
-  /** Buttons before the one that adds a channel. In the header they would leave no room for the name. */
+  /** Additional buttons before the one that adds a channel. The header has no room for them. */
   readonly channelActions?: ReactNode;
-  /** Opens below the header, such as the community's menu. */
+  /** Content that expands below the header, such as the community's menu. */
   readonly titleExpansion?: ReactNode;
-  /** An image. */
+  /** An image behind the header. */
   readonly banner?: ReactNode;
   readonly badge?: ReactNode;
   readonly addChannelLabel?: string;
@@ -45,7 +45,7 @@ export interface ChannelSidebarViewProps {
   readonly scrollRef?: Ref<HTMLDivElement>;
 }
 
-/** The column of a community or a group: its name, its channels, its foot. */
+/** The sidebar of a community or group: its name, channels and footer. */
 export function ChannelSidebarView(props: ChannelSidebarViewProps) {
   const { compactNavigation = false, banner, children, scrollRef } = props;
   const [isFolded, setFolded] = useLocalStorage(SIDEBAR_COLLAPSED_KEY, false);
@@ -96,7 +96,10 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
   );
 }
 
-/** Behind the header of a narrow window, which is taller for it. It fades where the status bar and the title stand. */
+/**
+ * The banner behind the header in a narrow window, where the header is taller. It fades behind the status bar and the
+ * title.
+ */
 const BannerGround = ({ children }: { readonly children: ReactNode }) => (
   <div className="absolute inset-0 overflow-hidden sidebar:hidden">
     {children}

@@ -1,4 +1,4 @@
-// The menu that unfolds below the name at the head of a column.
+// The menu that expands below the name at the top of a column.
 import type { LucideIcon } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type RefObject } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -8,14 +8,14 @@ import { leaveFocusTo } from '../focus/focus-return.ts';
 import { menuRowClass } from '../menus/menu-look.ts';
 
 /**
- * Back, Escape, a press elsewhere and another page close the menu. `isAsking`: a question stands in its place, which is
- * answered first.
+ * Closes the menu on Back, Escape, a press elsewhere or navigation. `isAsking` means that a confirmation is shown
+ * instead of the menu and must be answered first.
  */
 export function useColumnMenu(onClose: () => void, isAsking = false) {
   const { pathname } = useLocation();
   const menu = useRef<HTMLDivElement>(null);
   const [opener] = useState(() => document.activeElement);
-  /** The name has the focus again before a dialog asks who had it. */
+  /** Called before a dialog opens, so that the dialog returns the focus to the name when it closes. */
   const giveFocusBack = () => {
     if (menu.current && opener instanceof HTMLElement) leaveFocusTo(menu.current, opener);
   };
@@ -45,14 +45,14 @@ export function useColumnMenu(onClose: () => void, isAsking = false) {
   return { menu, giveFocusBack, closeAfter };
 }
 
-/** A press elsewhere, or Escape while nothing above the menu wants it. */
+/** Calls `dismiss` on a press elsewhere, and on Escape if nothing else has handled it. */
 function watchDismissal(menu: RefObject<HTMLElement | null>, dismiss: () => void): Release {
   const stop = new AbortController();
   const { signal } = stop;
   document.addEventListener(
     'pointerdown',
     ({ target }) => {
-      // The name above it opens and closes it itself.
+      // The name above the menu toggles it by itself.
       const isOwn =
         target instanceof Element && (menu.current?.contains(target) || target.closest('[aria-expanded=true]'));
       if (!isOwn) dismiss();

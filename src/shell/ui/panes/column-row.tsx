@@ -10,21 +10,21 @@ const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messag
 
 export interface ColumnRowProps extends Pick<ComponentProps<'a'>, 'onContextMenu' | 'onFocus' | 'onPointerEnter'> {
   readonly to: string;
-  /** Its id, where the row is a channel that can be moved. */
+  /** The channel's id, if the row is a channel that can be moved. */
   readonly 'data-channel'?: string;
   readonly icon: ReactNode;
   readonly name: ReactNode;
-  /** At the very end, after the mark. */
+  /** Shown at the end of the row, after `mark`. */
   readonly children?: ReactNode;
   readonly isCurrent: boolean;
   readonly isUnread?: boolean;
   readonly isMuted?: boolean;
-  /** After the name. */
+  /** Shown after the name. */
   readonly mark?: ReactNode;
   readonly onSelect: () => void;
 }
 
-/** A place in the channel column. While the column is folded only its icon is left. */
+/** An entry in the channel column. In a collapsed column only its icon is shown. */
 export function ColumnRow(props: ColumnRowProps) {
   const { children, icon, isCurrent, isMuted = false, isUnread = false, mark, name, onSelect, ...link } = props;
   const { formatMessage } = useAppIntl();

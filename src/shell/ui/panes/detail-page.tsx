@@ -13,18 +13,18 @@ import { ScrollArea } from './scroll-area.tsx';
 export interface DetailPageProps {
   readonly title: ReactNode;
   readonly icon?: ReactNode;
-  /** Beside the title. */
+  /** Shown beside the title. */
   readonly actions?: ReactNode;
   readonly children: ReactNode;
-  /** In place of the way back, where leaving gives something up. */
+  /** Replaces the back button if leaving the page discards something. */
   readonly dismiss?: { readonly label: string; readonly onDismiss: () => void };
-  /** What lies over the page, such as a dialog. */
+  /** Overlays of the page, such as a dialog. */
   readonly overlay?: ReactNode;
-  /** What scrolls. */
+  /** A ref to the scrolling element. */
   readonly scroller?: Ref<HTMLElement>;
 }
 
-/** The frame of simple pages: a header with the way back, and one column of content. */
+/** The layout of simple pages: a header with a back button, and one column of content. */
 export function DetailPage({ title, icon, actions, children, dismiss, overlay, scroller }: DetailPageProps) {
   const { formatMessage } = useAppIntl();
   const back = useBackOrHome();
@@ -42,7 +42,7 @@ export function DetailPage({ title, icon, actions, children, dismiss, overlay, s
           >
             {dismiss ? <X /> : <ArrowLeft />}
           </IconButton>
-          {/* Large text on a small screen needs the room. */}
+          {/* Hidden if large text on a small screen needs the space. */}
           <span className="contents @max-[16rem]:hidden">{icon}</span>
           <h1 id={titleId} ref={takeLostFocus} tabIndex={-1} className="truncate text-base font-semibold">
             {title}

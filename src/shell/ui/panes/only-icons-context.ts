@@ -1,4 +1,4 @@
 import { createContext } from 'react';
 
-/** True in a navigation column of which only the icons are left: its rows then need tooltips. */
+/** True in a navigation column that is collapsed to its icons, whose rows then need tooltips. */
 export const OnlyIconsContext = createContext(false);

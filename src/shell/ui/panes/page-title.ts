@@ -1,12 +1,12 @@
-// What the browser's tab says: where the person is, and in how many places something is unread.
+// Sets the title of the browser tab: the current page, and the number of conversations with unread messages.
 import { useEffect, useId } from 'react';
 import { APP_NAME } from '#src/core/config/build-config.ts';
 
-/** Of all that is open. What has opened last lies over the others. */
+/** The titles of all open pages and overlays. The last one opened is on top. */
 const titles = new Map<string, string>();
 const unread = new Map<string, number>();
 
-/** For whatever is a page of its own, or lies over one. */
+/** Sets the title for a page or an overlay. */
 export function usePageTitle(title: string | undefined): void {
   const id = useId();
   useEffect(() => {
@@ -24,7 +24,7 @@ export function usePageTitle(title: string | undefined): void {
 }
 
 interface UnreadTitleProps {
-  /** Each has a number of its own. */
+  /** Each kind is counted separately. */
   readonly kind: 'channels' | 'private messages';
   readonly count: number;
 }

@@ -4,7 +4,7 @@ import type { ResizeHandleProps } from './resize-handle.tsx';
 
 const ResizeHandle = lazyPart('page', async () => (await import('./resize-handle.tsx')).ResizeHandle);
 
-/** The edge of a side panel, which can be dragged. */
+/** The draggable edge of a side panel. */
 export const PaneResizeHandle = (props: ResizeHandleProps) => (
   <LaterPart>
     <ResizeHandle {...props} />

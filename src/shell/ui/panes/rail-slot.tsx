@@ -1,12 +1,12 @@
-// One navigation rail for all pages. On phones it stands inside the list that a page uncovers, so each page says where;
-// the rail itself is moved there and keeps its state.
+// All pages share one navigation rail. On phones it is part of the list that a page covers, so each page provides a
+// slot for it. The rail's element is moved between slots and keeps its state.
 import { useLayoutEffect, useRef } from 'react';
 
 let host: HTMLElement | undefined;
-/** Those on the screen, the newest last. */
+/** The mounted slots, newest last. */
 const slots = new Set<HTMLElement>();
 
-/** The element that the layout draws the rail into. */
+/** The element into which the layout renders the rail. */
 export function railHostElement(): HTMLElement {
   if (!host) {
     host = document.createElement('div');
@@ -15,7 +15,10 @@ export function railHostElement(): HTMLElement {
   return host;
 }
 
-/** The place of the rail in a page. The slot mounted last has it; after that, the one before has it again. */
+/**
+ * The position of the rail on a page. The most recently mounted slot contains it; when that unmounts, the previous one
+ * does again.
+ */
 export function RailSlot() {
   const slot = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

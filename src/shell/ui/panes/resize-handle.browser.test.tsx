@@ -10,7 +10,7 @@ import { ResizeHandle } from './resize-handle.tsx';
 const KEY = 'pane-test';
 const stored = (): Partial<AppConfig> => JSON.parse(localStorage.getItem(KEY) ?? '{}') as Partial<AppConfig>;
 
-/** The pane's width as it is drawn. */
+/** The classes that determine each pane's width. */
 const WIDTHS = { channel: 'w-(--channel-list-w,13.5rem)', member: 'w-(--member-list-w,16.5rem)', thread: 'w-75' };
 
 async function show(pane: SidePanel, config: Partial<AppConfig> = {}) {
@@ -23,7 +23,7 @@ async function show(pane: SidePanel, config: Partial<AppConfig> = {}) {
     </AppProvider>,
   );
   const handle = screen.getByRole('separator').element() as HTMLElement;
-  handle.setPointerCapture = () => {}; // No browser pointer stands behind the events of this test.
+  handle.setPointerCapture = () => {}; // Pointer capture fails for synthetic events.
   const send = (type: string, clientX = 500) =>
     handle.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, clientX }));
   const press = (key: string) => handle.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, key }));

@@ -31,14 +31,14 @@ export interface ResizeHandleProps {
   readonly className?: string;
 }
 
-/** Lies over the edge of its panel. While it is dragged only the page's width property changes. */
+/** A handle over the edge of a panel. While dragging, only the page's CSS property for the width changes. */
 export function ResizeHandle({ pane, className }: ResizeHandleProps) {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
   const drag = useRef<{ readonly startX: number; readonly startWidth: number }>(undefined);
   const configKey = PANEL_WIDTH_CONFIG_KEYS[pane];
   const stored = useSetting(configKey);
-  /** The channel list grows to the right, the others to the left. */
+  /** The channel list grows to the right, the other panels to the left. */
   const direction = pane === 'channel' ? 1 : -1;
 
   const store = (width: number | undefined) =>
@@ -104,7 +104,7 @@ export function ResizeHandle({ pane, className }: ResizeHandleProps) {
         className,
       )}
     >
-      {/* It waits for a pointer that stays, so that crossing the edge doesn't flash. */}
+      {/* Appears with a delay, so that it doesn't flash when the pointer crosses the edge. */}
       <div
         className={cn(
           'h-full w-1.5 bg-primary opacity-0 transition-opacity duration-120 group-hover:opacity-30 group-hover:delay-150 group-focus-visible:opacity-40',
@@ -115,7 +115,7 @@ export function ResizeHandle({ pane, className }: ResizeHandleProps) {
   );
 }
 
-/** A thread may stand narrower than its stored width, since it never takes more than its share of the window. */
+/** A thread may be narrower than its stored width, because its share of the window is limited. */
 function widthOf(pane: SidePanel, handle: HTMLElement): number {
   const rendered = pane === 'thread' ? (handle.parentElement?.offsetWidth ?? 0) : 0;
   return rendered > 0 ? rendered : readPanelWidth(pane);

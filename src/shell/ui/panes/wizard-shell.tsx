@@ -10,27 +10,27 @@ import { useFocusReturn } from '../focus/focus-return.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
 
 export interface WizardShellProps {
-  /** The current step, from 0. */
+  /** The current step, starting at 0. */
   readonly index: number;
-  /** Without steps there is no progress to show. */
+  /** 0 hides the progress bar. */
   readonly total: number;
-  /** A new one begins a step anew. */
+  /** A new key mounts the step's content anew. */
   readonly stepKey: string;
   readonly maxWidth?: string;
-  /** The layer that it lies on. */
+  /** The class for the z-index. */
   readonly zClassName?: string;
   readonly onBack?: (() => void) | undefined;
   readonly onClose?: (() => void) | undefined;
-  /** A `WizardStep`, or a step of its own kind with a dialog's title. */
+  /** A `WizardStep`, or other content that includes a `DialogTitle`. */
   readonly children: ReactNode;
 }
 
-/** A soft light, in which the mark of a step stands. */
+/** A soft light behind the step's icon. */
 const LIGHT = 'radial-gradient(60rem 38rem at 50% 34%, hsl(var(--primary) / 0.09), transparent 70%)';
-/** Also where a theme's own picture shines through other pages: what lies below must not. */
+/** Opaque, even if the theme has a background image, because the page below must not be visible. */
 const GROUND = `${LIGHT}, hsl(var(--background))`;
 
-/** Covers the window with one step at a time. It can be left only by the ways that it is given. */
+/** Covers the window and shows one step at a time. It can only be left by the given callbacks. */
 export function WizardShell(props: WizardShellProps) {
   const { index, total, stepKey, maxWidth = '24rem', zClassName = 'z-50', onBack, onClose, children } = props;
   const { formatMessage } = useAppIntl();
@@ -50,7 +50,7 @@ export function WizardShell(props: WizardShellProps) {
         <DialogPrimitive.Content
           aria-describedby={undefined}
           onCloseAutoFocus={onCloseAutoFocus}
-          // A toast above it is no way out.
+          // Pressing a toast above the wizard must not close it.
           onInteractOutside={(event) => event.preventDefault()}
           className={cn(
             'fixed inset-0 flex flex-col ps-[env(safe-area-inset-left)] pe-[env(safe-area-inset-right)] pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)] outline-none',
@@ -74,7 +74,7 @@ export function WizardShell(props: WizardShellProps) {
               </IconButton>
             )}
           </div>
-          {/* As much room below as the buttons take above keeps a short step in the middle. */}
+          {/* The padding below equals the height of the buttons above, which keeps short steps centred. */}
           <div className="flex min-h-0 flex-1 overflow-y-auto pb-12 touch:pb-14">
             <div
               key={stepKey}
@@ -107,11 +107,11 @@ export interface WizardStepProps {
   readonly glyph: ReactNode;
   readonly title: ReactNode;
   readonly description?: ReactNode;
-  /** The controls. */
+  /** The step's controls. */
   readonly children?: ReactNode;
 }
 
-/** The usual step: a mark, what it is about, and what can be done. */
+/** The usual content of a step: an icon, a title, a description and controls. */
 export function WizardStep({ glyph, title, description, children }: WizardStepProps) {
   return (
     <div className="grid justify-items-center">

@@ -6,19 +6,22 @@ import { toast } from '../toasts/toast.ts';
 import { useIsServerAway } from './use-is-server-away.ts';
 
 interface AskedPartProps {
-  /** Stands there until it comes. */
+  /** Shown until the part has loaded. */
   readonly place?: ReactNode;
-  /** False while it is only made ready for somebody who may ask: nobody needs to hear then that it doesn't come. */
+  /** False if the part is only preloaded. A failure is then not reported. */
   readonly isAsked?: boolean;
-  /** Shows a failure to the person. By default a toast does. */
+  /** Reports a failure to the user; by default in a toast. */
   readonly announce?: (text: string) => void;
-  /** Takes the part away, so that asking again begins anew. */
+  /** Should unmount the part, so that the next request starts again. */
   readonly onFailure?: (() => void) | undefined;
   /** A `lazyPart`. */
   readonly children: ReactNode;
 }
 
-/** Around what somebody has asked for, such as a menu. Should it not come, they hear of it, and everything else goes on. */
+/**
+ * Wraps a part that the user has requested, such as a menu. If it can't be loaded, the user is told and the rest of the
+ * page continues to work.
+ */
 export function AskedPart({ place, isAsked = true, announce = toastProblem, onFailure, children }: AskedPartProps) {
   const giveUp = () => {
     if (isAsked) announce(translate(COMMON_MESSAGES.notLoaded));
@@ -33,7 +36,9 @@ export function AskedPart({ place, isAsked = true, announce = toastProblem, onFa
 
 const toastProblem = (title: string) => void toast({ title, variant: 'destructive' });
 
-/** Without a network the part would come with the next one, when nobody waits for it any more. */
+/**
+ * Gives up when offline: otherwise the part would appear when the network returns, when the user no longer expects it.
+ */
 function Awaited({ place, onOffline }: { readonly place: ReactNode; readonly onOffline: () => void }) {
   const isAway = useIsServerAway();
   const giveUp = useEffectEvent(onOffline);

@@ -8,7 +8,7 @@ const OFFLINE = messageDescriptor({
   defaultMessage: 'This needs a connection. It opens as soon as you are online again.',
 });
 
-/** Stands where a page will be, until its code is there. */
+/** A placeholder for a page whose code is still loading. */
 export function AwaitedPage({ className = '' }: { readonly className?: string }) {
   const { formatMessage } = useAppIntl();
   if (!useIsServerAway()) return <Spinner className={`m-auto size-6 ${className}`} />;

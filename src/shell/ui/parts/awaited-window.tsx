@@ -1,6 +1,6 @@
 import { AwaitedPage } from './awaited-page.tsx';
 
-/** Shows that the press has been heard, until what covers the whole window is there. */
+/** Gives immediate feedback while an overlay for the whole window is loading. */
 export const AwaitedWindow = () => (
   <div className="fixed inset-0 z-255 grid animate-enter place-items-center bg-background">
     <AwaitedPage />

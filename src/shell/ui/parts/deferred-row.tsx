@@ -3,16 +3,16 @@ import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'rea
 const AHEAD_PX = 300;
 
 export interface DeferredRowProps {
-  /** False draws the row at once. */
+  /** If false, the row renders immediately. */
   readonly active: boolean;
-  /** Of the placeholder, in pixels. */
+  /** The height of the placeholder in pixels. */
   readonly minHeight: number;
-  /** What scrolls, when that is not the page. */
+  /** The scrolling element, if it isn't the page. */
   readonly rootRef?: RefObject<Element | null>;
   readonly children: ReactNode;
 }
 
-/** A row of a long list that is drawn when it comes near; from then on it stays. */
+/** A row of a long list that renders when it comes near the view, and stays mounted afterwards. */
 export function DeferredRow({ active, minHeight, rootRef, children }: DeferredRowProps) {
   const [isShown, setIsShown] = useState(!active);
   if (!active && !isShown) setIsShown(true);

@@ -4,7 +4,7 @@ import { EarlyButton } from './early-button.tsx';
 import { loadPageWave } from './page-wave.ts';
 
 test('what a button was pressed for before its code had come happens then', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // no `act` environment: all updates happen by themselves
   const onClick = vi.fn<() => void>();
   const host = document.body.appendChild(document.createElement('div'));
   const root = createRoot(host);

@@ -8,11 +8,11 @@ export interface EarlyButtonProps {
   readonly label: string;
   readonly icon: ReactNode;
   readonly className: string;
-  /** A `lazyPart` of the page, whose last button is this one. */
+  /** A `lazyPart` whose last button is the real one. */
   readonly children: ReactNode;
 }
 
-/** A button that stands there before its code has come. What it was pressed for happens then. */
+/** A button that is shown before its code has loaded. A press meanwhile is carried out afterwards. */
 export function EarlyButton({ children, className, icon, label }: EarlyButtonProps) {
   const frame = useRef<HTMLSpanElement>(null);
   const early = useRef({ isPressed: false, hasFocus: false });
@@ -21,7 +21,7 @@ export function EarlyButton({ children, className, icon, label }: EarlyButtonPro
     const { hasFocus, isPressed } = early.current;
     if (hasFocus) button?.focus({ preventScroll: true });
     if (!isPressed) return;
-    // Menus open by a key, all others by a click.
+    // Menus open by key press, other buttons react to the click.
     button?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
     button?.click();
   };

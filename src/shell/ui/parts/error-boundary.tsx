@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
 
 interface Failure {
   readonly error: unknown;
-  /** The page may be loaded again, as a newer build has replaced this one. */
+  /** The page may reload, because a newer build has replaced this one. */
   readonly mayReload: boolean;
 }
 
@@ -30,7 +30,7 @@ interface ErrorBoundaryProps {
   readonly children: ReactNode;
 }
 
-/** Around the whole interface: what can't be drawn ends in a screen that says so, never in a blank page. */
+/** Wraps the whole interface: a rendering error leads to an error screen instead of a blank page. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { readonly failure?: Failure }> {
   override readonly state: { readonly failure?: Failure } = {};
 
@@ -50,7 +50,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { readonly fail
   }
 }
 
-/** Stands outside the language provider, and also where no interface could be started at all. */
+/** Also used outside the language provider, and if the interface couldn't start at all. */
 export function ErrorScreen({ error }: { readonly error: unknown }) {
   const reload = () => {
     clearChunkReloadFlag();

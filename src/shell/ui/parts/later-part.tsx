@@ -3,11 +3,11 @@ import { useIsPageComplete } from './page-wave.ts';
 import { SeldomPart } from './seldom-part.tsx';
 
 export interface LaterPartProps {
-  /** As large as the part, so that nothing moves when it comes. */
+  /** A placeholder of the same size as the part, to avoid layout shifts. */
   readonly place?: ReactNode;
   readonly children: ReactNode;
 }
 
-/** Around a `lazyPart` of the page that is always there: it begins when the page has everything. */
+/** Wraps a `lazyPart` of the page that is always shown. It mounts when the page is complete. */
 export const LaterPart = ({ children, place }: LaterPartProps) =>
   useIsPageComplete() ? <SeldomPart place={place}>{children}</SeldomPart> : place;

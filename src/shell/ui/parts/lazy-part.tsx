@@ -6,16 +6,18 @@ import { isServerThere, serverMayBeBack, withStaleChunkReload } from './stale-bu
 
 export interface LazyPart<Props> {
   (props: Props): React.ReactNode;
-  /** Loads it before it is needed; it then draws without a moment of waiting. A failure is met again at its use. */
+  /** Loads the part in advance, so that it then renders without delay. Errors are only reported when it is used. */
   preload(): void;
-  /** Also preloads it, and says when it is there or has failed. */
+  /** Loads the part in advance. Resolves when it has loaded or failed. */
   whenLoaded(): Promise<void>;
 }
 
-/** React asks at once again for what has failed; only what is used later is a new try. */
+/** React immediately renders a failed component again. Only later uses count as a new attempt. */
 const RETRY_AFTER_MS = 1_000;
 
-/** A component whose code comes with its wave, or at its first use if that is earlier. It stands inside a `Suspense`. */
+/**
+ * A component whose code loads with its wave, or when it is first used if that is earlier. Must be inside a `Suspense`.
+ */
 export function lazyPart<Props extends object>(wave: Wave, load: () => Promise<ComponentType<Props>>): LazyPart<Props> {
   let loaded: ComponentType<Props> | undefined;
   const comesLater = wave === 'page' || wave === 'elsewhere';
@@ -32,7 +34,7 @@ export function lazyPart<Props extends object>(wave: Wave, load: () => Promise<C
         try {
           return { default: await loadOnce() };
         } catch (error) {
-          // A page that has lost its network goes on with what it has. The rest comes when it can.
+          // If the network is lost, waits until the server can be reached instead of failing.
           if (await isServerThere(error)) {
             void sleep(RETRY_AFTER_MS).then(() => (Waiting = wait()));
             throw error;
@@ -44,7 +46,7 @@ export function lazyPart<Props extends object>(wave: Wave, load: () => Promise<C
   let Waiting = wait();
 
   function Part(props: Props) {
-    // What it has begun with stays, or everything inside would start anew.
+    // An instance keeps the component type with which it was mounted; changing it would remount everything inside.
     const [Component] = useState<ComponentType<Props>>(() => loaded ?? (Waiting as unknown as ComponentType<Props>));
     return <Component {...props} />;
   }
@@ -57,7 +59,7 @@ export function lazyPart<Props extends object>(wave: Wave, load: () => Promise<C
   return Part;
 }
 
-/** For the link or button that leads to a part: its code is on its way before the press. */
+/** Props for a link or button that leads to a part: loads the code on hover or focus. */
 export const wayTo = ({ preload }: Pick<LazyPart<object>, 'preload'>) => ({
   onPointerEnter: preload,
   onFocus: preload,

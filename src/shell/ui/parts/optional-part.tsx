@@ -3,12 +3,12 @@ import { isStaleChunkError, reloadOnceForStaleChunk } from './stale-build.ts';
 
 interface OptionalPartProps {
   readonly children: ReactNode;
-  /** Stands there when it has failed. */
+  /** Shown instead of a part that has failed. */
   readonly place?: ReactNode;
   readonly onFailure?: () => void;
 }
 
-/** Around what the program can do without: should it fail, it is missing, and everything else goes on. */
+/** Wraps a part that the app can do without. If it fails, only this part is missing. */
 export class OptionalPart extends Component<OptionalPartProps, { readonly hasFailed: boolean }> {
   override readonly state = { hasFailed: false };
   static getDerivedStateFromError = () => ({ hasFailed: true });

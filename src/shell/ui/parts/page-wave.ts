@@ -1,20 +1,20 @@
-// The wave `page`: what people can do on the open page comes by itself, in the free moments of the browser.
+// Loads the wave `page`, everything that the user can do on the open page, while the browser is idle.
 import { startTransition, useEffect, useState } from 'react';
 import { steadyMs, whenIdle } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { takePageParts, type LoadPart } from '#src/core/waves.ts';
 import { isServerThere, serverMayBeBack } from './stale-build.ts';
 
-/** A busy page gets it all the same. */
+/** The longest wait for an idle moment. */
 const MAX_WAIT_MS = 500;
-/** Of work in one go, so that no frame is late. */
+/** The longest continuous work, to avoid dropped frames. */
 const SLICE_MS = 5;
 
 let isComplete = false;
-/** What begins with the wave, one after the other. */
+/** Callbacks that start one after another when the wave has loaded. */
 const waiting = new Set<() => void>();
 
-/** Started when the conversation stands. */
+/** Called when the conversation is shown. */
 export function loadPageWave(): Release {
   const end = new AbortController();
   void bringParts(end.signal);
@@ -28,7 +28,8 @@ async function bringParts(end: AbortSignal): Promise<void> {
   while (parts.length > 0) {
     const missing = await loadAll(parts);
     if (end.aborted) return;
-    // Without a network they come when there is one. Whoever needs another that is missing meets the failure again.
+    // Parts that failed without a network are loaded again later. Other failed parts report their error when they are
+    // used.
     const isOffline = missing.length > 0 && !(await isServerThere());
     if (isOffline) await serverMayBeBack();
     parts = [...(isOffline ? missing : []), ...takePageParts()];
@@ -40,7 +41,7 @@ async function bringParts(end: AbortSignal): Promise<void> {
   }
 }
 
-/** Returns those that failed. */
+/** Returns the parts that failed. */
 async function loadAll(parts: readonly LoadPart[]): Promise<LoadPart[]> {
   const loads: Promise<LoadPart | undefined>[] = [];
   let sinceMs = steadyMs();
@@ -56,7 +57,7 @@ async function loadAll(parts: readonly LoadPart[]): Promise<LoadPart[]> {
 
 const freeMoment = () => new Promise<void>((resolve) => void whenIdle(resolve, MAX_WAIT_MS));
 
-/** Calls back once, in a free moment of its own when others wait as well. */
+/** Calls back once. If several callbacks are waiting, each gets its own idle moment. */
 function onPageComplete(begin: () => void): Release {
   if (isComplete) {
     begin();
@@ -67,7 +68,7 @@ function onPageComplete(begin: () => void): Release {
   return () => void waiting.delete(own);
 }
 
-/** For a service that nobody needs before: it is loaded and started when the page has everything. */
+/** Loads and starts a service that isn't needed before the page is complete. */
 export function startWithPage<Module>(load: () => Promise<Module>, start: (module: Module) => Release): Release {
   let isOver = false;
   let release: Release | undefined;
@@ -76,7 +77,7 @@ export function startWithPage<Module>(load: () => Promise<Module>, start: (modul
       (module) => {
         if (!isOver) release = start(module);
       },
-      () => {}, // The page does without it until the next one opens.
+      () => {}, // The service is missing until the next page load.
     );
   });
   return () => {
@@ -86,7 +87,7 @@ export function startWithPage<Module>(load: () => Promise<Module>, start: (modul
   };
 }
 
-/** Whether the page has all that belongs to it. */
+/** Whether the wave `page` has loaded. */
 export function useIsPageComplete(): boolean {
   const [isHere, setHere] = useState(isComplete);
   useEffect(() => (isHere ? undefined : onPageComplete(() => startTransition(() => setHere(true)))), [isHere]);

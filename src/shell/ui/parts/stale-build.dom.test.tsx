@@ -25,7 +25,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** As a page that has just been loaded sees the module. */
+/** Imports the module as a freshly loaded page would. */
 const freshPage = () => import('./stale-build.ts');
 
 test.each<[string, unknown, boolean]>([

@@ -1,5 +1,5 @@
-// A new release takes the files of the old one away. A page that still runs the old one then can't load its next part,
-// or mixes parts of both. Loading the page again heals that.
+// A new release removes the files of the previous one. A page that still runs the old build then can't load further
+// parts, or mixes parts of both builds. Reloading the page fixes this.
 import { sleep } from '#src/core/clock.ts';
 import { RELOAD_MARK_CACHE } from '#src/core/names/databases.ts';
 import { CHUNK_RELOADED_BUILD_KEY, CHUNK_RELOADED_KEY } from '#src/core/names/storage-keys.ts';
@@ -9,15 +9,15 @@ const HOOKS =
   'use(?:State|Reducer|Ref|Memo|Callback|Context|Effect|LayoutEffect|InsertionEffect|EffectEvent|SyncExternalStore|Id|Transition|DeferredValue|MemoCache)';
 
 const STALE_BUILD_ERRORS: readonly RegExp[] = [
-  // A part of the build is gone: Chromium, Firefox, Safari.
+  // A file of the build is missing: Chromium, Firefox, Safari.
   /failed to fetch dynamically imported module/i,
   /error loading dynamically imported module/i,
   /importing a module script failed/i,
-  // The server answered with its not-found page.
+  // The server responded with its not-found page.
   /text\/html.*mime type|mime type.*text\/html/i,
   /unable to preload css|loading (?:css )?chunk \S+ failed/i,
   /ChunkLoadError/i,
-  // React of one build meets components of another: new and old Chromium, Firefox, Safari.
+  // Components of one build run with React of another: new and old Chromium, Firefox, Safari.
   new RegExp(`of null \\(reading '${HOOKS}'\\)`, 'i'),
   new RegExp(`property '${HOOKS}' of null`, 'i'),
   new RegExp(`can't access property "${HOOKS}"`, 'i'),
@@ -36,19 +36,19 @@ export const isStaleChunkError = (error: unknown): boolean =>
 
 let isReloading = false;
 
-/** Whether the page is on its way out: what fails now needs no answer. */
+/** Whether the page is about to reload, in which case errors needn't be handled. */
 export const isPageReloading = (): boolean => isReloading;
 
-/** True when the page begins to load again. */
+/** Returns true if the page is reloading. */
 export function reloadOnceForStaleChunk(): boolean {
-  // Without a network every part fails to load, and so would the page itself.
+  // Without a network, every part fails to load, and a reload would, too.
   if (!isOnline() || !claimReload()) return false;
   isReloading = true;
   reloadFromServer();
   return true;
 }
 
-/** Safari does not tell the service worker that a request is a reload, so the page leaves it a mark. */
+/** Safari doesn't tell the service worker that a request is a reload, so the page leaves a marker. */
 export function reloadFromServer(): void {
   const reload = () => location.reload();
   if (typeof caches === 'undefined') reload();
@@ -59,13 +59,13 @@ export function clearChunkReloadFlag(): void {
   try {
     sessionStorage.removeItem(CHUNK_RELOADED_KEY);
   } catch {
-    // A blocked storage holds no mark.
+    // If storage is blocked, there is no flag to remove.
   }
 }
 
 /**
- * A device can be without a network and not know it. Asked after a failure, for the part that the error names: a network
- * that goes takes some requests with it before the others.
+ * A device can be offline without reporting it. After an error, this requests the file that the error names, because a
+ * failing network doesn't affect all requests at once.
  */
 export const isServerThere = (error?: unknown): Promise<boolean> =>
   fetch(/https?:\S+/.exec(errorText(error))?.[0] ?? '/', { method: 'HEAD', cache: 'no-store' }).then(
@@ -73,11 +73,11 @@ export const isServerThere = (error?: unknown): Promise<boolean> =>
     () => false,
   );
 
-/** While the server can't be reached. */
+/** The interval between attempts while the server can't be reached. */
 const NEXT_TRY_MS = 5_000;
 export const serverMayBeBack = (): Promise<unknown> => Promise.race([nextOnline(), sleep(NEXT_TRY_MS)]);
 
-/** For the loader of each part that is loaded when it is needed. */
+/** Wraps the loader of a part, so that a stale build reloads the page. */
 export function withStaleChunkReload<Part>(load: () => Promise<Part>): () => Promise<Part> {
   return async () => {
     try {
@@ -87,15 +87,15 @@ export function withStaleChunkReload<Part>(load: () => Promise<Part>): () => Pro
       const mayReload = !isReloading && isStaleChunkError(error) && (await isServerThere(error));
       if (!isReloading && !(mayReload && reloadOnceForStaleChunk())) throw error;
     }
-    return new Promise<Part>(() => {}); // The page goes away, so nobody waits for long.
+    return new Promise<Part>(() => {}); // Never resolves, because the page is about to reload.
   };
 }
 
-/** Bounds the reloads, for which the storage has to keep the marks. */
+/** Prevents reload loops. Without working storage, the page doesn't reload. */
 function claimReload(): boolean {
   try {
     if (sessionStorage.getItem(CHUNK_RELOADED_KEY) !== null) return false;
-    // The reload has brought the same build again: its part is missing for good.
+    // The reload has loaded the same build, so its file is permanently missing.
     if (sessionStorage.getItem(CHUNK_RELOADED_BUILD_KEY) === __BUILD_ID__) return false;
     sessionStorage.setItem(CHUNK_RELOADED_BUILD_KEY, __BUILD_ID__);
     sessionStorage.setItem(CHUNK_RELOADED_KEY, '1');

@@ -3,7 +3,7 @@ import { isServerThere } from './stale-build.ts';
 
 const PATIENCE_MS = 500;
 
-/** For what stands in the place of code that is on its way: true when it can't come for want of a network. */
+/** For placeholders of code that is still loading: true if the server can't be reached. */
 export function useIsServerAway(): boolean {
   const [isAway, setAway] = useState(false);
   useEffect(() => {

@@ -10,7 +10,7 @@ export interface AvatarInitialProps {
   readonly pubkey?: string | undefined;
 }
 
-/** What stands in an `AvatarFallback`: the first letter of a name, or a face for those without one. */
+/** The content of an `AvatarFallback`: the first letter of the name, or an icon for people without one. */
 export function AvatarInitial({ name, pubkey }: AvatarInitialProps): ReactNode {
   const { pending } = useKnownProfile(pubkey);
   if (!isAnonymousName(name)) return firstCharacter(name.trim()).toUpperCase() || '?';
@@ -27,11 +27,13 @@ export function AvatarInitial({ name, pubkey }: AvatarInitialProps): ReactNode {
 
 const firstCharacter = (text: string): string => Array.from(text)[0] ?? '';
 
-/** The same colour for a person everywhere; nothing when the key is none. */
+/**
+ * A hue derived from the public key, so that a person has the same colour everywhere; `undefined` for an invalid key.
+ */
 export const pubkeyHue = (pubkey: string | undefined): number | undefined =>
   isHex64(pubkey) ? Number.parseInt(pubkey.slice(0, 4), 16) % 360 : undefined;
 
-/** A hat and two glasses. */
+/** A hat and glasses. */
 const IncognitoGlyph = () => (
   <svg aria-hidden viewBox="0 0 24 24" className="size-full" fill="none" stroke="currentColor" strokeWidth={1.4}>
     <g transform="translate(12 12) scale(1.15) translate(-12 -12)">

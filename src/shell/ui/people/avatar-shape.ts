@@ -1,4 +1,4 @@
-// An avatar can be cut out by an emoji instead of a circle; the profile names the emoji.
+// An avatar can have the shape of an emoji instead of a circle. The emoji is part of the profile.
 import type { CSSProperties } from 'react';
 
 const MAX_SHAPE_LENGTH = 20;
@@ -7,19 +7,20 @@ const MAX_SHAPE_LENGTH = 20;
 export const isAvatarShape = (shape: unknown): shape is string =>
   typeof shape === 'string' && shape.length > 0 && shape.length <= MAX_SHAPE_LENGTH && /[^\0-\x7f]/.test(shape);
 
-/** The shape that a profile asks for. Metadata is whatever its author has published. */
+/** The shape in a profile, whose metadata is untrusted. */
 export function getAvatarShape(metadata: object | undefined): string | undefined {
   const shape = (metadata as { shape?: unknown } | undefined)?.shape;
   return isAvatarShape(shape) ? shape : undefined;
 }
 
-// Drop shadows follow the outline, where a ring or a border would draw a box. Both go on an element around the avatar.
+// Drop shadows follow the avatar's outline, whereas a ring or border would be rectangular. Apply these styles to an
+// element around the avatar.
 
 const outline = (color: string, offsets: readonly (readonly [x: number, y: number])[]): CSSProperties => ({
   filter: offsets.map(([x, y]) => `drop-shadow(${x}px ${y}px 0 ${color})`).join(' '),
 });
 
-/** Parts a shaped avatar from what lies behind it. */
+/** Separates a shaped avatar from its background. */
 export const shapedAvatarGapStyle = outline('hsl(var(--background))', [
   [3, 0],
   [-3, 0],
@@ -27,7 +28,7 @@ export const shapedAvatarGapStyle = outline('hsl(var(--background))', [
   [0, -3],
 ]);
 
-/** The person is speaking. */
+/** Shown while the person is speaking. */
 export const shapedAvatarActiveStyle = outline('hsl(var(--success))', [
   [1, 0],
   [-1, 0],

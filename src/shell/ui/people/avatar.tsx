@@ -8,11 +8,14 @@ import { useEmojiMask } from './emoji-mask.ts';
 import { useFallbackImageSource } from './use-fallback-image-source.ts';
 
 export interface AvatarProps extends ComponentProps<'span'> {
-  /** An emoji whose silhouette takes the place of the circle. */
+  /** An emoji whose silhouette replaces the circle. */
   readonly shape?: string | undefined;
 }
 
-/** A person, a community or a server: `AvatarImage` and, below it, `AvatarFallback`. 40 px unless its classes say more. */
+/**
+ * The avatar of a person, community or server. Contains an `AvatarImage` followed by an `AvatarFallback`. Its default
+ * size is 40 px.
+ */
 export function Avatar({ shape, className, style, ...props }: AvatarProps) {
   const shaped = isAvatarShape(shape);
   const mask = useEmojiMask(shape);
@@ -40,22 +43,22 @@ function maskStyle(url: string): CSSProperties {
 }
 
 type ImageElementProps = ComponentProps<'img'> & {
-  /** The picture's own address, when `src` is that of a copy, or still missing. */
+  /** The original URL, if `src` is that of a copy or still undefined. */
   readonly 'data-copy-of'?: string | undefined;
 };
 
 /**
- * Draws the picture. The media folder puts in what makes small copies, keeps animations still, and shows what the page
- * showed when it was left, as long as there is no `src`.
+ * Renders an avatar's image. The media feature provides a version that creates thumbnails, stops animations, and shows
+ * a snapshot from the last visit while there is no `src`.
  */
 export const DrawImageContext = createContext<(props: ImageElementProps) => ReactNode>(
   ({ alt, ...props }) => props.src && <img alt={alt} decoding="async" {...props} />,
 );
 
-/** Whether a person's picture loads by itself: whoever keeps it learns who looks at it. */
+/** Whether a person's avatar may load automatically, because its server learns who views it. */
 export const ShowFacesContext = createContext<(src: string, pubkey: string | undefined) => boolean>(() => true);
 
-/** What the profile's event says about its picture. */
+/** Metadata of the image from the profile's event. */
 export interface AvatarImeta {
   readonly encryption?: AttachmentEncryption | undefined;
   readonly fallbacks?: readonly string[] | undefined;
@@ -64,14 +67,14 @@ export interface AvatarImeta {
 
 export interface AvatarImageProps {
   readonly src: string | undefined;
-  /** Whose it is; without it the picture loads wherever it lies. */
+  /** The person whose avatar this is. Without it, the image loads from any host. */
   readonly pubkey?: string | undefined;
   readonly imeta?: AvatarImeta | undefined;
-  /** Empty where the name stands beside it. */
+  /** Empty if the name is shown beside the avatar. */
   readonly alt?: string;
 }
 
-/** The styles hide the fallback as soon as a picture stands here, so no avatar is drawn twice for it. */
+/** The style sheet hides the fallback as soon as the image is shown, which needs no further render. */
 export function AvatarImage({ src: url, pubkey, imeta, alt = '' }: AvatarImageProps) {
   const isShown = useContext(ShowFacesContext);
   const src = url && isShown(url, pubkey) ? url : undefined;
@@ -93,7 +96,7 @@ export function AvatarImage({ src: url, pubkey, imeta, alt = '' }: AvatarImagePr
   );
 }
 
-/** A picture that the browser still holds shows in the first frame. */
+/** Shows an image in the first frame if the browser still has it in memory. */
 function showIfLoaded(frame: HTMLElement | null): void {
   const image = frame?.querySelector('img');
   if (image?.complete && image.naturalWidth > 0) show(frame);
@@ -103,7 +106,7 @@ function show(frame: Element | null): void {
   frame?.setAttribute('data-shown', '');
 }
 
-/** Readers get the name beside it and not its first letter. */
+/** Hidden from screen readers, which read the name instead. */
 export function AvatarFallback({ className, ...props }: ComponentProps<'span'>) {
   return <span aria-hidden className={cn('avatar-fallback', className)} {...props} />;
 }

@@ -8,7 +8,7 @@ const TOLERANCE = 3;
 
 let reliable: boolean | undefined;
 
-/** Some browsers answer canvas reads with noise, against tracking. Pictures made from such reads would be garbage. */
+/** To prevent tracking, some browsers add noise to canvas reads. Images generated from these would be unusable. */
 export function isCanvasReadbackReliable(): boolean {
   return (reliable ??= testReadback());
 }

@@ -9,18 +9,18 @@ import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { NicknamesContext, usePlaceProfile, type ProfileNames } from './people-context.ts';
 
-/** Stands for a person whose profile has no name. `isAnonymousName` recognises it. */
+/** The name shown for people whose profile has none. `isAnonymousName` recognises it. */
 const ANONYMOUS = { id: 'notification.anonymous', defaultMessage: 'Anonymous' };
 const UNAVAILABLE = { id: 'bannedUser.name', defaultMessage: 'Unavailable account' };
 
 export const isAnonymousName = (name: string): boolean => name === translate(ANONYMOUS);
 
-/** For labels, which say in words whom `UserName` shows. */
+/** For accessible labels, in which `UserName` can't be used. */
 export const spokenName = (name: string, pubkey: string): string =>
   isAnonymousName(name) ? `${name} ${anonymousId(pubkey)}` : name;
 
 /**
- * What a person is called by the profile alone. Inside a page ask `useDisplayName`, which knows nicknames, or
+ * The name according to the profile alone. In components use `useDisplayName`, which includes nicknames, or
  * `useProfileDisplayName`.
  */
 export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: string | undefined): string {
@@ -35,9 +35,9 @@ interface NamedPerson {
   readonly metadata: ProfileNames | undefined;
 }
 
-/** The same for people on a page, which renders again when one of them has to be told from somebody else. */
+/** The same for people on a page. Renders again when a name has to be distinguished from that of another person. */
 export function useProfileDisplayNames(people: readonly NamedPerson[]): string[] {
-  // A text, since snapshots are compared by identity; no name has line breaks.
+  // Returns a string because snapshots are compared by identity. Names don't contain line breaks.
   const read = () => people.map(({ metadata, pubkey }) => profileDisplayName(metadata, pubkey)).join('\n');
   return useSyncExternalStore(subscribeNamesakes, read, read).split('\n');
 }
@@ -50,12 +50,12 @@ const ownName = (metadata: ProfileNames | undefined): string =>
 
 export interface AuthorDisplay {
   readonly displayName: string;
-  /** A colour and a short label that go with the nickname. */
+  /** A colour and short label that belong to the nickname. */
   readonly color?: string | undefined;
   readonly label?: string | undefined;
 }
 
-/** What a person is called here, and how. */
+/** The name of a person in the current place, with its colour and label. */
 export function useAuthorDisplay(pubkey: string | undefined, metadata: ProfileNames | undefined): AuthorDisplay {
   const { formatMessage } = useAppIntl();
   const isBlocked = useUserBlockedPredicate();
@@ -66,7 +66,7 @@ export function useAuthorDisplay(pubkey: string | undefined, metadata: ProfileNa
   return { displayName, color: place?.color, label: place?.label };
 }
 
-/** The name as it can't be taken for that of somebody else. */
+/** Adds a suffix if another person has the same name. */
 function useDistinctName(pubkey: string | undefined, name: string): string {
   const nicknames = useContext(NicknamesContext);
   return useSyncExternalStore(

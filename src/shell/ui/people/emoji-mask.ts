@@ -1,4 +1,4 @@
-// The silhouettes of emoji, as masks for avatars. They are drawn once an emoji and shared by everyone who wears it.
+// Generates masks for avatars from emoji. Each is generated once and shared by all avatars with that emoji.
 import { useSyncExternalStore } from 'react';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -9,20 +9,20 @@ import { isCanvasReadbackReliable } from './canvas-readback.ts';
 const AVATAR_MASK_SIZE = 256;
 const WORK_SIZE = AVATAR_MASK_SIZE * 1.5;
 const OPAQUE_ALPHA = 25;
-/** A joined emoji wider than this many plain ones is one that the font could not join. */
+/** A joined emoji that is wider than this many single ones isn't supported by the font. */
 const JOINED_WIDTH_LIMIT = 1.4;
 
 const EMOJI_MASK_FONT =
   `${AVATAR_MASK_SIZE}px "OSTREL Twemoji Flags", "OSTREL Twemoji", "Apple Color Emoji", "Segoe UI Emoji", ` +
   '"Noto Color Emoji", "Twemoji Mozilla", "Android Emoji", serif';
 
-/** Least recently used first. The empty text stands for an emoji that gives no mask. */
+/** Least recently used first. An empty string means that the emoji has no usable mask. */
 const masks = new BoundedMap<string, string>(64);
 const changes = new Listeners();
 let fontLoad: Promise<void> | undefined;
 let fontSettled = false;
 
-/** A PNG data URL, or the empty text. It answers at once, with the fonts there are; see `useEmojiMask`. */
+/** Returns a PNG data URL or an empty string. Uses the currently available fonts; see `useEmojiMask`. */
 function emojiMaskUrl(shape: string): string {
   if (!isAvatarShape(shape)) return '';
   const known = masks.get(shape);
@@ -32,7 +32,7 @@ function emojiMaskUrl(shape: string): string {
   return mask;
 }
 
-/** What was drawn before the emoji font has loaded is drawn again then. Empty without a shape. */
+/** Generates the mask again after the emoji font has loaded. Empty without a shape. */
 export const useEmojiMask = (shape: string | undefined): string =>
   useSyncExternalStore(
     subscribe,
@@ -68,7 +68,7 @@ function makeEmojiMask(emoji: string): string {
   const box = findOpaqueSquare(work.getImageData(0, 0, WORK_SIZE, WORK_SIZE).data, WORK_SIZE);
   if (!box) return '';
   mask.drawImage(work.canvas, box.x, box.y, box.size, box.size, 0, 0, AVATAR_MASK_SIZE, AVATAR_MASK_SIZE);
-  // White everywhere it is drawn: only the alpha counts.
+  // Makes all visible pixels white, because only the alpha channel matters.
   mask.globalCompositeOperation = 'source-in';
   mask.fillStyle = '#fff';
   mask.fillRect(0, 0, AVATAR_MASK_SIZE, AVATAR_MASK_SIZE);
@@ -83,7 +83,7 @@ function createCanvas(size: number): CanvasRenderingContext2D | null {
   return canvas.getContext('2d', { willReadFrequently: true });
 }
 
-/** The emoji itself, or the first of its parts when the font has drawn them side by side. */
+/** Returns only the first part of a joined emoji if the font doesn't support it and renders the parts side by side. */
 function joinable(context: CanvasRenderingContext2D, emoji: string): string {
   const limit = context.measureText('😀').width * JOINED_WIDTH_LIMIT;
   const [first] = emoji.split('\u200d');
@@ -96,7 +96,7 @@ interface Square {
   readonly size: number;
 }
 
-/** The smallest square around everything drawn; nothing when nothing is. */
+/** The smallest square around all visible pixels; `undefined` if there are none. */
 function findOpaqueSquare(rgba: Uint8ClampedArray, width: number): Square | undefined {
   let [left, right, top, bottom] = [Infinity, -1, Infinity, -1];
   for (let at = 3, pixel = 0; at < rgba.length; at += 4, pixel += 1) {

@@ -1,4 +1,4 @@
-// Mentioning somebody from anywhere: the composers on the screen listen, and whoever shows a person tells them.
+// Lets any component mention a person: mounted composers listen and insert the mention.
 import { useEffect, useEffectEvent } from 'react';
 import { Listeners } from '#src/core/listeners.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
@@ -11,12 +11,12 @@ const OPEN_CHANNEL = messageDescriptor({
   defaultMessage: 'Open a channel to mention someone',
 });
 
-/** Says false when it only wants to know. */
+/** Returns false if it hasn't inserted the text. */
 type MentionListener = (text: string) => void | false;
 
 const mentions = new Listeners<[text: string, take: () => void]>();
 
-/** Gives the composer the text to insert, for as long as it is there. */
+/** Passes the text to insert to a composer while it is mounted. */
 export function useMentionListener(listener: MentionListener): void {
   const onMention = useEffectEvent(listener);
   useEffect(
@@ -28,13 +28,13 @@ export function useMentionListener(listener: MentionListener): void {
   );
 }
 
-/** False when there is nobody to write to, or nobody with such a key; whoever asked for it hears of it. */
+/** Returns false, after telling the user, if no composer is open or the public key is invalid. */
 export function mentionProfile(pubkey: string): boolean {
   const npub = safeNpubEncode(pubkey);
   return mentionAs(npub && `nostr:${npub}`);
 }
 
-/** The same for somebody who is mentioned in other words. */
+/** The same with another text, for people without a public key. */
 export function mentionAs(words: string | undefined): boolean {
   let isTaken = false;
   if (words) mentions.notify(`${words} `, () => (isTaken = true));

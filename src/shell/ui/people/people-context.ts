@@ -1,8 +1,8 @@
-// What the kit has to be told about people: their profiles, and what they are called where the reader is. Higher folders
-// fill these contexts; without them everyone is a stranger. Two of them hold hooks, which must never change.
+// Contexts through which the kit gets profiles and local names of people. Higher folders provide them; otherwise
+// everyone is anonymous. Two of them hold hooks, which must not change between renders.
 import { createContext, useContext, type ReactNode } from 'react';
 
-/** What a profile says about names; everything in it comes from its author. */
+/** The names in a profile, which its author controls. */
 export interface ProfileNames {
   readonly name?: string | undefined;
   readonly display_name?: string | undefined;
@@ -12,9 +12,9 @@ export type EventTags = readonly (readonly string[])[];
 
 export interface KnownProfile {
   readonly metadata?: ProfileNames | undefined;
-  /** Of the profile's event: they hold its custom emoji. */
+  /** The tags of the profile's event, which define its custom emoji. */
   readonly tags?: EventTags | undefined;
-  /** It may still arrive. */
+  /** The profile may still be loading. */
   readonly pending: boolean;
 }
 
@@ -30,10 +30,10 @@ export function useKnownProfile(pubkey: string | undefined): KnownProfile {
   return useProfile(pubkey);
 }
 
-/** Nicknames of the surrounding community, by public key. */
+/** Nicknames in the current community, by public key. */
 export const NicknamesContext = createContext<ReadonlyMap<string, string> | undefined>(undefined);
 
-/** What a person has set for one server. */
+/** A person's profile for one server. */
 export interface ServerProfile {
   readonly nickname?: string | undefined;
   readonly label?: string | undefined;
@@ -53,7 +53,7 @@ export const ServerProfileContext = createContext<ServerProfileScope>({
 
 export const useServerProfileScope = (): string | undefined => useContext(ServerProfileContext).relay;
 
-/** The name, label and colour that the place gives a person; nothing where the profile says all. */
+/** The person's local name, label and colour; `undefined` if there are none. */
 export function usePlaceProfile(pubkey: string | undefined): ServerProfile | undefined {
   'use no memo';
   const nickname = useContext(NicknamesContext)?.get(pubkey ?? '');
@@ -65,9 +65,9 @@ export function usePlaceProfile(pubkey: string | undefined): ServerProfile | und
 export interface EmojiTextProps {
   readonly text: string;
   readonly tags: EventTags;
-  /** Who has chosen the emoji. Where that person's media is held back, so are these. */
+  /** The person who chose the emoji. If that person's media is held back, the emoji are, too. */
   readonly pubkey?: string | undefined;
 }
 
-/** Draws text with the custom emoji of the tags; plain until something can. */
+/** Renders a text with the custom emoji that its tags define. Without a provider, returns the plain text. */
 export const EmojiTextContext = createContext<(props: EmojiTextProps) => ReactNode>(({ text }) => text);

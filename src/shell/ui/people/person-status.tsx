@@ -5,7 +5,7 @@ import { isStatusExpired, type UserStatus } from '#src/core/profiles/user-status
 import { useUserStatus } from '#src/core/profiles/use-user-status.ts';
 import { EmojiTextContext } from './people-context.ts';
 
-/** What somebody is doing and hearing. */
+/** A person's general status and the music they are listening to. */
 export function PersonStatus({ pubkey }: { readonly pubkey: Pubkey }) {
   const general = useUserStatus(pubkey).data?.status;
   const music = useUserStatus(pubkey, 'music').data?.status;

@@ -8,7 +8,7 @@ import { ProfileCardContext, ProfileCardProvider, ProfilePreviewCard } from './p
 
 vi.mock(import('#src/core/blocklist/blocklist.ts'), { spy: true });
 const MIRA = 'a1'.repeat(32);
-// What is slow to load would otherwise count as out of reach.
+// Without this, slow loading would be taken for a missing connection.
 beforeEach(() => void vi.stubGlobal('fetch', async () => new Response()));
 afterEach(() => {
   vi.unstubAllGlobals();

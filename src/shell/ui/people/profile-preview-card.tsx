@@ -1,5 +1,5 @@
-// A person's small card, which opens on their name or face. A screen has hundreds of these and one card, so a trigger costs
-// no more than its handlers.
+// A person's profile card, which opens from their name or avatar. A screen has hundreds of triggers but only one card,
+// so a trigger consists only of event handlers.
 import {
   cloneElement,
   createContext,
@@ -28,25 +28,28 @@ const PROFILE = { id: 'profilePreviewCard.label', defaultMessage: 'Profile' };
 
 export interface ProfileCardBodyProps {
   readonly pubkey: Pubkey;
-  /** For everything in the card that leads elsewhere. */
+  /** Call this when something in the card navigates elsewhere. */
   readonly onClose: () => void;
 }
 
-/** Draws what is in the card. The layout fills it in. */
+/** Renders the content of the card. Provided by the layout. */
 export const ProfileCardContext = createContext<(props: ProfileCardBodyProps) => ReactNode>(() => null);
 
-/** Fetches what the card of a person needs at once. The layout fills it in. */
+/** Preloads the data that a person's card needs immediately. Provided by the layout. */
 export const ProfileCardAheadContext = createContext<(pubkey: string) => void>(() => {});
 
 interface Cards {
   readonly open: (trigger: HTMLElement, pubkey: Pubkey) => void;
-  /** Somebody is about to open a card. */
+  /** Called when the user is about to open a card. */
   readonly approach: (pubkey: string) => void;
 }
 
 const CardsContext = createContext<Cards | undefined>(undefined);
 
-/** Holds the one card of everybody inside. A place that knows more about its people has a provider of its own. */
+/**
+ * Provides one shared card for everything inside. Places with additional information about people use their own
+ * provider.
+ */
 export function ProfileCardProvider({ children }: { readonly children: ReactNode }) {
   const { formatMessage } = useAppIntl();
   const drawBody = useContext(ProfileCardContext);
@@ -57,7 +60,7 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
   const nostr = useContext(NostrContext)?.nostr;
   const openProfile = useOpenProfile();
   const isBlocked = useUserBlockedPredicate();
-  // The operator's answer can come while the card is open.
+  // The operator's blocklist may respond while the card is open.
   if (isOpen && pubkey && isBlocked(pubkey)) setOpen(false);
   const approach = (person: string) => {
     if (nostr) void checkUserBlocklist(nostr, person);
@@ -66,7 +69,7 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
   const cards: Cards = {
     approach,
     open: (trigger, person) => {
-      // The profile says that there is nothing to see.
+      // The profile page explains that the account is unavailable.
       if (isUserBlocked(person)) return openProfile(person);
       approach(person);
       anchor.current = trigger;
@@ -80,7 +83,7 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
       {pubkey && (
         <PopoverOnDemand
           anchor={anchor}
-          // The press that leaves one card doesn't open the next.
+          // Modal, so that the press that closes one card doesn't open another.
           modal
           open={isOpen}
           onOpenChange={setOpen}
@@ -91,7 +94,8 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
             event.preventDefault();
             anchor.current?.focus({ preventScroll: true });
           }}
-          // It makes way for what it has opened, which stands after it in the page, not for the sheet below it.
+          // Below overlays that it has opened, which follow it in the DOM, but above the sheet that contains the
+          // trigger.
           className="w-72 p-0 in-[:has(~.overlay,~[data-lightbox-content],~*_[data-lightbox-content])]:invisible"
         >
           <OptionalPart>
@@ -103,7 +107,7 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
   );
 }
 
-/** As high as most cards, so that the card finds its place on the screen before its content is there. */
+/** As high as most cards, so that the popover is positioned correctly before its content has loaded. */
 const CardPlace = () => (
   <div className="grid h-72 place-items-center">
     <Spinner className="size-5" />
@@ -112,11 +116,11 @@ const CardPlace = () => (
 
 export interface ProfilePreviewCardProps {
   readonly pubkey: string;
-  /** One button or link. It may keep the click to itself by preventing its default. */
+  /** A single button or link. Its click handler can call `preventDefault` to keep the card from opening. */
   readonly children: ReactElement<HTMLAttributes<HTMLElement>>;
 }
 
-/** Makes the element inside open the person's card. */
+/** Makes the child element open the person's card. */
 export function ProfilePreviewCard({ children, pubkey }: ProfilePreviewCardProps) {
   const cards = useContext(CardsContext);
   const { onClick, onFocus, onPointerEnter } = children.props;

@@ -5,5 +5,5 @@ export interface StatusDialogProps {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Draws the dialog in which somebody tells others how they are. The layout fills it in; without it there is none. */
+/** Renders the dialog to set one's own status. Provided by the layout; otherwise there is none. */
 export const StatusDialogContext = createContext<((props: StatusDialogProps) => ReactNode) | undefined>(undefined);

@@ -8,22 +8,22 @@ import { useIsVelkMediaUrl } from './velk-media.ts';
 
 export interface FallbackImageOptions {
   readonly encryption?: AttachmentEncryption | undefined;
-  /** Further addresses of the same picture. */
+  /** Alternative URLs of the same image. */
   readonly fallbacks?: readonly string[] | undefined;
   readonly mime?: string | undefined;
 }
 
 export interface FallbackImageSource {
   readonly src: string | undefined;
-  /** For the image element: the address doesn't load. */
+  /** For the image element. */
   readonly onError: () => void;
   readonly failed: boolean;
-  /** The picture is on its way: it has to be decrypted or checked first. */
+  /** The image is still being decrypted or verified. */
   readonly pending: boolean;
   reset(): void;
 }
 
-/** The picture behind an address, wherever it still is: the address, its mirrors, the media proxies. */
+/** Finds a working source for an image: its URL, mirrors or media proxies. */
 export function useFallbackImageSource(
   url: string | undefined,
   { encryption, fallbacks, mime }: FallbackImageOptions = {},
@@ -38,7 +38,7 @@ export function useFallbackImageSource(
     { alternates: encrypted ? sources.slice(1) : [], retryKey: attempt },
   );
   const isUnusable = opened.status === 'error' || opened.status === 'oversized';
-  // The server has sent another file, or none.
+  // The server returned a different file or none.
   if (!encrypted && isUnusable && !walk.failed) walk.advance();
 
   const src = opened.status === 'ready' ? opened.src : undefined;

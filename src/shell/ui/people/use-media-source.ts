@@ -15,7 +15,7 @@ export interface MediaReference {
   readonly url: string;
   readonly encryption?: AttachmentEncryption | undefined;
   readonly mime?: string | undefined;
-  /** Nothing is shown before the bytes at the address have proved to have it. */
+  /** The expected hash. The file is only shown after it has been verified. */
   readonly hash?: string | undefined;
 }
 
@@ -23,15 +23,15 @@ export type MediaState =
   | { readonly status: 'loading' }
   | { readonly status: 'ready'; readonly src: string }
   | { readonly status: 'error' }
-  /** Encrypted and larger than the caller wants to open unasked. */
+  /** The file is encrypted and larger than the caller wants to load automatically. */
   | { readonly status: 'oversized'; readonly byteSize: number };
 
 export interface MediaSourceOptions {
-  /** The limit of an encrypted download. */
+  /** The maximum size of an encrypted download. */
   readonly maxBytes?: number;
-  /** Further addresses of the same encrypted file. */
+  /** Alternative URLs of the same encrypted file. */
   readonly alternates?: readonly string[];
-  /** A change starts over. */
+  /** Changing this tries again. */
   readonly retryKey?: number;
 }
 
@@ -40,8 +40,8 @@ const FAILED: MediaState = { status: 'error' };
 const ready = (src: string): MediaState => ({ status: 'ready', src });
 
 /**
- * Turns a piece of media into an address that an image element can show. What the device holds is ready in the first
- * frame; without a reference nothing happens.
+ * Converts a media reference to a URL for an image element. Files on the device are ready in the first frame. Without a
+ * reference, it does nothing.
  */
 export function useMediaSource(
   source: string | MediaReference | undefined,
@@ -61,7 +61,8 @@ export function useMediaSource(
     const stop = new AbortController();
     const loading = load(stop.signal);
     void loading?.then((state) => !stop.signal.aborted && setStored({ key, state }));
-    // Aborting costs more than drawing the picture, and lists drop hundreds at once.
+    // Only returned if something is loading: aborting costs more than rendering the image, and lists unmount hundreds
+    // at a time.
     return loading && (() => stop.abort());
   }, [key]);
   return entry.state;
@@ -70,7 +71,7 @@ export function useMediaSource(
 const isUsableAttachmentEncryption = ({ algorithm, key, nonce }: AttachmentEncryption): boolean =>
   algorithm === 'aes-gcm' && /^[0-9a-f]{64}$/i.test(key) && /^([0-9a-f]{2})+$/i.test(nonce);
 
-/** What can be said without waiting. */
+/** The state that is known synchronously. */
 function peekMediaState(reference: MediaReference | undefined): MediaState {
   if (!reference) return LOADING;
   const { url, encryption } = reference;

@@ -10,13 +10,13 @@ import { EmojiTextContext, useKnownProfile, type EventTags } from './people-cont
 
 export interface UserNameProps {
   readonly pubkey?: string | undefined;
-  /** What `useDisplayName` gave, or another text to show for the person; the display name when it is missing. */
+  /** The result of `useDisplayName`, or another text for the person. Defaults to the display name. */
   readonly name?: string | undefined;
-  /** Whose custom emoji the name uses; those of the profile when they are missing. */
+  /** The tags that define the name's custom emoji. Defaults to those of the profile. */
   readonly tags?: EventTags | undefined;
 }
 
-/** A person's name. While the profile is on its way its place is kept. */
+/** A person's name, or a placeholder while the profile is loading. */
 export function UserName({ pubkey, name, tags }: UserNameProps) {
   const profile = useKnownProfile(pubkey);
   const displayName = useDisplayName(pubkey, profile.metadata);
@@ -32,7 +32,7 @@ export function UserName({ pubkey, name, tags }: UserNameProps) {
   );
 }
 
-/** For readers it has a text: the name is often all that a button says. */
+/** Has an accessible name, because a button often contains nothing but the name. */
 export function NamePlaceholder() {
   const label = useAppIntl().formatMessage(COMMON_MESSAGES.loading);
   return <span role="img" aria-label={label} className="skeleton inline-block h-[0.8em] w-[6em] align-baseline" />;

@@ -1,4 +1,5 @@
-// Pictures on workspace servers open only with a signature. The media folder knows how to ask for them and says so here.
+// Images on workspace servers can only be loaded with a signed request. The media feature registers the functions for
+// this.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -7,7 +8,7 @@ export interface VelkMedia {
   isVelkMediaUrl(url: string): boolean;
   /** Resolves to an object URL. */
   fetchVelkMedia(url: string, signal: AbortSignal): Promise<string>;
-  /** Calls back when another server is known. */
+  /** Notifies when a further server is known. */
   subscribeVelkHosts(listener: () => void): Release;
 }
 
@@ -15,7 +16,7 @@ let velkMedia: VelkMedia | undefined;
 const changes = new Listeners();
 const subscribe = (listener: () => void): Release => changes.subscribe(listener);
 
-/** Pictures can be there before. */
+/** Images may already be mounted when this is called. */
 export function registerVelkMedia(source: VelkMedia): Release {
   velkMedia = source;
   const stopListening = source.subscribeVelkHosts(() => changes.notify());

@@ -24,14 +24,14 @@ function relayLedState({ alive, ms = 0 }: Liveness): 'checking' | 'up' | 'slow' 
   return ms >= SLOW_RELAY_MS ? 'slow' : 'up';
 }
 
-/** The quicker the answer, the quicker the light. */
+/** Relays that respond faster blink faster. */
 const ledBlinkSeconds = (ms: number | undefined): number => (ms === undefined ? 2 : Math.min(4, 0.8 + ms / 625));
 
 export interface RelayLedProps extends Liveness {
-  /** Lights with different numbers don't blink in step. */
+  /** Offsets the animation, so that several lights don't blink in sync. */
   readonly phase?: number | undefined;
   readonly noun?: 'relay' | 'server';
-  /** For a legend, whose text says it all. */
+  /** For a legend, whose text already describes the state. */
   readonly decorative?: boolean;
 }
 
@@ -65,7 +65,7 @@ export const RelayLiveLed = ({ url, phase }: RelayLiveLedProps) => (
   <RelayLed {...useRelayLiveness(url)} phase={phase} />
 );
 
-/** Nothing while no answer has been measured. */
+/** Renders nothing until a response time has been measured. */
 export function LatencyText({ alive, ms }: Liveness) {
   const intl = useAppIntl();
   if (!alive || ms === undefined) return null;

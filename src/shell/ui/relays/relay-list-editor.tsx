@@ -26,9 +26,9 @@ const EXAMPLE = 'wss://relay.example';
 
 export interface RelayListEditorProps {
   readonly relays: readonly string[];
-  /** Gets the whole new list. */
+  /** Called with the complete new list. */
   readonly onChange?: (relays: readonly string[]) => void;
-  /** Stand first, and stay. */
+  /** Relays that are listed first and can't be removed. */
   readonly pinned?: readonly string[];
   readonly pinnedLabel?: string;
   readonly onReset?: () => void;
@@ -38,11 +38,11 @@ export interface RelayListEditorProps {
   readonly disabled?: boolean;
   readonly min?: number;
   readonly max?: number;
-  /** Stands in place of the field once the list is full. */
+  /** Replaces the input when the list is full. */
   readonly maxText?: ReactNode;
 }
 
-/** A list of relays as rows of a panel. */
+/** A list of relays as settings rows, with an input to add more. */
 export function RelayListEditor({
   relays,
   onChange,

@@ -23,7 +23,7 @@ export interface RelayRowIdentityProps {
   readonly phase?: number;
 }
 
-/** A relay in a list: its name and picture, whether it answers, and what it can do. */
+/** A relay in a list: its name, icon, connection state and features. */
 export function RelayRowIdentity({ url, phase }: RelayRowIdentityProps) {
   const { formatMessage } = useAppIntl();
   const { data: info } = useRelayInfo(url);

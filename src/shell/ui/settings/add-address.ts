@@ -2,7 +2,7 @@ import { toast } from '../toasts/toast.ts';
 
 export interface AddressList {
   readonly addresses: readonly string[];
-  /** Nothing for what is no such address. */
+  /** Returns nothing for an invalid address. */
   readonly normalize: (text: string) => string | null | undefined;
   readonly onAdd: (address: string) => void;
   readonly invalidTitle: string;
@@ -10,7 +10,7 @@ export interface AddressList {
   readonly duplicateTitle: string;
 }
 
-/** Adds what was typed in `TextListRows`, or says why not. */
+/** Adds an address that was typed in `TextListRows`, or tells the user why it can't be added. */
 export function addAddress(text: string, list: AddressList): boolean {
   const address = list.normalize(text);
   if (!address) {

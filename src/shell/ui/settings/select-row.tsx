@@ -5,7 +5,7 @@ import { SettingsRow, type SettingsRowProps } from './settings-row.tsx';
 export interface SelectOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
-  /** Of the label, where it is another language than the program's. */
+  /** The language of the label, if it isn't that of the interface. */
   readonly lang?: string;
   readonly disabled?: boolean;
 }
@@ -18,14 +18,14 @@ export interface SelectRowProps<Value extends string> extends Pick<
   readonly value: Value | '';
   readonly options: readonly SelectOption<Value>[];
   readonly onValueChange: (value: Value) => void;
-  /** Shown for a value that is no option. */
+  /** Shown if the value isn't among the options. */
   readonly placeholder?: string;
   readonly disabled?: boolean;
-  /** Stands before the choice. */
+  /** Shown before the select box. */
   readonly children?: ReactNode;
 }
 
-/** A row with a choice of several. */
+/** A settings row with a select box. */
 export function SelectRow<Value extends string>({
   value,
   options,

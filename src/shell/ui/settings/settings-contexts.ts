@@ -1,21 +1,21 @@
-// What the settings page tells the panes that it shows.
+// Contexts that the settings page provides for its panes.
 import { createContext } from 'react';
 import type { SettingsPaneId } from './settings-targets.ts';
 
 export interface SettingsNav {
-  /** Leads from one pane to another. */
+  /** Opens another pane. */
   readonly open: (pane: SettingsPaneId) => void;
-  /** Whether there is such a pane for this person on this device. */
+  /** Whether the pane is available to this user on this device. */
   readonly has: (pane: SettingsPaneId) => boolean;
 }
 
 export const SettingsNavContext = createContext<SettingsNav>({ open: () => {}, has: () => true });
 
 /**
- * True while all panes are drawn at once for a search. Then a pane shows also what it hides behind switches, and reads
- * nothing that takes long.
+ * True while all panes are mounted for a search. Panes then also show rows that are hidden by switches, and skip slow
+ * reads.
  */
 export const SettingsSearchContext = createContext(false);
 
-/** The title of the pane around a section, by which the search finds it too. */
+/** The title of the pane that contains a section, so that a search for the title finds it. */
 export const SettingsTitleContext = createContext('');

@@ -3,7 +3,7 @@ import { cn } from '../cn.ts';
 
 export type SettingsTone = 'primary' | 'accent2' | 'success' | 'warning' | 'destructive' | 'muted';
 
-/** The ink of each tone; its tile has the same colour at low strength. */
+/** The text colour of each tone. The icon's background has the same colour with low opacity. */
 const SETTINGS_ICON_TONES: Readonly<Record<SettingsTone, string>> = {
   primary: 'var(--ink-primary)',
   accent2: 'var(--ink-accent2)',

@@ -8,13 +8,13 @@ import { PopoverButton } from '../overlays/popover-on-demand.tsx';
 const MORE_INFO = messageDescriptor({ id: 'settingsSection.moreInfo', defaultMessage: 'More info' });
 
 export interface SettingsInfoProps {
-  /** Its name for readers: what it is about. */
+  /** The accessible name, which says what the explanation is about. */
   readonly label?: string | undefined;
   readonly children: ReactNode;
   readonly className?: string;
 }
 
-/** An explanation that would be too long to stand there all the time. */
+/** An explanation that opens from a small button, because it would be too long to show permanently. */
 export function SettingsInfo({ label, children, className }: SettingsInfoProps) {
   const { formatMessage } = useAppIntl();
   const name = label ?? formatMessage(MORE_INFO);
@@ -35,7 +35,7 @@ export function SettingsInfo({ label, children, className }: SettingsInfoProps) 
       >
         <Info aria-hidden />
       </PopoverButton>
-      {/* So that the search finds its words. */}
+      {/* Includes the text in the settings search. */}
       <span hidden>{children}</span>
     </>
   );

@@ -10,29 +10,29 @@ import { SettingsInfo } from './settings-info.tsx';
 const ABOUT = messageDescriptor({ id: 'settingsSection.aboutRow', defaultMessage: 'About {label}' });
 
 export interface SettingsRowProps {
-  /** Without one the row holds only its children. */
+  /** Without a label, the row contains only its children. */
   readonly label?: ReactNode;
   readonly description?: ReactNode;
-  /** A longer explanation behind a small button. Rows that can be pressed have none. */
+  /** A longer explanation that opens from a small button. Not available in rows that can be pressed. */
   readonly info?: ReactNode;
   readonly icon?: ReactNode;
   readonly tone?: SettingsTone;
-  /** What is set now, in muted text. */
+  /** The current value, shown in muted text. */
   readonly value?: ReactNode;
   /** The control at the end of the row. */
   readonly children?: ReactNode;
-  /** The id of that control: the text of the row works as its label. Its description has the same id and "-hint". */
+  /** The id of that control, for which the row's text is the label. The description's id has the suffix "-hint". */
   readonly controlId?: string;
   readonly onClick?: () => void;
-  /** For a row that shows and hides others. */
+  /** For a row that expands and collapses others. */
   readonly expanded?: boolean;
-  /** An address of the program. */
+  /** A path within the app. */
   readonly to?: string;
-  /** Another address, such as a web page or "mailto:". */
+  /** Any other URL, such as a web page or "mailto:". */
   readonly href?: string;
   readonly chevron?: boolean;
   readonly destructive?: boolean;
-  /** On narrow screens the control stands below the text and has the whole width. */
+  /** On narrow screens, the control is placed below the text at full width. */
   readonly stack?: boolean;
   readonly className?: string;
 }
@@ -102,7 +102,7 @@ function RowContent({
       <span className="settings-row-text">
         <span className={cn('flex items-center gap-1 font-medium', destructive && 'text-destructive')}>
           {controlId ? (
-            // The whole row is its label, for fingers too.
+            // Extends the label over the whole row, which makes it easier to press.
             <label htmlFor={controlId} className="after:absolute after:inset-0">
               {label}
             </label>

@@ -8,21 +8,21 @@ import { SettingsInfo } from './settings-info.tsx';
 const ABOUT = messageDescriptor({ id: 'settingsSection.aboutGroup', defaultMessage: 'About {title}' });
 
 export interface SettingsSectionProps {
-  /** Links can lead to it: "/settings#<id>". */
+  /** Links to "/settings#<id>" lead to this section. */
   readonly id?: string;
   readonly title?: ReactNode;
-  /** What holds for all of its rows, in small text below them. */
+  /** Small text below the rows that applies to all of them. */
   readonly footer?: ReactNode;
-  /** A longer explanation behind a small button. */
+  /** A longer explanation that opens from a small button. */
   readonly info?: ReactNode;
-  /** Without the panel around the rows. */
+  /** Omits the panel around the rows. */
   readonly bare?: boolean;
-  /** Its rows. The search shows or hides each direct child. */
+  /** The rows. The search shows and hides each direct child separately. */
   readonly children: ReactNode;
   readonly className?: string;
 }
 
-/** Rows that belong together. */
+/** A group of settings rows. */
 export function SettingsSection({ id, title, footer, info, bare = false, children, className }: SettingsSectionProps) {
   const { formatMessage } = useAppIntl();
   const paneTitle = useContext(SettingsTitleContext);

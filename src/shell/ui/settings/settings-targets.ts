@@ -1,4 +1,4 @@
-// The places of the settings that a link can lead to: "/settings#<pane>", or a section within a pane.
+// The panes and sections that links such as "/settings#<pane>" can lead to.
 
 export const SETTINGS_PANES = [
   'profile',
@@ -24,7 +24,7 @@ export const SETTINGS_PANES = [
 
 export type SettingsPaneId = (typeof SETTINGS_PANES)[number];
 
-/** The pane that holds each section with an address of its own. */
+/** Maps sections with their own links to the panes that contain them. */
 const SETTINGS_ANCHOR_PANES: ReadonlyMap<string, SettingsPaneId> = new Map([
   ['keys', 'account'],
   ['sync', 'account'],
@@ -39,14 +39,14 @@ const SETTINGS_ANCHOR_PANES: ReadonlyMap<string, SettingsPaneId> = new Map([
   ['uploads', 'relays'],
 ]);
 
-/** Panes that are reached from another one. */
+/** Panes that are opened from another pane. */
 const SETTINGS_PARENT_PANES: ReadonlyMap<SettingsPaneId, SettingsPaneId> = new Map([
   ['blocked', 'privacy'],
   ['muted-words', 'privacy'],
 ]);
 
 export interface SettingsTarget {
-  /** The way to the pane, its parent first. */
+  /** The panes to open, the parent first. */
   readonly stack: readonly SettingsPaneId[];
   /** The section to scroll to. */
   readonly anchor?: string;
@@ -54,7 +54,7 @@ export interface SettingsTarget {
 
 const isSettingsPane = (id: string): id is SettingsPaneId => (SETTINGS_PANES as readonly string[]).includes(id);
 
-/** Null for a target that leads nowhere. */
+/** Null for an unknown target. */
 export function resolveSettingsTarget(target: string): SettingsTarget | null {
   const pane = SETTINGS_ANCHOR_PANES.get(target) ?? (isSettingsPane(target) ? target : undefined);
   if (!pane) return null;

@@ -3,13 +3,13 @@ import { SettingsIcon } from './settings-icon.tsx';
 
 export interface SiteLabelProps {
   readonly host: string;
-  /** In place of its first letter. */
+  /** Replaces the first letter of the host. */
   readonly icon?: ReactNode;
-  /** In small text below the host. */
+  /** Small text below the host. */
   readonly children?: ReactNode;
 }
 
-/** A site as one entry of a list. */
+/** A website as an entry in a list. */
 export const SiteLabel = ({ host, icon, children }: SiteLabelProps) => (
   <>
     <SettingsIcon icon={icon ?? <span className="text-sm font-semibold">{host.charAt(0).toUpperCase()}</span>} />

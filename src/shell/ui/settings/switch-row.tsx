@@ -13,11 +13,11 @@ export interface SwitchRowProps extends LabelledRow {
   readonly checked: boolean;
   readonly onCheckedChange: (checked: boolean) => void;
   readonly disabled?: boolean | undefined;
-  /** Stands before the switch. */
+  /** Shown before the switch. */
   readonly children?: ReactNode;
 }
 
-/** A row that turns something on and off, wherever it is pressed. */
+/** A settings row that toggles a switch wherever it is pressed. */
 export function SwitchRow({ checked, onCheckedChange, disabled, children, ...row }: SwitchRowProps) {
   const id = useId();
   return (
@@ -28,7 +28,7 @@ export function SwitchRow({ checked, onCheckedChange, disabled, children, ...row
   );
 }
 
-/** Settings that are on or off. */
+/** The names of all boolean settings. */
 export type SwitchSetting = {
   readonly [Name in keyof AppConfig]-?: AppConfig[Name] extends boolean ? Name : never;
 }[keyof AppConfig];

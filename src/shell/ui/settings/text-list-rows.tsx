@@ -13,26 +13,26 @@ export interface TextListRowsProps {
   readonly drawEntry?: (entry: string) => ReactNode;
   readonly removeLabel: (entry: string) => string;
   readonly onRemove: (entry: string) => void;
-  /** Returns false for a text that can't be added; it then stays in the field. */
+  /** Returns false if the text can't be added, which then stays in the field. */
   readonly onAdd: (text: string) => boolean;
-  /** The name of the field for readers. */
+  /** The accessible name of the field. */
   readonly addLabel: string;
   readonly placeholder: string;
-  /** For addresses. */
+  /** Use a monospace font, for addresses. */
   readonly isCode?: boolean;
   readonly disabled?: boolean;
-  /** False when the list must not get shorter. */
+  /** False if entries can't be removed, because the list has its minimum length. */
   readonly mayRemove?: boolean;
-  /** Stands in place of the field when nothing more fits. */
+  /** Replaces the field when the list is full. */
   readonly full?: ReactNode;
-  /** Why the text in the field was not added. */
+  /** Why the text couldn't be added. */
   readonly error?: string | undefined;
   readonly onEdit?: () => void;
-  /** Below the field. */
+  /** Shown below the field. */
   readonly children?: ReactNode;
 }
 
-/** A list of words or addresses: one row each, and a field for the next. */
+/** A list of words or addresses with one row each, and a field to add more. */
 export function TextListRows({
   entries,
   drawEntry,
@@ -69,7 +69,7 @@ export function TextListRows({
             disabled={disabled || !mayRemove}
             onClick={(event) => {
               onRemove(entry);
-              // By keyboard: the button is gone, and the field is the nearest thing that stays.
+              // After removal by keyboard the button is gone, so the field gets the focus.
               if (event.detail === 0) field.current?.focus();
             }}
           >

@@ -5,7 +5,7 @@ export interface AlertProps extends ComponentProps<'div'> {
   readonly variant?: 'default' | 'destructive';
 }
 
-/** A message in the page. An icon may stand first. */
+/** A message within the page, optionally with an icon as first child. */
 export function Alert({ variant = 'default', className, ...props }: AlertProps) {
   return (
     <div

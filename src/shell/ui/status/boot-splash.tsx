@@ -5,7 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
 const LOADING = { id: 'bootSplash.loading', defaultMessage: 'Loading' };
 
-/** Continues the splash of index.html, whose measures it shares, while the code of a page loads. */
+/** Continues the splash screen of index.html, with the same layout, while the code of a page loads. */
 export function BootSplash() {
   const { formatMessage } = useAppIntl();
   return (
@@ -23,7 +23,7 @@ export function BootSplash() {
   );
 }
 
-/** For a wait that ends in the signed-out screen, which brings its own mark. */
+/** Shown before the signed-out screen, which has its own logo. */
 export function BlankSplash() {
   const { formatMessage } = useAppIntl();
   return <div role="status" aria-label={formatMessage(LOADING)} className="fixed inset-0 bg-background" />;

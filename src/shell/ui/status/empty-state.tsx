@@ -5,11 +5,11 @@ import { cn } from '../cn.ts';
 
 export interface EmptyStateProps {
   readonly icon: ReactNode;
-  /** One sentence that says why nothing is here. */
+  /** One sentence that explains why there is nothing here. */
   readonly children: ReactNode;
   /** At most one button. */
   readonly action?: ReactNode;
-  /** For a page that says nothing else. */
+  /** The whole page consists of this message. */
   readonly isPage?: boolean;
   readonly className?: string;
 }

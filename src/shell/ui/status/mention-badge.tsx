@@ -10,11 +10,11 @@ const MESSAGES = messageDescriptorMap({
 
 export interface MentionBadgeProps {
   readonly label?: string;
-  /** How many there are, where that is told. */
+  /** The number of mentions, if it is shown. */
   readonly children?: ReactNode;
 }
 
-/** Stands wherever something leads to a mention that has not been read. */
+/** Marks anything that leads to an unread mention. */
 export function MentionBadge({ label, children = '@' }: MentionBadgeProps) {
   const { formatMessage } = useAppIntl();
   return (

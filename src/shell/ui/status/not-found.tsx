@@ -12,7 +12,7 @@ const MESSAGES = messageDescriptorMap({
   backToBase: { id: 'notFound.backToBase', defaultMessage: 'Back to base' },
 });
 
-/** For addresses that lead nowhere. */
+/** The page for unknown URLs. */
 export function NotFound() {
   const { formatMessage } = useAppIntl();
   usePageTitle('404');

@@ -3,7 +3,7 @@
 import type { ComponentProps } from 'react';
 import { cn } from '../cn.ts';
 
-/** A badge: a role, a count, a state. */
+/** A small badge for a role, count or state. */
 export function Pill({ className, ...props }: ComponentProps<'span'>) {
   return <span className={cn('pill', className)} {...props} />;
 }

@@ -3,12 +3,12 @@ import { cn } from '../cn.ts';
 export interface ProgressStatusBarProps {
   readonly label: string;
   readonly done?: number | undefined;
-  /** Without it, or with 0, the bar only shows that something goes on. */
+  /** If undefined or 0, the bar is indeterminate. */
   readonly total?: number | undefined;
   readonly className?: string | undefined;
 }
 
-/** How far something is, told to readers too. */
+/** A progress bar that is also announced to screen readers. */
 export function ProgressStatusBar({ className, done, label, total }: ProgressStatusBarProps) {
   const percent = total && done !== undefined ? Math.min(100, Math.round((done / total) * 100)) : undefined;
   return (

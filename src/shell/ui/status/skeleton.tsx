@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { cn } from '../cn.ts';
 
-/** Keeps the place of what loads: it pulses for a while and then rests. */
+/** A placeholder for loading content. It pulses for a while and then stops. */
 export function Skeleton({ className, ...props }: ComponentProps<'div'>) {
   return <div aria-hidden className={cn('skeleton', className)} {...props} />;
 }

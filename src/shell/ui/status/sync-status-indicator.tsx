@@ -5,18 +5,18 @@ import { OptionalPart } from '../parts/optional-part.tsx';
 
 const SyncStatusRing = lazyPart('page', async () => (await import('./sync-status-ring.tsx')).SyncStatusRing);
 
-/** Most reads are over sooner, and a ring that comes and goes is only unrest. */
+/** Most reads finish sooner, and an indicator that flashes would only distract. */
 const SHOW_AFTER_MS = 700;
 
 export interface SyncStatusIndicatorProps {
-  /** What is being read, oldest first. */
+  /** The current reads, oldest first. */
   readonly activities: readonly { readonly label: string; readonly detail?: string; readonly scope?: string }[];
-  /** The room on the screen; what is read for it is named first. */
+  /** The scope of the visible conversation, whose reads are shown first. */
   readonly priorityScope?: string | undefined;
   readonly className?: string;
 }
 
-/** A ring that turns while the device catches up, and says with what. */
+/** A spinning ring that shows what the device is currently syncing. */
 export function SyncStatusIndicator(props: SyncStatusIndicatorProps) {
   const isShown = useDelayedFlag(props.activities.length > 0, SHOW_AFTER_MS);
   return (

@@ -18,7 +18,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** The ring of a `SyncStatusIndicator`, with what it tells when it is pressed. */
+/** The ring of a `SyncStatusIndicator`. Pressing it shows the details. */
 export function SyncStatusRing({ activities, className, priorityScope }: SyncStatusIndicatorProps) {
   const { formatMessage } = useAppIntl();
   const shown = activities.find(({ scope }) => scope !== undefined && scope === priorityScope) ?? activities[0];

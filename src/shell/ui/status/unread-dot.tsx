@@ -1,7 +1,7 @@
 import { cn } from '../cn.ts';
 
 export interface UnreadDotProps {
-  /** What it means, for readers: "Unread messages". */
+  /** The meaning for screen readers, such as "Unread messages". */
   readonly label: string;
   readonly className?: string;
 }

@@ -5,7 +5,7 @@ import { toast } from './toast.ts';
 
 const COPY_FAILED = messageDescriptor({ id: 'chatMessage.copyFailed', defaultMessage: 'Copy failed' });
 
-/** Whether the text is on the clipboard now. A refusal is told here. */
+/** Returns whether the text was copied. Reports a failure to the user. */
 export async function copyOrTell(text: string): Promise<boolean> {
   try {
     await copyText(text);

@@ -24,7 +24,7 @@ test.each([
   const screen = await render(<Card {...{ onDismiss, onClick }} />);
   const button = screen.getByRole('button').element() as HTMLElement;
   const card = button.parentElement as HTMLElement;
-  card.setPointerCapture = () => {}; // No browser pointer stands behind the events of this test.
+  card.setPointerCapture = () => {}; // Pointer capture fails for synthetic events.
   for (const [type, share] of [
     ['pointerdown', 0],
     ['pointermove', 0.8],

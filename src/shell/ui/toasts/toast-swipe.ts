@@ -20,7 +20,7 @@ interface Swipe {
   y: number;
 }
 
-/** Which way the toast follows: sideways or up; "none" for a pull down, which means nothing. */
+/** The direction of a swipe: sideways or up. "none" means down, which is ignored. */
 function planSwipeDirection(dx: number, dy: number, pointerType: string): Direction | 'wait' | 'none' {
   const slop = pointerType === 'touch' ? SLOP_PX.touch : SLOP_PX.other;
   if (Math.abs(dx) <= slop && Math.abs(dy) <= slop) return 'wait';
@@ -28,7 +28,7 @@ function planSwipeDirection(dx: number, dy: number, pointerType: string): Direct
   return dy < 0 ? 'up' : 'none';
 }
 
-/** Pointer handlers that let a toast be thrown off the screen. The caller's own run first. */
+/** Pointer handlers for swiping a toast away. Handlers of the caller run first. */
 export function useToastSwipe(onDismiss: () => void, own: ToastPointerHandlers = {}): Required<ToastPointerHandlers> {
   const swipe = useRef<Swipe | undefined>(undefined);
 
@@ -88,13 +88,13 @@ export function useToastSwipe(onDismiss: () => void, own: ToastPointerHandlers =
   };
 }
 
-/** The click that ends a swipe would press the button under the finger. */
+/** The click at the end of a swipe would press the button under the finger. */
 function swallowNextClick(element: HTMLElement): void {
   const swallow = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
   };
   element.addEventListener('click', swallow, { capture: true, once: true });
-  // A swipe that left the toast is followed by no click; the next real one must count.
+  // A swipe that ends outside the toast causes no click, and the next real one must work.
   setTimeout(() => element.removeEventListener('click', swallow, { capture: true }));
 }

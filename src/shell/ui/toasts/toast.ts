@@ -1,5 +1,4 @@
-// Short notices at the edge of the screen, from anywhere in the program. `Toaster` shows them; until it has loaded they
-// wait here.
+// Shows short notices at the edge of the screen. `Toaster` renders them; until it has loaded, they are queued here.
 import type { ReactElement, ReactNode } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 
@@ -11,7 +10,7 @@ export interface ToastContent {
   /** A `ToastAction`. */
   readonly action?: ReactElement;
   readonly variant?: ToastVariant;
-  /** Milliseconds; Infinity keeps it until someone closes it. */
+  /** In milliseconds; with Infinity it stays until it is closed. */
   readonly duration?: number;
 }
 
@@ -21,7 +20,7 @@ export interface Toast extends ToastContent {
 
 export interface ToastHandle {
   readonly id: string;
-  /** Replaces the given fields and starts its time anew. A toast that is gone stays gone. */
+  /** Replaces the given fields and restarts the time. Has no effect if the toast has closed. */
   update(fields: ToastContent): void;
   dismiss(): void;
 }
@@ -36,7 +35,7 @@ let presenter: ToastPresenter | undefined;
 let onWaiting: (() => void) | undefined;
 let count = 0;
 
-/** One that says the same as one that is still open takes its place, with new time. */
+/** If an identical toast is still open, it is reused and its time restarts. */
 export function toast(content: ToastContent): ToastHandle {
   const id = findSame(content) ?? `toast-${++count}`;
   const show = (next: Toast) => {
@@ -55,7 +54,7 @@ export function toast(content: ToastContent): ToastHandle {
   };
 }
 
-/** Says what did not work, and why where the error tells. */
+/** Reports that something has failed, with the error's message if it has one. */
 export const toastFailure = (title: string, error: unknown): ToastHandle =>
   toast({ title, description: error instanceof Error ? error.message : undefined, variant: 'destructive' });
 
@@ -69,10 +68,10 @@ export function dismissToast(id: string): void {
   if (open.delete(id)) presenter?.dismiss(id);
 }
 
-/** For components that read better with a hook. */
+/** For components that prefer a hook. */
 export const useToast = () => ({ toast });
 
-/** Calls back when there is a toast and no view that draws it. */
+/** Notifies when there is a toast but nothing to render it. */
 export function watchWaitingToasts(listener: () => void): Release {
   onWaiting = listener;
   if (open.size > 0 && !presenter) listener();
@@ -81,7 +80,10 @@ export function watchWaitingToasts(listener: () => void): Release {
   };
 }
 
-/** The view that draws toasts gets those that are open already. It reports each that has run out. */
+/**
+ * Registers the view that renders toasts, and passes it those that are already open. The view must call `dismissToast`
+ * for each that has expired.
+ */
 export function presentToasts(next: ToastPresenter): Release {
   presenter = next;
   for (const waiting of open.values()) next.show(waiting);

@@ -25,7 +25,7 @@ export default function ToasterView() {
         show: (toast) => {
           const closed = () => dismissToast(toast.id);
           const options = { id: toast.id, duration: toast.duration ?? DURATION_MS, onAutoClose: closed };
-          // Not dismissible for the library: our own swipe and close button do that.
+          // Disables the library's own dismissal, because the toast has its own swipe and close button.
           sonner.custom(() => <ToastCard toast={toast} />, { ...options, className: 'w-full', dismissible: false });
         },
         dismiss: (id) => sonner.dismiss(id),
@@ -47,7 +47,7 @@ export default function ToasterView() {
   );
 }
 
-/** Moves into what fills the screen, and takes the toasts along that show already. */
+/** Moves the toasts into the element in fullscreen mode, including those already shown. */
 function useTopmostHost(): HTMLElement {
   const [host] = useState(() => document.createElement('div'));
   const fullscreenElement = useFullscreenElement();
@@ -65,7 +65,7 @@ function ToastCard({ toast }: { readonly toast: Toast }) {
   const swipe = useToastSwipe(close);
   const closeAfterAction = (event: MouseEvent) => !event.defaultPrevented && close();
   const failed = variant === 'destructive';
-  // Most failures say why. That a file did not come is said for programmers.
+  // Most errors have a readable message, but that of a file that failed to load is only useful to developers.
   const isUnloaded = typeof description === 'string' && isStaleChunkError(description);
   return (
     <div className="lift">

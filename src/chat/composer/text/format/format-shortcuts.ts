@@ -9,7 +9,7 @@ const FORMAT_SHIFT_SHORTCUTS: Readonly<Record<string, FormatKind>> = {
   '.': 'quote',
 };
 
-/** The format that a key press asks for: with Ctrl or Cmd, on every system. */
+/** The format for a keyboard shortcut, with Ctrl or Cmd on every system. */
 export function formatShortcut(event: KeyboardEvent): FormatKind | undefined {
   const { ctrlKey, metaKey, altKey, shiftKey, key, nativeEvent } = event;
   if (!(ctrlKey || metaKey) || altKey || nativeEvent.isComposing) return undefined;

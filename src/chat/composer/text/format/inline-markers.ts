@@ -2,15 +2,15 @@ import type { FormatKind, SelectedText, TextRange } from './types.ts';
 
 export interface FormatMarker {
   readonly char: string;
-  /** How many of them a command puts on each side. */
+  /** How many of the characters formatting adds on each side. */
   readonly size: number;
-  /** Whether so many of them right before and right after a range give it the format. */
+  /** Whether a range has the format, given the number of these characters directly before and after it. */
   readonly has: (before: number, after: number) => boolean;
 }
 
 const PAIR = { size: 2, has: (before: number, after: number) => Math.min(before, after) >= 2 };
 
-/** Bold and italic share the star: two are bold, one is italic, three are both. */
+/** Bold and italic share the asterisk: two mean bold, one means italic, three mean both. */
 export const FORMAT_MARKERS: Readonly<Record<Exclude<FormatKind, 'quote'>, FormatMarker>> = {
   bold: { char: '*', ...PAIR },
   italic: { char: '*', size: 1, has: (before, after) => Math.min(before, after) % 2 === 1 },
@@ -22,12 +22,12 @@ export const FORMAT_MARKERS: Readonly<Record<Exclude<FormatKind, 'quote'>, Forma
 
 const MARKER_CHARS = new Set(Object.values(FORMAT_MARKERS).map(({ char }) => char));
 
-/** Where a range has its markers: around it, or within it because the person selected them too. */
+/** The markers of a range: outside it, or inside it because they were selected too. */
 export interface MarkerWrap extends TextRange {
   readonly side: 'outside' | 'inside';
 }
 
-/** Adds a format to a range within one line, or takes it away. The words stay selected. */
+/** Adds or removes a format for a range within one line. The words stay selected. */
 export function toggleInlineMarker(text: string, start: number, end: number, marker: FormatMarker): SelectedText {
   const { size } = marker;
   const inner = trimRange(text, start, end);
@@ -65,7 +65,7 @@ export function findMarkerWrap(text: string, start: number, end: number, marker:
   return isWrapped ? { ...inner, side: 'inside' } : undefined;
 }
 
-/** The range that a marker stands around, looking through balanced markers of other formats. */
+/** The range that is directly enclosed by the marker, skipping balanced markers of other formats. */
 function findOuterMarkers(text: string, start: number, end: number, marker: FormatMarker): TextRange | undefined {
   let range = { start, end };
   while (!marker.has(runBefore(text, range.start, marker.char), runAfter(text, range.end, marker.char))) {
@@ -78,7 +78,7 @@ function findOuterMarkers(text: string, start: number, end: number, marker: Form
   return range;
 }
 
-/** The range without the white space at its ends; its end when there is nothing else. */
+/** The range without surrounding white space; an empty range at its end if there is nothing else. */
 export function trimRange(text: string, start: number, end: number): TextRange {
   let from = start;
   let to = end;
@@ -89,7 +89,7 @@ export function trimRange(text: string, start: number, end: number): TextRange {
 
 const isSpace = (text: string, index: number): boolean => /\s/.test(text.charAt(index));
 
-/** How many of a character stand right before a position. */
+/** Counts consecutive occurrences of a character directly before an index. */
 export function runBefore(text: string, index: number, char: string): number {
   let at = index;
   while (at > 0 && text[at - 1] === char) at--;

@@ -2,13 +2,16 @@ import type { SelectedText, TextRange } from './types.ts';
 
 export interface LineEdit {
   readonly text: string;
-  /** How much longer the text became. */
+  /** The change of the text's length. */
   readonly change: number;
-  /** How far a selection that starts on this line moves. */
+  /** How far to shift a selection that starts on this line. */
   readonly lead: number;
 }
 
-/** The lines that a selection touches, without their newlines. One that ends behind a newline leaves the next line out. */
+/**
+ * The lines that a selection touches, without their newlines. If the selection ends directly after a newline, the next
+ * line isn't included.
+ */
 export function lineRangesOf(text: string, start: number, end: number): TextRange[] {
   const lines: TextRange[] = [];
   let from = text.slice(0, start).lastIndexOf('\n') + 1;
@@ -20,7 +23,7 @@ export function lineRangesOf(text: string, start: number, end: number): TextRang
   }
 }
 
-/** Edits lines from the last to the first, so that the positions of earlier ones stay true. */
+/** Edits lines from last to first, so that the positions of earlier lines stay valid. */
 export function applyPerLine(
   text: string,
   start: number,

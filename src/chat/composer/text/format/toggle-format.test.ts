@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { activeFormats, toggleFormat } from './toggle-format.ts';
 import type { FormatKind, SelectedText } from './types.ts';
 
-/** Square brackets stand for the selection, one "^" for a caret. */
+/** Square brackets mark the selection, "^" the caret. */
 function read(marked: string): SelectedText {
   const caret = marked.indexOf('^');
   if (caret >= 0) return { text: marked.replace('^', ''), start: caret, end: caret };
@@ -29,12 +29,12 @@ test.each<[kind: FormatKind, before: string, after: string]>([
   ['code', 'a [word]', 'a `[word]`'],
   ['spoiler', '[word]', '||[word]||'],
   ['strike', '[word]', '~~[word]~~'],
-  // Several lines: each gets its own markers, blank ones none.
+  // In a selection of several lines, each non-empty line gets its own markers.
   ['bold', '[one\n\ntwo]', '**[one**\n\n**two**]'],
   ['bold', '**[one**\n\n**two**]', '[one\n\ntwo]'],
   ['bold', '**[one**\n**two]**', '[one\ntwo]'],
   ['bold', '[**one**\ntwo]', '[**one**\n**two**]'],
-  // Code over lines becomes a fenced block.
+  // Code in several lines becomes a fenced block.
   ['code', '[one\ntwo]', '```\n[one\ntwo]\n```'],
   ['code', 'a\n```ts\n[one\ntwo]\n```\nb', 'a\n[one\ntwo]\nb'],
   ['code', 'a [one\ntwo] b', 'a \n```\n[one\ntwo]\n```\n b'],

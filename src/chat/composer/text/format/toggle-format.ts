@@ -1,4 +1,4 @@
-// Formatting is plain text: these commands only put in or take out the characters that a person could type as well.
+// Formats are plain-text markers: these commands add or remove characters that the user could also type.
 import {
   FORMAT_MARKERS,
   findMarkerWrap,
@@ -16,7 +16,7 @@ const CODE_FENCE = '```';
 const OPENING_FENCE = /(?:^|\n)(```[^\n]*\n)$/;
 const CLOSING_FENCE = /^\n```(?=\n|$)/;
 
-/** Gives the selection a format, or takes it away when all of it has the format. */
+/** Adds the format to the selection, or removes it if the whole selection has it. */
 export function toggleFormat(text: string, start: number, end: number, kind: FormatKind): SelectedText {
   if (kind === 'quote') return toggleQuote(text, start, end);
   const spansLines = text.slice(start, end).includes('\n');
@@ -24,7 +24,7 @@ export function toggleFormat(text: string, start: number, end: number, kind: For
   return kind === 'code' ? toggleCodeBlock(text, start, end) : toggleOnLines(text, start, end, FORMAT_MARKERS[kind]);
 }
 
-/** The formats that the whole selection has. Over several lines only a quote counts. */
+/** The formats of the whole selection. For several lines, only quotes are detected. */
 export function activeFormats(text: string, start: number, end: number): Set<FormatKind> {
   const active = new Set<FormatKind>();
   if (start === end) return active;
@@ -36,7 +36,7 @@ export function activeFormats(text: string, start: number, end: number): Set<For
   return active;
 }
 
-/** Quotes the selected lines once more, or takes one quote away when all of them have one. */
+/** Adds a quote level to the selected lines, or removes one if all of them are quoted. */
 export function toggleQuote(text: string, start: number, end: number): SelectedText {
   const lines = lineRangesOf(text, start, end);
   const unquote = isQuoted(text, lines);
@@ -49,7 +49,7 @@ export function toggleQuote(text: string, start: number, end: number): SelectedT
   return applyPerLine(text, start, end, edit, lines);
 }
 
-/** Puts fence lines around the selection, or takes away those right around it. */
+/** Adds fence lines around the selection, or removes those directly around it. */
 export function toggleCodeBlock(text: string, start: number, end: number): SelectedText {
   const before = text.slice(0, start);
   const after = text.slice(end);
@@ -71,7 +71,7 @@ export function toggleCodeBlock(text: string, start: number, end: number): Selec
   };
 }
 
-/** Markers end with their line, so each line gets its own; lines that have them already are left alone. */
+/** Markers only work within a line, so each line gets its own. Lines that already have them are left alone. */
 function toggleOnLines(text: string, start: number, end: number, marker: FormatMarker): SelectedText {
   const segments = lineRangesOf(text, start, end)
     .map((line) => ({ start: Math.max(line.start, start), end: Math.min(line.end, end) }))
@@ -92,7 +92,10 @@ function toggleOnLines(text: string, start: number, end: number, marker: FormatM
   return applyPerLine(text, from, to, edit, plain.length > 0 ? plain : segments);
 }
 
-/** Who drags from the first word to the last cuts off the markers at both ends; the words have the format all the same. */
+/**
+ * Dragging from the first to the last word leaves the outer markers unselected; the text is still recognised as
+ * formatted.
+ */
 function withCutOffMarkers(text: string, segment: TextRange, marker: FormatMarker): TextRange {
   const whole = {
     start: segment.start - runBefore(text, segment.start, marker.char),

@@ -1,4 +1,4 @@
-/** What a person can do to a passage; in the text it is nothing but marker characters. */
+/** The formats that the composer offers. In the text they are only marker characters. */
 export type FormatKind = 'bold' | 'italic' | 'underline' | 'strike' | 'code' | 'spoiler' | 'quote';
 
 export interface TextRange {
@@ -6,7 +6,7 @@ export interface TextRange {
   readonly end: number;
 }
 
-/** A text and the selection in it. */
+/** A text with its selection. */
 export interface SelectedText extends TextRange {
   readonly text: string;
 }

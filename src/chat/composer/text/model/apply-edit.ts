@@ -1,4 +1,4 @@
-// Edits of the shown text, carried over to the text that is sent.
+// Applies edits of the displayed text to the canonical text, which is sent.
 import { BECH32_CHAR, MENTION_REFERENCE, decodeMentionPubkey } from './mentions.ts';
 import { atomAt, displayToCanonical } from './rich-text-model.ts';
 import type { RichTextAtom, RichTextModel } from './types.ts';
@@ -9,18 +9,20 @@ export interface TextDiff {
   readonly inserted: string;
 }
 
-/** The canonical text after an edit, and where the caret is in it. */
+/** The canonical text after an edit, with the caret's position in it. */
 export interface EditedText {
   readonly canonical: string;
   readonly caret: number;
 }
 
 export interface EditOptions {
-  /** False takes text that reads like a mention as mere text. */
+  /** If false, text that looks like a mention is taken as plain text. */
   readonly keepLabels?: boolean;
 }
 
-/** The one stretch in which two texts differ. Of several that explain the change, the caret tells which it was. */
+/**
+ * The single range in which two texts differ. If several ranges would explain the change, the caret's position decides.
+ */
 export function diffEdit(before: string, after: string, caret?: number): TextDiff {
   const grown = Math.max(0, after.length - before.length);
   const shorter = Math.min(before.length, after.length);
@@ -38,7 +40,7 @@ export function diffEdit(before: string, after: string, caret?: number): TextDif
   return { start, end: before.length - suffix, inserted: after.slice(start, after.length - suffix) };
 }
 
-/** What a change of the text area makes of the model. */
+/** Applies a change of the text area to the model. */
 export function applyTextChange(
   model: RichTextModel,
   display: string,
@@ -49,7 +51,10 @@ export function applyTextChange(
   return applyDisplayEdit(model, start, end, inserted, options);
 }
 
-/** Replaces a range of the shown text. An atom that the range touches goes as a whole; nothing is written into one. */
+/**
+ * Replaces a range of the displayed text. Atoms that the range touches are replaced as a whole; text can't be inserted
+ * into an atom.
+ */
 export function applyDisplayEdit(
   model: RichTextModel,
   dStart: number,
@@ -63,7 +68,7 @@ export function applyDisplayEdit(
   return spliceCanonical(model, cStart, cEnd, withReferences(model, replaced, inserted));
 }
 
-/** The same for a text that the browser brought back: what it shows of a mention without the rest of it is mere text. */
+/** The same for text that the browser's undo has restored. An incomplete label of a mention becomes plain text. */
 export function applyRestoredText(model: RichTextModel, display: string, caret: number): EditedText {
   const { start, end, inserted } = diffEdit(model.display, display, caret);
   const from = atomAt(model, start)?.dStart ?? start;
@@ -73,8 +78,8 @@ export function applyRestoredText(model: RichTextModel, display: string, caret: 
 }
 
 /**
- * Replaces a range of the canonical text. Letters right behind a reference would belong to it and make it unreadable, so
- * a blank comes between.
+ * Replaces a range of the canonical text. Inserts a space between a reference and directly following letters, which
+ * would otherwise become part of it and make it invalid.
  */
 export function spliceCanonical(model: RichTextModel, cStart: number, cEnd: number, inserted: string): EditedText {
   const behind = model.canonical.slice(cEnd);
@@ -94,7 +99,7 @@ function endsInMention(text: string): boolean {
   return decodeMentionPubkey(last[1] ?? '', last[2] ?? '') !== undefined;
 }
 
-/** Autocorrection may write a stretch with mentions anew; their labels in it become the references again. */
+/** Autocorrection may rewrite text that contains mentions. Their labels are turned back into references. */
 function withReferences(model: RichTextModel, atoms: readonly RichTextAtom[], inserted: string): string {
   let text = '';
   let at = 0;

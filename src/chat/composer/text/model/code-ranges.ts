@@ -7,7 +7,7 @@ const CODE_SPAN = /`[^`\n]+`/g;
 /** Whether a line opens or closes a fenced block. */
 export const isFenceLine = (line: string): boolean => FENCE_LINE.test(line);
 
-/** Where a text is code, so that references in it stay as they are typed. A block that nobody closes runs to the end. */
+/** The ranges of a text that are code, where references aren't converted. An unclosed block extends to the end. */
 export function codeRanges(text: string): TextRange[] {
   if (!text.includes('`') && !text.includes('~~~')) return [];
   const ranges: TextRange[] = [];
@@ -27,7 +27,7 @@ export function codeRanges(text: string): TextRange[] {
   return ranges;
 }
 
-/** The inline code of one line, backticks included. */
+/** Inline code in a line, including the backticks. */
 export function codeSpans(line: string): TextRange[] {
   const spans: TextRange[] = [];
   CODE_SPAN.lastIndex = 0;

@@ -4,11 +4,11 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 
-/** What the data part of an npub or nprofile is written with. */
+/** The characters of the data part of an npub or nprofile. */
 export const BECH32_CHAR = /[02-9ac-hj-np-z]/i;
 export const MENTION_REFERENCE = /nostr:(npub1|nprofile1)([02-9ac-hj-np-z]+)/gi;
 
-/** A name of more than 40 characters, with the 39 that are shown of it. */
+/** Matches names of more than 40 characters and captures the 39 that are shown. */
 const LONG_NAME = /^(.{39}).{2}/su;
 
 const decoded = new BoundedMap<string, Pubkey | ''>(1_000);
@@ -22,7 +22,7 @@ export function decodeMentionPubkey(prefix: string, data: string): Pubkey | unde
   return pubkey || undefined;
 }
 
-/** Whom a text refers to, each once, also where the reference stands in code. */
+/** All people that the text refers to, without duplicates, including references in code. */
 export function mentionedPubkeys(canonical: string): Pubkey[] {
   if (!canonical.includes('nostr:')) return [];
   const pubkeys = Array.from(canonical.matchAll(MENTION_REFERENCE), ([, prefix = '', data = '']) =>
@@ -31,7 +31,7 @@ export function mentionedPubkeys(canonical: string): Pubkey[] {
   return [...new Set(pubkeys.filter((pubkey) => pubkey !== undefined))];
 }
 
-/** How a mention reads in the text area. */
+/** The text of a mention in the text area. */
 export function mentionLabel(name: string | undefined, pubkey: Pubkey): string {
   const clean = name && visibleName(name).replace(/\s+/g, ' ');
   const cut = clean && LONG_NAME.exec(clean)?.[1];

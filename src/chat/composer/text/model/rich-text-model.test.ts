@@ -32,7 +32,7 @@ test('positions inside an atom stand for its edges', () => {
   expect([2, 9, end, end + 1].map((at) => canonicalToDisplay(model, at, 'end'))).toEqual([2, 6, 6, 7]);
 });
 
-/** "|" is the caret after the change. */
+/** "|" marks the caret after the change. */
 test.each<[change: string, canonical: string, typed: string, result: string, options?: EditOptions]>([
   ['a letter right behind a mention keeps a blank', ann, '@Annx|', `${ann} x|`],
   ['a full stop needs none', ann, '@Ann.|', `${ann}.|`],

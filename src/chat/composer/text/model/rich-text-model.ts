@@ -3,7 +3,7 @@ import { codeRanges } from './code-ranges.ts';
 import { MENTION_REFERENCE, decodeMentionPubkey, mentionLabel } from './mentions.ts';
 import type { EmojiUrlOf, LabelOf, RichTextAtom, RichTextModel } from './types.ts';
 
-/** Stands for a custom emoji, whose picture is painted over it. */
+/** A placeholder character for a custom emoji, whose image is rendered over it. */
 const EMOJI_PLACEHOLDER = '⬜';
 
 const SHORTCODE = /:([\w+-]+):/g;
@@ -52,7 +52,7 @@ function findEmoji(canonical: string, emojiUrlOf: EmojiUrlOf): Found[] {
   });
 }
 
-/** For positions that are asked about from the first to the last. */
+/** Positions must be tested in ascending order. */
 function codeTest(text: string): (position: number) => boolean {
   const ranges = codeRanges(text);
   let next = 0;
@@ -62,7 +62,7 @@ function codeTest(text: string): (position: number) => boolean {
   };
 }
 
-/** Which edge of an atom a position inside it stands for. */
+/** The edge of an atom to which a position inside it is mapped. */
 type Side = 'start' | 'end';
 
 export function displayToCanonical({ atoms }: RichTextModel, dPosition: number, side: Side = 'end'): number {
@@ -85,6 +85,6 @@ export function canonicalToDisplay({ atoms }: RichTextModel, cPosition: number, 
   return cPosition + offset;
 }
 
-/** The atom that a position of the display text stands inside. */
+/** The atom that contains a position of the displayed text. */
 export const atomAt = ({ atoms }: RichTextModel, dPosition: number): RichTextAtom | undefined =>
   atoms.find(({ dStart, dEnd }) => dStart < dPosition && dPosition < dEnd);

@@ -5,12 +5,12 @@ export interface EmojiAtom {
   readonly url: string;
 }
 
-/** A person or a custom emoji: one thing to whoever edits, a long reference in what is sent. */
+/** A mention or custom emoji: a single unit when editing, a long reference in the canonical text. */
 export type RichTextAtom = {
-  /** Where it stands in the canonical text. */
+  /** The range in the canonical text. */
   readonly cStart: number;
   readonly cEnd: number;
-  /** Where it stands in the text that is shown. */
+  /** The range in the displayed text. */
   readonly dStart: number;
   readonly dEnd: number;
 } & (
@@ -19,17 +19,17 @@ export type RichTextAtom = {
 );
 
 /**
- * One text in two forms: the canonical one is stored and sent, the display one stands in the text area. Positions in
- * the first are called `c…`, in the second `d…`.
+ * One text in two forms: `canonical` is stored and sent, `display` is shown in the text area. Positions in the former
+ * are named `c…`, in the latter `d…`.
  */
 export interface RichTextModel {
   readonly canonical: string;
   readonly display: string;
-  /** In the order of the text; they never overlap. */
+  /** In text order, without overlaps. */
   readonly atoms: readonly RichTextAtom[];
 }
 
-/** A range of the display text and what takes its place. */
+/** A range of the displayed text and its replacement. */
 export interface Edit {
   readonly start: number;
   readonly end: number;

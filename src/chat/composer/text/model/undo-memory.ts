@@ -1,11 +1,11 @@
 import type { RichTextModel } from './types.ts';
 
-/** Of all remembered texts together: enough for hundreds of steps in a message, and for some in a long document. */
+/** The total for all remembered texts: enough for hundreds of steps in a message, or a few in a long document. */
 const MAX_CHARS = 1_000_000;
 
 /**
- * The browser's undo knows only what stood in the text area. This remembers which references stood behind it, and which
- * texts stood there only until their references were put in order.
+ * The browser's undo restores only the displayed text. This maps displayed texts to the canonical ones, and marks
+ * intermediate texts that were shown only until their references were corrected.
  */
 export interface UndoMemory {
   readonly note: (model: RichTextModel) => void;
@@ -16,7 +16,7 @@ export interface UndoMemory {
 }
 
 export function createUndoMemory(): UndoMemory {
-  /** From what was shown to what it meant; passing texts meant nothing. */
+  /** Maps displayed to canonical texts; intermediate texts map to `undefined`. */
   const texts = new Map<string, string | undefined>();
   let chars = 0;
 

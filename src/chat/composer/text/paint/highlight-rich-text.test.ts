@@ -19,7 +19,7 @@ const LETTERS: Readonly<Record<string, number>> = {
   L: RichFlag.LIST,
 };
 
-/** Each run with the letters of its flags behind it. */
+/** Each run, followed by letters for its flags. */
 const show = (text: string): string[] =>
   highlightRichText(text, []).map(
     ({ text: run, flags }) =>

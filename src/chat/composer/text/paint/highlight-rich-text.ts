@@ -1,10 +1,10 @@
-// Which syntax each character of a message being written belongs to.
+// Determines the syntax of each character while a message is being written.
 import type { TextRange } from '../format/types.ts';
 import { codeSpans, isFenceLine } from '../model/code-ranges.ts';
 import type { RichTextAtom } from '../model/types.ts';
 
 export const RichFlag = {
-  /** A character that only gives others their look. */
+  /** A character that only formats others. */
   MARKER: 1,
   BOLD: 2,
   ITALIC: 4,
@@ -22,7 +22,7 @@ export const RichFlag = {
   EMOJI: 16384,
 } as const;
 
-/** Neighbouring characters with the same flags. */
+/** Consecutive characters with the same flags. */
 export interface RichRun {
   readonly text: string;
   readonly flags: number;
@@ -34,7 +34,7 @@ const HEADING = /^#{1,6} (?=\S)/;
 const SUBTEXT = /^-# (?=\S)/;
 const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)]) (?=\S)/;
 
-/** Takes the place of what is read already, so that later patterns don't match in it. */
+/** Replaces text that has already been parsed, so that later patterns don't match in it. */
 const MASK_CHAR = '\uE000';
 const MAY_HAVE_SPANS = /[\\*_~|`¯]|:\/\//;
 const SHRUG = /¯\\{1,2}_\(ツ\)_\/¯/g;
@@ -49,7 +49,10 @@ const INLINE_STYLE_RULES = [
   { pattern: /(?<!\w)_[^_]+_(?!\w)/g, flag: RichFlag.ITALIC, size: 1 },
 ];
 
-/** The runs of a text from the line start `from` to the line end `to`. What stands before only tells whether code is open. */
+/**
+ * The runs of a text between the line start `from` and the line end `to`. Earlier text only determines whether a code
+ * block is open.
+ */
 export function highlightRichText(
   display: string,
   atoms: readonly RichTextAtom[],
@@ -97,7 +100,7 @@ function markLine(line: string, flags: Uint16Array, isInQuote: boolean): void {
   markInlineSpans(line.slice(at), flags, at, quoteFlag | lineFlag);
 }
 
-/** Marks one line or the rest of it, which begins at `offset` of the flags. */
+/** Marks the rest of a line, which starts at index `offset` of the flags. */
 function markInlineSpans(text: string, flags: Uint16Array, offset: number, baseFlags: number): void {
   const rest = flags.subarray(offset);
   if (MAY_HAVE_SPANS.test(text)) markSpans(text, rest);
@@ -128,7 +131,7 @@ function markSpans(text: string, flags: Uint16Array): void {
   open = mask(open, links);
 
   for (const { pattern, flag, size } of INLINE_STYLE_RULES) {
-    // Only the markers are used up: what they enclose can have further looks.
+    // Masks only the markers, because the enclosed text can have further formats.
     const markers = matches(open, pattern).flatMap(({ start, end }) => {
       add(flag, start, end);
       return [
@@ -144,7 +147,7 @@ function markSpans(text: string, flags: Uint16Array): void {
 const matches = (text: string, pattern: RegExp): TextRange[] =>
   Array.from(text.matchAll(pattern), ({ 0: match, index }) => ({ start: index, end: index + match.length }));
 
-/** The atoms, which are marked before anything else. */
+/** Ranges that already have flags: the atoms, which are marked first. */
 function marked(flags: Uint16Array): TextRange[] {
   const ranges: TextRange[] = [];
   flags.forEach((flag, index) => flag && ranges.push({ start: index, end: index + 1 }));

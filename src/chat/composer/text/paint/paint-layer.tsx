@@ -7,7 +7,7 @@ export interface PaintLayerProps {
   readonly pieces: readonly PaintPiece[];
 }
 
-/** Shows a text piece by piece where the text area has its invisible letters. */
+/** Renders the text in pieces, exactly over the invisible letters of the text area. */
 export const PaintLayer = memo(function PaintLayer({ layerRef, pieces }: PaintLayerProps) {
   useLayoutEffect(() => {
     if (layerRef.current) alignPaintPieces(layerRef.current, pieces);
@@ -21,7 +21,7 @@ export const PaintLayer = memo(function PaintLayer({ layerRef, pieces }: PaintLa
   );
 });
 
-/** A picture keeps its element while text before it changes; of text only the changed pieces are drawn again. */
+/** An image keeps its element when the text before it changes, and only changed text pieces render again. */
 function withKeys(pieces: readonly PaintPiece[]): [key: string, piece: PaintPiece][] {
   const uses = new Map<string, number>();
   return pieces.map((piece) => {

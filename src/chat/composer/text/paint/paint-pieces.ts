@@ -3,49 +3,52 @@ import { RichFlag, highlightRichText } from './highlight-rich-text.ts';
 import { richPieceClass } from './piece-look.ts';
 import { createRuler, type MirrorLine, type RectsOf } from './text-mirror.ts';
 
-/** A stretch of text with one look, in one direction and on one line of the screen. */
+/** Consecutive text with the same format and direction, within one visual line. */
 export interface PaintPiece {
-  /** Where it begins in the display text. */
+  /** The index of its first character in the displayed text. */
   readonly at: number;
   readonly text: string;
   readonly className: string;
-  /** From the left edge of the paint layer, or from the right one when the text runs from right to left. */
+  /** The distance from the left edge of the paint layer, or from the right edge for right-to-left text. */
   readonly x: number;
   readonly rtl: boolean;
   readonly top: number;
   readonly height: number;
-  /** The middle of its letters, which fonts put at different heights of a line. */
+  /** The vertical centre of its letters, which depends on the font. */
   readonly middle: number;
   readonly emoji?: EmojiAtom | undefined;
 }
 
-/** A part of the text by its height in pixels, from the top of the paint layer. */
+/** A vertical range in pixels from the top of the paint layer. */
 export interface PaintWindow {
   readonly top: number;
   readonly bottom: number;
 }
 
-/** What has been measured of lines that are whole in the window. It holds until the text area changes its measures. */
+/**
+ * Cached measurements of lines that lie entirely within the window. They are valid until the text area's layout
+ * changes.
+ */
 export type MeasuredLines = WeakMap<MirrorLine, { readonly looks: string; readonly pieces: readonly PaintPiece[] }>;
 
-/** A line of the text, which can break into many on the screen. */
+/** One line of the text, which may wrap into several visual lines. */
 interface LineLayout {
   readonly line: MirrorLine;
-  /** Where it begins in the display text. */
+  /** The index of its first character in the displayed text. */
   readonly at: number;
   readonly top: number;
   readonly isWhole: boolean;
   readonly stretches: Stretch[];
 }
 
-/** A part of one line with one look. */
+/** Part of a line with one format. */
 interface Stretch {
   readonly start: number;
   readonly end: number;
   readonly flags: number;
 }
 
-/** What of a stretch stands in one rectangle: on one line of the screen and in one direction. */
+/** The part of a stretch that has a single rectangle: within one visual line and one direction. */
 interface Fragment {
   readonly start: number;
   readonly end: number;
@@ -54,12 +57,12 @@ interface Fragment {
 
 const RTL_CHAR_PATTERN = /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10BFF}\u{1E800}-\u{1EBFF}]/u;
 const SOFT_HYPHEN = '\u00AD';
-/** Where the search for the end of the first fragment begins. */
+/** The first guess for the length of a fragment. */
 const USUAL_LINE_CHARS = 80;
 
 /**
- * Finds where the mirror has the pieces of a text. Measuring is what costs, so nothing outside the window is measured and
- * no line twice.
+ * Measures where the mirror shows each piece of the text. Measuring is expensive, so lines outside the window are
+ * skipped and results are cached.
  */
 export function computePaintPieces(
   model: RichTextModel,
@@ -91,7 +94,7 @@ export function computePaintPieces(
   });
 }
 
-/** The lines in the window, still without their looks. */
+/** The lines within the window, without their formats yet. */
 function linesWithin(lines: readonly MirrorLine[], originTop: number, window: PaintWindow): LineLayout[] {
   const layouts: LineLayout[] = [];
   const boxOf = (line: MirrorLine | undefined) => line?.element.getBoundingClientRect() ?? new DOMRect();
@@ -126,13 +129,13 @@ function addLooks({ display, atoms }: RichTextModel, layouts: readonly LineLayou
 
 interface Surroundings {
   readonly origin: DOMRect;
-  /** Of the line, from that of the paint layer. */
+  /** The top of the line relative to the paint layer. */
   readonly top: number;
   readonly style: CSSStyleDeclaration;
   readonly window: PaintWindow;
 }
 
-/** The pieces of a line by their place in it; those in the window when it is longer. */
+/** The pieces of a line, relative to it. If the line extends beyond the window, only the visible ones. */
 function measureLine(
   line: MirrorLine,
   stretches: readonly Stretch[],
@@ -172,8 +175,8 @@ function measureLine(
 }
 
 /**
- * Lines break and directions change between fragments: the longest text with one rectangle is one. Its end is looked for
- * around where the last one ended, then by halves.
+ * Splits text where a line wraps or the direction changes: a fragment is the longest text with a single rectangle. Its
+ * end is searched near the length of the previous fragment, then by bisection.
  */
 function* fragmentsOf(rectsOf: RectsOf, start: number, end: number, longest: number): Generator<Fragment> {
   let guess = USUAL_LINE_CHARS;
@@ -200,7 +203,7 @@ function* fragmentsOf(rectsOf: RectsOf, start: number, end: number, longest: num
   }
 }
 
-/** A soft hyphen shows where a line breaks at it. */
+/** A soft hyphen is only visible if the line wraps at it. */
 function shownText(text: string, rectsOf: RectsOf, { start, end, rect }: Fragment): string {
   const shown = text.slice(start, end);
   if (!shown.endsWith(SOFT_HYPHEN)) return shown;
@@ -214,7 +217,10 @@ function runsLeft(text: string, rectsOf: RectsOf, { start, end, rect }: Fragment
   return first !== undefined && first.left > rect.left + 0.5;
 }
 
-/** The first of `count` positions where a test holds that holds for all behind it; `count` when there is none. */
+/**
+ * The first of `count` indices for which `holds` is true, assuming that it is true for all later ones; `count` if there
+ * is none.
+ */
 function findFirst(count: number, holds: (index: number) => boolean): number {
   let low = 0;
   let high = count;
@@ -227,8 +233,8 @@ function findFirst(count: number, holds: (index: number) => boolean): number {
 }
 
 /**
- * Moves the pieces so that their letters stand where the mirror has them. A line puts them at a height that only the browser
- * knows, but the same one for all pieces: no look changes the font.
+ * Shifts all pieces so that their letters align with the mirror's. Only the browser knows the vertical position of
+ * letters in a line, but it is the same for all pieces, because no format changes the font.
  */
 export function alignPaintPieces(layer: HTMLElement, pieces: readonly PaintPiece[]): void {
   const [piece] = pieces;

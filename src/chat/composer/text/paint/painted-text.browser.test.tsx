@@ -6,7 +6,7 @@ import { renderComposer } from '../composer.fixture.tsx';
 const pieces = () => Array.from(document.querySelectorAll<HTMLElement>('.rt-piece'));
 const nextFrames = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
 
-/** The pieces that don't have their last letter where the text area has it. A slanted one may lean by three pixels. */
+/** Pieces whose last letter isn't where the text area has it. An italic letter may deviate by three pixels. */
 function misplaced(field: HTMLTextAreaElement): string[] {
   const box = field.getBoundingClientRect();
   return pieces().flatMap((piece) => {
@@ -20,7 +20,7 @@ function misplaced(field: HTMLTextAreaElement): string[] {
   });
 }
 
-/** What is painted between two heights of the text area. */
+/** The painted text within the visible part of the text area. */
 const visibleText = (field: HTMLTextAreaElement) => {
   const { top, bottom } = field.getBoundingClientRect();
   const isVisible = (piece: HTMLElement) => {
@@ -63,7 +63,7 @@ test('a wrapped line keeps its first letter where ranges begin with an empty rec
     letter.setEnd(node, at + 1);
     return getClientRects.call(letter)[0];
   };
-  // As WebKit does.
+  // Imitates WebKit.
   vi.spyOn(Range.prototype, 'getClientRects').mockImplementation(function (this: Range) {
     const rects = Array.from(getClientRects.call(this));
     const { startContainer: node, startOffset: at } = this;

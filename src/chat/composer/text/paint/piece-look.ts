@@ -1,6 +1,6 @@
 import { RichFlag } from './highlight-rich-text.ts';
 
-/** The looks of a message being written, drawn by rich-text.css; none changes how wide a character is. */
+/** The classes for text formats in the composer, styled in rich-text.css. None changes the width of a character. */
 const LOOKS: readonly (readonly [flag: number, className: string])[] = [
   [RichFlag.BOLD | RichFlag.HEADING, 'rt-bold'],
   [RichFlag.ITALIC, 'rt-italic'],

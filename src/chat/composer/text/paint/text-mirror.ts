@@ -1,6 +1,6 @@
 import { diffEdit } from '../model/apply-edit.ts';
 
-/** What decides where a character of the text area stands. */
+/** The CSS properties that affect the position of characters in the text area. */
 const MIRRORED_STYLE_PROPS = [
   'font-family',
   'font-size',
@@ -30,23 +30,23 @@ const MIRRORED_STYLE_PROPS = [
   'overflow-wrap',
 ] as const;
 const SCALED_METRIC_PROPS = ['font-size', 'line-height', 'letter-spacing', 'word-spacing'] as const;
-/** Gives an empty line its height. */
+/** Keeps the height of an empty line. */
 const EMPTY_LINE = '\u200B';
 
 /**
- * Measuring takes as long as the text node has lines on the screen, so a long line gets several nodes. They meet before a
- * blank, where letters don't touch.
+ * The time for measuring grows with the number of visual lines in a text node, so long lines are split into several
+ * nodes. They are split before white space, where no ligature or kerning can be affected.
  */
 const NODE_CHARS = 1_000;
 const NODE_TEXTS = new RegExp(`.{1,${NODE_CHARS}}(?=\\s|$)|.{1,${NODE_CHARS}}`, 'gsu');
 
-/** A line of the text in the mirror. Another text makes another object. */
+/** A line of text in the mirror. A changed text creates a new object. */
 export interface MirrorLine {
   readonly element: HTMLElement;
   readonly text: string;
 }
 
-/** Lays the mirror over the text area with the same metrics, so that both break their lines alike. */
+/** Positions the mirror over the text area with the same metrics, so that lines wrap identically. */
 export function copyFieldGeometry(field: HTMLTextAreaElement, overlay: HTMLElement, mirror: HTMLElement): void {
   const style = getComputedStyle(field);
   overlay.style.top = `${field.offsetTop}px`;
@@ -58,14 +58,14 @@ export function copyFieldGeometry(field: HTMLTextAreaElement, overlay: HTMLEleme
   for (const prop of SCALED_METRIC_PROPS) {
     const wanted = Number.parseFloat(style.getPropertyValue(prop));
     const got = Number.parseFloat(mirrored.getPropertyValue(prop));
-    // Some phones enlarge the text of one but not of the other.
+    // Some phones enlarge the text of only one of them.
     if (wanted > 0 && got > 0 && Math.abs(wanted - got) > 0.001) {
       mirror.style.setProperty(prop, `${wanted ** 2 / got}px`);
     }
   }
 }
 
-/** Puts a text into the mirror, a block for each line, and touches only what changed: laying out text is what costs. */
+/** Writes a text into the mirror, one block per line. Updates only changed lines, because layout is expensive. */
 export function writeMirrorLines(parent: HTMLElement, lines: readonly MirrorLine[], text: string): MirrorLine[] {
   const texts = text.split('\n');
   const shorter = Math.min(texts.length, lines.length);
@@ -110,10 +110,10 @@ function rewriteLine({ element, text: before }: MirrorLine, text: string): Mirro
   return { element, text };
 }
 
-/** The rectangles of a part of a line, one for each line of the screen and each direction. */
+/** The rectangles of a part of a line, one per visual line and direction. */
 export type RectsOf = (start: number, end: number) => DOMRect[];
 
-/** Measures with one range, since the browser keeps every range up to date when the text changes. */
+/** Reuses a single range, because the browser updates every existing range when the text changes. */
 export function createRuler({ element }: Pick<MirrorLine, 'element'>): RectsOf {
   const range = document.createRange();
   const nodes = Array.from(element.childNodes).filter((node) => node instanceof Text);
@@ -132,8 +132,8 @@ export function createRuler({ element }: Pick<MirrorLine, 'element'>): RectsOf {
   };
   return (start, end) => {
     const rects = measure(start, end);
-    // At the first letter of a wrapped line, WebKit begins with an empty rectangle at the end of the line above. A blank
-    // that hangs there may have an empty one too, but no other.
+    // For the first letter of a wrapped line, WebKit returns an additional empty rectangle at the end of the previous
+    // line. Trailing white space there may also have an empty rectangle, but only one.
     const isEmptyFirst = rects.length > 1 && rects[0]?.width === 0;
     return isEmptyFirst && measure(start, start + 1).length > 1 ? rects.slice(1) : rects;
   };

@@ -7,17 +7,17 @@ import { copyFieldGeometry, writeMirrorLines, type MirrorLine } from './text-mir
 
 export interface PaintedText {
   readonly overlayRef: RefObject<HTMLDivElement | null>;
-  /** Scrolls with the text area and holds the next two. */
+  /** Scrolls with the text area and contains the next two elements. */
   readonly mirrorRef: RefObject<HTMLDivElement | null>;
   readonly linesRef: RefObject<HTMLDivElement | null>;
   readonly layerRef: RefObject<HTMLDivElement | null>;
-  /** Undefined until what is written has been measured; until then it shows its own letters. */
+  /** Undefined until the text has been measured; until then the text area shows its own letters. */
   readonly pieces: readonly PaintPiece[] | undefined;
 }
 
 const NOTHING: readonly PaintPiece[] = [];
 
-/** Paints what the text area shows, as far as it can be seen, and half as much above and below. */
+/** Paints the visible text of the text area, and half a view more above and below. */
 export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
   const overlayRef = useRef<HTMLDivElement>(null);
   const mirrorRef = useRef<HTMLDivElement>(null);
@@ -27,7 +27,7 @@ export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
   const measured = useRef<MeasuredLines>(new WeakMap());
   const paintedTo = useRef({ top: 0, bottom: 0 });
   const [pieces, setPieces] = useState<readonly PaintPiece[]>();
-  // Where nothing is written there is nothing to paint, and measuring would hold up the chat that opens.
+  // An empty text box needs no painting, and measuring it would delay a chat that is opening.
   const [isUsed, setIsUsed] = useState(false);
   if (!isUsed && model.display !== '') setIsUsed(true);
 
@@ -35,9 +35,9 @@ export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
     const field = textareaRef.current;
     if (!field || !mirrorRef.current || !linesRef.current || !layerRef.current) return;
     mirrored.current = writeMirrorLines(linesRef.current, mirrored.current, model.display);
-    // Only with a scroll bar of its own does the mirror break its lines where the text area does.
+    // The mirror wraps its lines like the text area only if it has a scroll bar, too.
     mirrorRef.current.style.overflowY = field.scrollHeight > field.clientHeight ? 'scroll' : 'hidden';
-    // The first letters decide it, and with it on which side the scroll bar is.
+    // The first letters determine the direction, and with it the side of the scroll bar.
     mirrorRef.current.style.direction = getComputedStyle(field).direction;
     mirrorRef.current.scrollTop = field.scrollTop;
     const { scrollTop, clientHeight } = field;
@@ -79,7 +79,7 @@ export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
   return { overlayRef, mirrorRef, linesRef, layerRef, pieces: isUsed ? pieces : NOTHING };
 }
 
-/** Reports whatever can move the letters of a text area without changing its text. */
+/** Reports everything that can move the letters of a text area without changing its text. */
 function watchFieldGeometry(field: HTMLTextAreaElement, onChange: () => void): Release {
   let { font } = getComputedStyle(field);
   const compareFont = () => {
@@ -90,7 +90,7 @@ function watchFieldGeometry(field: HTMLTextAreaElement, onChange: () => void): R
   };
   const resizes = new ResizeObserver(onChange);
   resizes.observe(field);
-  // The theme and the text size are set on the root.
+  // The theme and the text size are set on the root element.
   const themes = new MutationObserver(compareFont);
   themes.observe(document.documentElement, { attributeFilter: ['style', 'class'] });
   window.addEventListener('resize', onChange);

@@ -15,11 +15,11 @@ const MESSAGES = messageDescriptorMap({
 
 interface CalendarEventCardProps {
   readonly calendar: MessageCalendar;
-  /** Inside a quote, which has a frame. */
+  /** The card is inside a quote, which already has a border. */
   readonly isFramed?: boolean;
 }
 
-/** An event of a calendar, and who comes. */
+/** A calendar event with its participants. */
 export function CalendarEventCard({ calendar, isFramed = false }: CalendarEventCardProps) {
   const { canRsvp, event, isSettingRsvp, setRsvp, tally } = calendar;
   const { formatMessage } = useAppIntl();

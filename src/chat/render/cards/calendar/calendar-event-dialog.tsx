@@ -15,7 +15,7 @@ interface CalendarEventDialogProps {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** All that is known of an event. */
+/** Shows all details of a calendar event. */
 export const CalendarEventDialog = ({ calendar, event, open, onOpenChange }: CalendarEventDialogProps) =>
   event && (
     <Dialog open={open} onOpenChange={onOpenChange}>

@@ -9,11 +9,11 @@ import { useEventClock } from './use-event-clock.ts';
 
 interface CalendarEventHeadProps {
   readonly event: CalendarEntry;
-  /** The title, and a small line beside it. */
+  /** The title and a small line beside it. */
   readonly children: ReactNode;
 }
 
-/** What an event is, when, and where. */
+/** The icon, title, time and location of a calendar event. */
 export function CalendarEventHead({ event, children }: CalendarEventHeadProps) {
   const { kind, location } = event;
   const isCurrent = isCalendarEventCurrent(event, useEventClock([event]));

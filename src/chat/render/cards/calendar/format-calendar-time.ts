@@ -13,7 +13,7 @@ const DATE = { weekday: 'short', month: 'short', day: 'numeric' } as const;
 const TIME = { hour: 'numeric', minute: '2-digit' } as const;
 const DAY_MS = 86_400_000;
 
-/** When an event takes place: in the reader's time zone, or on the days that its writer has named. */
+/** The time of an event in the reader's time zone; for all-day events the dates as written. */
 export function formatCalendarTime({ kind, start, end }: Pick<CalendarEntry, 'kind' | 'start' | 'end'>): string {
   return kind === CALENDAR_TIME_KIND ? formatTimes(start, end) : formatDays(start, end);
 }
@@ -29,7 +29,7 @@ function formatTimes(startSecs: string, endSecs: string | undefined): string {
 
 function formatDays(firstDate: string, endDate: string | undefined): string {
   const first = new Date(`${firstDate}T00:00:00Z`);
-  // The last day is the one before the end.
+  // `end` is exclusive.
   const last = new Date(Date.parse(`${endDate}T00:00:00Z`) - DAY_MS);
   const day = (date: Date) => format(date, { ...DATE, timeZone: 'UTC' });
   if (!isDate(last) || last <= first) return translate(MESSAGES.allDay, { date: day(first) });
@@ -38,6 +38,6 @@ function formatDays(firstDate: string, endDate: string | undefined): string {
 
 const isDate = (date: Date): boolean => !Number.isNaN(date.getTime());
 
-/** Empty for a time that no calendar has. */
+/** Returns an empty string for invalid dates. */
 const format = (date: Date, options: Intl.DateTimeFormatOptions): string =>
   isDate(date) ? new Intl.DateTimeFormat(currentLocale(), options).format(date) : '';

@@ -48,7 +48,7 @@ interface RsvpPanelProps {
   readonly onSet: (status: RsvpStatus) => void;
 }
 
-/** Whether the person comes, and who else does. */
+/** Buttons to answer an invitation, and everyone's answers. */
 export function RsvpPanel({ tally, canRsvp, isSettingRsvp, onSet }: RsvpPanelProps) {
   const { formatMessage } = useAppIntl();
   const groups = ANSWERS.filter(({ status }) => tally[status].length > 0);

@@ -4,7 +4,7 @@ import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
 
 const MINUTE_MS = 60_000;
 
-/** The time in Unix seconds, renewed for as long as one of the events can still end. */
+/** The current time in Unix seconds. Updates every minute while at least one of the events hasn't ended. */
 export function useEventClock(events: readonly CalendarEntry[]): number {
   const canEnd = (timeMs: number) => events.some((event) => isCalendarEventCurrent(event, timeMs / 1000));
   return useTimeUntil((timeMs) => (canEnd(timeMs) ? MINUTE_MS : undefined)) / 1000;

@@ -35,7 +35,7 @@ const section = (name: keyof typeof TITLES, textOf: CardSection['textOf']): Card
   textOf,
 });
 
-/** Before the further greetings, which stand beside the first one. */
+/** Shown before the alternative greetings, which follow the first message. */
 export const OPENING_SECTIONS: readonly CardSection[] = [
   section('description', (card) => card.description),
   section('personality', (card) => card.personality),

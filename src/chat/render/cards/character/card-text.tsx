@@ -6,16 +6,16 @@ import { CodeBlock } from '../../content/code/code-block.tsx';
 import { renderInlineMarkdown } from '../../content/inline/render-inline-nodes.tsx';
 import { cleanCardText, splitAtPlaceholders, splitCardText } from './clean-card-text.ts';
 
-/** Cards can hold whole books; nobody reads those here. */
+/** Cards can contain whole books, which are cut off here. */
 const MAX_SHOWN_CHARS = 20_000;
 
 interface CardTextProps {
   readonly text: string;
-  /** Of the character. */
+  /** The character's name. */
   readonly name: string;
 }
 
-/** A text of a character card as its author meant it to look. */
+/** Renders a text of a character card as its author formatted it. */
 export const CardText = ({ text, name }: CardTextProps) => (
   <div dir="auto" className="grid gap-3 wrap-anywhere">
     {splitCardText(shorten(cleanCardText(text, name))).map((part, index) => (
@@ -108,7 +108,7 @@ function renderTable({ align, header, rows }: TableBlock): ReactNode {
   );
 }
 
-/** What another program fills in stands out. */
+/** Highlights placeholders, which other apps fill in. */
 export function highlightCardPlaceholders(text: string): ReactNode {
   const pieces = splitAtPlaceholders(text);
   if (pieces.length === 1) return text;

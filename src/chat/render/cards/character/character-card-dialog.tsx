@@ -47,12 +47,12 @@ const HEADING = 'text-sm font-semibold text-muted-foreground';
 
 interface CharacterCardDialogProps {
   readonly card: CharacterCard;
-  /** The picture that carries it. */
+  /** The image that contains the card. */
   readonly image: ContentImageRef;
   readonly onClose: () => void;
 }
 
-/** A character for role play, to read, to copy from and to save. */
+/** Shows a role-play character's card, with buttons to copy its texts and to save it. */
 export function CharacterCardDialog({ card, image, onClose }: CharacterCardDialogProps) {
   const { formatMessage } = useAppIntl();
   const [hasLightbox, setHasLightbox] = useState(false);
@@ -192,7 +192,7 @@ function CharacterCardSection({ section, card }: { readonly section: CardSection
   );
 }
 
-/** Copies the text as it was written, for other programs. */
+/** Copies the original text, for use in other apps. */
 function CharacterCardCopyButton({ text, label }: { readonly text: string; readonly label: string }) {
   const { formatMessage } = useAppIntl();
   const { isCopied, copy } = useToldCopy(text, { failed: MESSAGES.copyFailed });

@@ -29,11 +29,11 @@ export interface CharacterCardRowProps {
   readonly image: ContentImageRef;
   readonly isOpen: boolean;
   readonly onOpenChange: (isOpen: boolean) => void;
-  /** The picture is one of a character: a press on it shows the character. */
+  /** Called if the image contains a card. Pressing the image then opens the character. */
   readonly onFound: () => void;
 }
 
-/** Below a picture that carries a character for role play; nothing below others. */
+/** Shown below an image that contains a role-play character. Renders nothing for other images. */
 export function CharacterCardRow({ image, isOpen, onOpenChange, onFound }: CharacterCardRowProps) {
   const { formatMessage } = useAppIntl();
   const place = useRef<HTMLSpanElement>(null);

@@ -1,24 +1,24 @@
-// The texts of a character card are written for programs as well as for people.
+// Character cards are written for people and for other apps, so their texts need cleaning.
 
-/** A remark may be left open: then it takes the rest. */
+/** An unclosed comment extends to the end. */
 const REMARK = /<!--[^]*?(?:-->|$)/g;
 const CHARACTER = /\{\{char\}\}/gi;
 const SEPARATOR = /^[ \t]*<START>[ \t]*$/im;
 const PLACEHOLDER = /\{\{([^{}\r\n]{1,40})\}\}/;
 
-/** Without remarks, and with the name of the character. */
+/** Removes HTML comments and inserts the character's name. */
 export const cleanCardText = (text: string, name: string): string =>
   text
     .replaceAll(REMARK, '')
     .replaceAll(CHARACTER, () => name)
     .trim();
 
-/** Examples of conversations are told apart by lines that say so. */
+/** Example conversations are separated by `<START>` lines. */
 export const splitCardText = (text: string): string[] =>
   text
     .split(new RegExp(SEPARATOR, 'gim'))
     .map((part) => part.trim())
     .filter(Boolean);
 
-/** Every second piece is the name of a placeholder, which another program fills in. */
+/** Every second item is the name of a placeholder, which other apps fill in. */
 export const splitAtPlaceholders = (text: string): string[] => text.split(PLACEHOLDER);

@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
 });
 const MAX_BYTES = 512 * 2 ** 20;
 
-/** Saves the picture as its sender had it, with the card inside. */
+/** Saves the original image, which contains the card. */
 export function useCharacterCardDownload({ name }: CharacterCard, { encryption, fallbacks, url }: ContentImageRef) {
   const { formatMessage } = useAppIntl();
   const [isBusy, setIsBusy] = useState(false);

@@ -64,11 +64,11 @@ const DECK_ARCHETYPES = new Map(
     aristocrats: 'Aristocrats',
   }),
 );
-/** For the picture of a deck without a title. */
+/** The alternative text for images of untitled decks. */
 const DECK_LABEL = { id: 'embeddedNote.kind.magicDeck', defaultMessage: 'Magic deck' };
 const MAX_TOPICS = 12;
 
-/** A deck of playing cards: what it is, and what is in it. */
+/** A deck of playing cards with its contents. */
 export function DeckCard({ event }: { readonly event: Rumor }) {
   const { formatMessage } = useAppIntl();
   const { tags } = event;
@@ -122,7 +122,7 @@ const NamedLine = ({ name, children }: { readonly name: string; readonly childre
   </div>
 );
 
-/** What is played, then how, then what else its maker calls it. */
+/** The format comes first, then the archetype, then other topics. */
 function Topics({ words }: { readonly words: readonly string[] }) {
   const rank = (word: string) => (DECK_FORMATS.has(word) ? 0 : DECK_ARCHETYPES.has(word) ? 1 : 2);
   return words
@@ -138,7 +138,7 @@ function Topics({ words }: { readonly words: readonly string[] }) {
     });
 }
 
-/** More than the panel shows before somebody scrolls. The others are drawn then. */
+/** More than is visible without scrolling. The others render when the user scrolls. */
 const FIRST_ENTRIES = 24;
 
 interface DeckListProps {

@@ -1,16 +1,16 @@
-// The lines of a deck of playing cards, as its event lists them.
+// The card entries of a deck event.
 import { SERVICES } from '../../link-cards/services.ts';
 
 export interface DeckCardEntry {
   readonly name: string;
   readonly quantity: number;
-  /** Empty for cards of no certain edition. */
+  /** Empty if the edition isn't specified. */
   readonly setId: string;
   readonly artId: string;
   readonly foil: boolean;
 }
 
-/** Nothing for a line without a name, or of less than one card. */
+/** `undefined` for an entry without a name or with a quantity below one. */
 export function parseDeckCardTag([, name, count, setId = '', artId = '', , foil]: readonly string[]):
   | DeckCardEntry
   | undefined {
@@ -19,7 +19,7 @@ export function parseDeckCardTag([, name, count, setId = '', artId = '', , foil]
   return { name, quantity, setId, artId, foil: foil === 'foil' || foil === 'true' };
 }
 
-/** A card of a certain edition where that is known, else the one that people know by this name. */
+/** The image of a specific edition if known, otherwise that of the default edition for this name. */
 export function scryfallCardImageUrl(
   { setId, artId, name = '' }: Partial<Pick<DeckCardEntry, 'setId' | 'artId' | 'name'>>,
   version: 'normal' | 'large' = 'normal',

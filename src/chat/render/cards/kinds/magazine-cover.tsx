@@ -23,7 +23,7 @@ const STICKERS = messageDescriptorMap({
 const COVERS_BEHIND = 2;
 const MAX_ISSUE_CHARS = 9;
 
-/** A magazine or one of its issues, as it would lie on a table. */
+/** A cover of a magazine or issue. */
 export function MagazineCover({ event }: { readonly event: Rumor }) {
   const policy = useMediaPolicy();
   const isHeld = useMediaHostHold(event.pubkey, event.id);
@@ -130,7 +130,7 @@ function MagazineCoverSticker({ publication: { issue, warned }, issueCount }: Ma
       <svg viewBox="0 0 100 100" aria-hidden>
         <polygon points={STAR_POINTS} />
       </svg>
-      {/* One long word, which is to stay whole. */}
+      {/* A single long word that mustn't be broken. */}
       <span className={warned ? 'text-[0.5rem]' : undefined}>{text()}</span>
     </span>
   );

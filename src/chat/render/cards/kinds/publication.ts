@@ -1,4 +1,4 @@
-// Magazines and their issues, as their events describe them.
+// Magazines and their issues.
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { tagNumber, tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -12,9 +12,9 @@ export interface Publication {
   readonly title: string;
   readonly image: string | undefined;
   readonly summary: string | undefined;
-  /** Its number, or what it is called instead. */
+  /** The issue's number or name. */
   readonly issue: string | undefined;
-  /** Its author warns of what it shows. */
+  /** The author has added a content warning. */
   readonly warned: boolean;
 }
 
@@ -52,7 +52,7 @@ const MAGAZINE_PALETTES: readonly [MagazinePalette, ...MagazinePalette[]] = [
   { background: '#25395e', ink: '#f6e7c1', shadow: '#e5533d', paper: PAPER },
 ];
 
-/** The same for one magazine on every device. */
+/** Derived from the key, so that a magazine has the same colours on every device. */
 export function paletteFor(key: string): MagazinePalette {
   let hash = 0;
   for (let at = 0; at < key.length; at++) hash = (Math.imul(hash, 31) + key.charCodeAt(at)) >>> 0;

@@ -13,7 +13,7 @@ const MESSAGES = messageDescriptorMap({
 });
 const MAX_TOPICS = 6;
 
-/** A git repository, with the address to clone it from. */
+/** A git repository with its clone URL. */
 export function RepositoryCard({ repository }: { readonly repository: Repository }) {
   const { name, description, topics } = repository;
   const cloneUrl = repositoryCloneUrl(repository);

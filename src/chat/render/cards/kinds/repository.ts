@@ -1,4 +1,4 @@
-// Git repositories that are announced on relays (NIP-34), and where they can be seen and cloned from.
+// Parses announcements of Git repositories (NIP-34), and builds the URLs for viewing and cloning them.
 import { getBuildConfig } from '#src/core/config/build-config.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -11,16 +11,16 @@ export interface Repository {
   readonly identifier: string;
   readonly name: string;
   readonly description: string | undefined;
-  /** The first relay with its activity. */
+  /** The first relay listed for the repository's activity. */
   readonly relay: string | undefined;
   readonly topics: readonly string[];
 }
 
 export const REPOSITORY_KIND = 30_617;
-/** Says whose copy it is, not what it is about. */
+/** Marks a personal copy, and isn't a real topic. */
 const FORK_TOPIC = 'personal-fork';
 
-/** Nothing for an announcement that names no repository. */
+/** Returns `undefined` if the announcement has no identifier. */
 export function parseRepositoryAnnouncement({ kind, pubkey, tags }: Rumor): Repository | undefined {
   const identifier = tagValue(tags, 'd');
   if (kind !== REPOSITORY_KIND || !isHex64(pubkey) || !identifier) return undefined;
@@ -38,14 +38,14 @@ export function parseRepositoryAnnouncement({ kind, pubkey, tags }: Rumor): Repo
 
 type Place = Pick<Repository, 'owner' | 'identifier' | 'relay'>;
 
-/** For programs that clone from relays. A relay takes part in it only when its host says all. */
+/** For Git clients that clone by Nostr relays. The relay is only included if its URL is nothing but a host. */
 export function repositoryCloneUrl({ owner, identifier, relay = '' }: Place): string | undefined {
   const npub = safeNpubEncode(owner);
   const [, host] = /^wss:\/\/([A-Za-z\d.-]+(?::\d+)?)\/?$/.exec(normalizeRelayUrl(relay) ?? '') ?? [];
   return npub && `nostr://${npub}/${host ? `${host}/` : ''}${encodeURIComponent(identifier)}`;
 }
 
-/** The page where it can be read; nothing when this deployment names no site for it. */
+/** The web page of the repository. `undefined` if this deployment sets no site for it. */
 export function repositoryWebUrl({ owner, identifier, relay = '' }: Place): string | undefined {
   const viewer = getBuildConfig('REPOSITORY_VIEWER');
   const npub = viewer && safeNpubEncode(owner);
@@ -60,12 +60,12 @@ export interface RepositoryTicket {
   readonly id: string;
   readonly author: string;
   readonly kind: number;
-  /** All others are patches. */
+  /** All types except issues are patches. */
   readonly type: string;
   readonly repositoryAddress?: Place | undefined;
 }
 
-/** The page of an issue or a patch. */
+/** The web page of an issue or a patch. */
 export function repositoryTicketWebUrl({ repositoryAddress, type, ...event }: RepositoryTicket): string | undefined {
   const page = repositoryAddress && repositoryWebUrl(repositoryAddress);
   const id = safeNeventEncode(event);

@@ -1,4 +1,4 @@
-/** Hides a hint from those who don't want it yet; once more shows it again. */
+/** Obscures hints until the reader asks for them. Applying it twice restores the text. */
 export const rot13 = (text: string): string =>
   text.replaceAll(/[a-z]/gi, (letter) => {
     const first = letter < 'a' ? 65 : 97;

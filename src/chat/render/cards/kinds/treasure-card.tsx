@@ -33,11 +33,11 @@ const TREASURE_SIZES = new Map<string, MessageDescriptor>(
     }),
   ),
 );
-/** Enough to tell the neighbourhood. */
+/** Precise enough to show only the neighbourhood. */
 const GEOHASH_CHARS = 5;
 const MAX_PICTURES = 24;
 
-/** Something hidden outdoors, for others to find. */
+/** A geocache: something hidden outdoors for others to find. */
 export function TreasureCard({ event }: { readonly event: Rumor }) {
   const { formatMessage } = useAppIntl();
   const { tags } = event;
@@ -99,7 +99,7 @@ export function TreasureCard({ event }: { readonly event: Rumor }) {
 
 const DOTS = 5;
 
-/** How hard it is to find, and to reach. */
+/** A rating from 1 to 5 for difficulty or terrain. */
 const DotRating = ({ letter, value }: { readonly letter: string; readonly value: number }) => (
   <span className="flex items-center gap-1.5 text-sm">
     <span className="font-semibold text-muted-foreground">{letter}</span>

@@ -6,7 +6,7 @@ const magazineIssuesKey = (pubkey: string, identifier: string) => ['magazine-iss
 
 const TIMEOUT_MS = 5_000;
 
-/** The issues of a magazine by its own author, newest first. */
+/** The issues that the magazine's own author has published, newest first. */
 export function useMagazineIssues(pubkey: string, identifier: string, enabled = true) {
   const { nostr } = useNostr();
   return useQuery({

@@ -43,29 +43,29 @@ export interface AudioMessagePlayerProps {
   readonly mime?: string | undefined;
   readonly encryption?: AttachmentEncryption | undefined;
   readonly fallbacks?: readonly string[] | undefined;
-  /** As its sender wrote them: numbers up to 100, and seconds. */
+  /** From the sender: numbers up to 100, and seconds. */
   readonly waveform?: string | undefined;
   readonly duration?: string | undefined;
-  /** Of the file. */
+  /** The file's name. */
   readonly name?: string | undefined;
   readonly size?: number | undefined;
 }
 
-/** A voice message or a piece of music. When it ends, the next one below it begins. */
+/** Plays a voice message or music. When it ends, the next player below starts. */
 export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...told }: AudioMessagePlayerProps) {
   const { formatMessage } = useAppIntl();
   const { resolved, failed, onError, fallbackProps } = useMediaWithFallback({ url, mime, encryption, fallbacks });
   const src = resolved.status === 'ready' ? resolved.src : undefined;
   const [audio, setAudio] = useState<HTMLAudioElement | null>(null);
   const [hasPlayed, setHasPlayed] = useState(false);
-  /** Somebody wants to hear it before it is there. */
+  /** The user has pressed play before the source was ready. */
   const isWanted = useRef(false);
   const isPlaying = useIsPlaying(audio);
   const time = useCurrentTime(audio);
   const length = useMediaLength(audio, Number(told.duration) || 0);
 
   const sent = parseWaveform(told.waveform);
-  // What lies on the web is not fetched for its bars alone.
+  // Remote files aren't downloaded just to compute their waveform.
   const isHere = src?.startsWith('blob:') || hasPlayed;
   const decoded = useAudioWaveform(url, sent.length === 0 && isHere ? src : undefined);
 
@@ -75,7 +75,7 @@ export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...t
     audio.play().then(
       () => (isWanted.current = false),
       (error: unknown) => {
-        // The next source may be one that this browser can play.
+        // Tries the next source, which this browser may support.
         if (error instanceof DOMException && error.name === 'NotSupportedError') onError();
         else isWanted.current = false;
       },
@@ -97,7 +97,7 @@ export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...t
   }
 
   const controls = (
-    // Where the text is large, the bars have a line of their own.
+    // With large text, the waveform wraps to its own line.
     <div className="@container">
       <div className="flex items-center gap-2 @max-[12rem]:flex-wrap">
         <IconButton
@@ -172,11 +172,11 @@ interface AudioFileProps {
   readonly src: string | undefined;
   readonly name: string | undefined;
   readonly details: readonly (string | undefined)[];
-  /** Its controls. */
+  /** The player's controls. */
   readonly children: ReactNode;
 }
 
-/** A file has a name, and perhaps a title and a cover. They come later and find their place. */
+/** An audio file with its name. Title and cover are shown when its metadata has loaded, without moving the layout. */
 function AudioFile({ url, src, name, details, children }: AudioFileProps) {
   const { formatMessage } = useAppIntl();
   const { title, artist, album, year, coverUrl } = useAudioTags(url, src) ?? {};
@@ -217,7 +217,7 @@ interface WaveformProps {
   readonly onSeek: (seconds: number) => void;
 }
 
-/** Shows where it is loud, and what has been heard; a press or an arrow key goes elsewhere. */
+/** The waveform with the playback position. Pressing it or using the arrow keys seeks. */
 function Waveform({ bars, time, length, onSeek }: WaveformProps) {
   const { formatMessage } = useAppIntl();
   const played = length > 0 ? time / length : 0;

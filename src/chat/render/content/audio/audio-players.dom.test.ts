@@ -6,7 +6,7 @@ test('voice messages play one at a time, from top to bottom', () => {
   const [a, b, , d] = elements as [HTMLAudioElement, HTMLAudioElement, HTMLAudioElement, HTMLAudioElement];
   const played: string[] = [];
   const play = (name: string) => () => void played.push(name);
-  // Registered out of order; the source of `c` is not there yet.
+  // Registered out of document order; `c` has no element yet.
   registerAudioPlayer({ element: () => d, play: play('d') });
   registerAudioPlayer({ element: () => a, play: play('a') });
   registerAudioPlayer({ element: () => null, play: play('c') });

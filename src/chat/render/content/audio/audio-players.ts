@@ -1,16 +1,16 @@
-// One audio message plays at a time, and the next one further down the page follows by itself.
+// Only one audio message plays at a time. When it ends, the next one further down the page starts.
 import type { Release } from '#src/core/contracts/release.ts';
 
 export interface AudioPlayer {
-  /** Its element now; absent while the source is still being looked for. */
+  /** The current audio element; undefined until the source is known. */
   readonly element: () => HTMLAudioElement | null | undefined;
-  /** Starts it, as soon as it has an element. */
+  /** Starts playback as soon as there is an element. */
   readonly play: () => void;
 }
 
 const players = new Set<AudioPlayer>();
 
-/** For as long as the player is on the page. */
+/** Registers a mounted player. */
 export function registerAudioPlayer(player: AudioPlayer): Release {
   players.add(player);
   return () => {
@@ -18,7 +18,7 @@ export function registerAudioPlayer(player: AudioPlayer): Release {
   };
 }
 
-/** Called when an element starts. */
+/** Call this when an element starts playing. */
 export function pauseOtherAudio(playing: HTMLAudioElement): void {
   for (const { element } of players) {
     const other = element();
@@ -26,7 +26,7 @@ export function pauseOtherAudio(playing: HTMLAudioElement): void {
   }
 }
 
-/** Called when an element ends. */
+/** Call this when an element has ended. */
 export function playNextAudio(ended: HTMLAudioElement): void {
   let next: { readonly element: HTMLAudioElement; readonly play: () => void } | undefined;
   for (const player of players) {

@@ -16,11 +16,11 @@ const COPY_CODE = messageDescriptor({ id: 'markdown.copyCode', defaultMessage: '
 
 export interface CodeBlockProps {
   readonly code: string;
-  /** As the message names it. */
+  /** The language named in the message. */
   readonly lang?: string | undefined;
 }
 
-/** Plain at first; the colours come without moving a letter. */
+/** Rendered as plain text first. Highlighting is added later without shifting the layout. */
 export function CodeBlock({ code, lang }: CodeBlockProps) {
   const highlighted = useHighlightedCode(code, lang);
   return (
@@ -48,7 +48,7 @@ function CopyButton({ code, hasLine }: { readonly code: string; readonly hasLine
       label={formatMessage(isCopied ? COMMON_MESSAGES.copied : COPY_CODE)}
       className={cn(
         'absolute! inset-e-0.75 top-0.75 size-6! touch:size-8!',
-        // A finger needs more than the line is high.
+        // On touch screens the button is taller than the line.
         hasLine && 'touch:-top-px',
         !hasLine && 'bg-background opacity-0 group-hover/code:opacity-100 focus-visible:opacity-100 touch:opacity-100',
       )}

@@ -1,10 +1,10 @@
-// Messages that are nothing but a few emoji are drawn large.
+// Messages that consist of only a few emoji are shown large.
 import type { EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
 
 const MAX_ITEMS = 10;
 
 const GLYPH = String.raw`(?:\p{Emoji_Presentation}|\p{Emoji}\uFE0F)[\u{1F3FB}-\u{1F3FF}]?`;
-/** Joined, a flag of a country, a keycap, a flag of a region, or a single one. */
+/** In this order: joined sequences, country flags, keycaps, regional flags, single emoji. */
 const EMOJI = [
   String.raw`${GLYPH}(?:\u200D${GLYPH})+`,
   String.raw`[\u{1F1E6}-\u{1F1FF}]{2}`,
@@ -14,7 +14,7 @@ const EMOJI = [
 ].join('|');
 const ITEM = new RegExp(String.raw`\s*(?::([a-zA-Z0-9_-]+):|${EMOJI})\s*`, 'uy');
 
-/** How many emoji a text consists of; 0 when it holds anything else, or more than a few. */
+/** The number of emoji in a text; 0 if it contains anything else or too many. */
 export function countLoneEmoji(text: string, customEmojis: EmojiMap): number {
   let count = 0;
   ITEM.lastIndex = 0;

@@ -7,21 +7,21 @@ import {
 import type { Tags } from '#src/chat/timeline/fold/tags.ts';
 import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 
-/** Of all forms together. Each is looked for in every piece of the message. */
+/** The maximum number of terms and forms in total. Each is searched in every piece of the message. */
 const MAX_WORDS = 100;
-/** In one piece of text. */
+/** The maximum per piece of text. */
 const MAX_TERMS = 50;
-/** A press shows all of it. */
+/** Pressing the term shows the full definition. */
 const MAX_TIP_CHARS = 200;
 
 export interface GlossaryTextProps {
   readonly text: string;
-  /** Of the message, which explains its own words. */
+  /** The message's tags, which contain its definitions. */
   readonly tags: Tags;
   readonly renderPlain: (text: string) => ReactNode;
 }
 
-/** A text in which the words that its author explains can be asked about. */
+/** A text in which defined terms can be pressed to show their definitions. */
 export function GlossaryText({ text, tags, renderPlain }: GlossaryTextProps) {
   const pieces: ReactNode[] = [];
   let at = 0;
@@ -57,7 +57,7 @@ const Term = ({ definition: { term, meaning }, children }: TermProps) => (
       align: 'start',
       'aria-label': term,
       className: 'max-h-60 w-72 overflow-y-auto p-3 text-sm',
-      // The message has clicks of its own.
+      // Keeps the click from reaching the message.
       onClick: (event) => event.stopPropagation(),
       children: (
         <>
@@ -81,7 +81,7 @@ interface FoundTerm {
   readonly definition: CarriedDefinition;
 }
 
-/** Of two that overlap the one counts that the message explains first. */
+/** Of overlapping terms, the one defined first wins. */
 function findTerms(text: string, definitions: readonly CarriedDefinition[]): FoundTerm[] {
   const found: FoundTerm[] = [];
   for (const definition of definitions) {
@@ -95,7 +95,7 @@ function findTerms(text: string, definitions: readonly CarriedDefinition[]): Fou
   return found.toSorted((one, other) => one.start - other.start);
 }
 
-/** A message is drawn in many pieces. */
+/** Cached, because one message is rendered in many pieces. */
 const known = new WeakMap<Tags, readonly CarriedDefinition[]>();
 
 function definitionsOf(tags: Tags): readonly CarriedDefinition[] {

@@ -2,7 +2,7 @@
 
 import type { ReactNode } from 'react';
 
-/** Marks each place where the searched words stand, in any case. `renderText` draws the pieces. */
+/** Highlights every occurrence of the search term, ignoring case. `renderText` renders the pieces. */
 export function highlightText(
   text: string,
   term: string | undefined,
@@ -11,7 +11,7 @@ export function highlightText(
   const needle = term?.trim().toLowerCase();
   if (!needle) return renderText(text);
   const lowerText = text.toLowerCase();
-  // A few letters change their length in lower case; places in one text then mean nothing in the other.
+  // Some letters change their length in lower case, so positions would no longer match.
   if (lowerText.length !== text.length) return renderText(text);
   const pieces: ReactNode[] = [];
   let at = 0;

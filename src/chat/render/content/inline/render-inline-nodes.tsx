@@ -1,6 +1,6 @@
 'use no memo';
 
-// Emphasis as elements. What stands between the marks is drawn by the caller.
+// Renders emphasis as elements. The caller renders the text within.
 import type { ReactNode } from 'react';
 import { parseInlineMarkdown, type InlineNode } from '#src/chat/render/text/markdown/parse-inline-markdown.ts';
 import type { InlineToken } from '#src/chat/render/text/types.ts';
@@ -37,11 +37,11 @@ export const renderInlineNodes = (
     }
   });
 
-/** One line or paragraph on its own, such as a rule. */
+/** Renders a single line or paragraph, such as a community rule. */
 export const renderInlineMarkdown = (text: string, renderText: RenderText = asIs): ReactNode =>
   MARKS.test(text) ? renderInlineNodes(parseInlineMarkdown([text]), renderText) : renderText(text);
 
 const asIs: RenderText = (text) => text;
 
-/** A text without one of these means what it says; most have none. */
+/** Most texts contain none of these characters and need no parsing. */
 const MARKS = /[*_~|\\\uE000]/;

@@ -6,13 +6,13 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
 const REVEAL = messageDescriptor({ id: 'spoiler.reveal', defaultMessage: 'Reveal spoiler' });
 
-/** Text that shows once the reader asks for it. The first press only reveals; links inside answer from then on. */
+/** Text that is hidden until the reader presses it. The first press only reveals it; links inside work afterwards. */
 export function Spoiler({ children }: { readonly children: ReactNode }) {
   const { formatMessage } = useAppIntl();
   const [isRevealed, setIsRevealed] = useState(false);
   if (isRevealed) {
     return (
-      // Keeps the focus that it had, so that Tab goes on from here.
+      // Keeps the focus, so that the Tab key continues from here.
       <span tabIndex={-1} className="rounded-xs bg-wash-2 outline-none">
         {children}
       </span>

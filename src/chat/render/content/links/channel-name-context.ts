@@ -1,6 +1,6 @@
 import { createContext } from 'react';
 
-/** Finds the channel that a hashtag names, and gives the way there. Pages with channels fill it. */
+/** Finds the channel that a hashtag names and returns a function that opens it. Provided by pages with channels. */
 export interface ChannelNames {
   resolveChannelByName(name: string): (() => void) | undefined;
 }

@@ -6,11 +6,11 @@ import { CHIP_CLASS } from './self-link-chip.tsx';
 
 interface HashtagProps {
   readonly tag: string;
-  /** With its "#". */
+  /** Including the "#". */
   readonly raw: string;
 }
 
-/** Leads to the channel of that name where there is one. */
+/** Opens the channel of the same name, if there is one. */
 export function Hashtag({ tag, raw }: HashtagProps) {
   const open = useContext(ChannelNameContext)?.resolveChannelByName(tag);
   if (!open) return <span className="text-primary">{raw}</span>;

@@ -13,7 +13,7 @@ export interface MentionChipProps {
   readonly noAtPrefix?: boolean;
 }
 
-/** A person who is named in a text. It opens their card. */
+/** A mentioned person. Pressing it opens their profile card. */
 export function MentionChip({ pubkey, noAtPrefix = false }: MentionChipProps) {
   const { data } = useAuthor(pubkey);
   const name = useDisplayName(pubkey, data?.metadata);
@@ -39,7 +39,7 @@ export function MentionChip({ pubkey, noAtPrefix = false }: MentionChipProps) {
 
 const SHOWN_CHARS = 12;
 
-/** A person whom nobody looks up. */
+/** A mentioned person whose profile isn't loaded. */
 export const UnknownMention = ({ pubkey }: Pick<MentionChipProps, 'pubkey'>) => (
   <span title={pubkey} className="text-muted-foreground">
     @{safeNpubEncode(pubkey)?.slice(0, SHOWN_CHARS)}…

@@ -18,7 +18,7 @@ interface PlaceCardProps {
   readonly media: MediaView;
 }
 
-/** The card of a place, or the link to it where nobody knows such cards. */
+/** The card for a community, group or similar, or its link if no such card is provided. */
 export function PlaceCard({ token, link, media }: PlaceCardProps) {
   const cards = useContext(PlaceCardsContext);
   const card = cards && drawCard(cards, token, media);

@@ -13,17 +13,17 @@ interface OutsideLinkProps {
   readonly children: ReactNode;
 }
 
-/** Leads out of the program: the other page learns nothing of this one. */
+/** An external link that passes no information about this page to its target. */
 export const OutsideLink = ({ href, children, ...attributes }: OutsideLinkProps & Record<`data-${string}`, string>) => (
   <a href={href} target="_blank" rel="noopener noreferrer" className={LINK_CLASS} {...attributes}>
     {children}
   </a>
 );
 
-/** An address that stands in a text; one that may not be linked is only text. */
+/** A URL in a text. If it may not be linked, it remains plain text. */
 export function PlainLink({ url }: { readonly url: string }) {
   const href = sanitizeUrl(url);
-  // Letters around the address must not change the order in which it reads.
+  // Surrounding right-to-left text must not change the order of the URL's parts.
   const text = <bdi dir="ltr">{shownAddress(url)}</bdi>;
   return href ? <OutsideLink href={href}>{text}</OutsideLink> : text;
 }
@@ -33,7 +33,7 @@ export interface MarkdownLinkProps {
   readonly href: string;
 }
 
-/** Words that lead somewhere. Where no tooltip can tell where, the host stands behind them. */
+/** A link with its own text. On touch screens, which have no tooltips, the host is shown after it. */
 export function MarkdownLink({ text, href }: MarkdownLinkProps) {
   const words = shownLinkWords(text, href);
   const host = displayHost(href);

@@ -8,12 +8,12 @@ import { RouteLabelContext, routeLabelOf, shortRoutePathLabel } from './route-la
 export const CHIP_CLASS = 'rounded-xs bg-primary/15 px-1 font-medium box-decoration-clone';
 
 interface SelfLinkChipProps {
-  /** As it was written, for those who copy it. */
+  /** The link as it was written, for copying. */
   readonly url: string;
   readonly path: string;
 }
 
-/** A link to another place of the program. */
+/** A link to another page of the app. */
 export function SelfLinkChip({ url, path }: SelfLinkChipProps) {
   const label = routeLabelOf(useContext(RouteLabelContext), path);
   return (

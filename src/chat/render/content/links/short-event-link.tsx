@@ -6,13 +6,13 @@ import { OutsideLink } from './plain-link.tsx';
 const SHOWN_CHARS = 16;
 
 interface ShortEventLinkProps {
-  /** The event's NIP-19 text; nothing is drawn without one. */
+  /** The event's NIP-19 identifier. Without one, nothing is rendered. */
   readonly id: string | undefined;
-  /** The page on which its sender has seen it. */
+  /** The web page where the sender saw the event. */
   readonly url?: string | undefined;
 }
 
-/** An event that is named but not shown. */
+/** A reference to an event without a preview. */
 export function ShortEventLink({ id, url }: ShortEventLinkProps) {
   if (!id) return null;
   const text = `${id.slice(0, SHOWN_CHARS)}…`;

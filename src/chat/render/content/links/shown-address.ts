@@ -3,8 +3,8 @@ import { parseUrl } from '#src/core/urls/parse-url.ts';
 const INVISIBLE = /[\p{Default_Ignorable_Code_Point}\p{Bidi_Control}]/gu;
 
 /**
- * An address as people read it. One that is written so that its host passes for another, by a login name before it or by
- * letters that look alike, shows in the form in which browsers open it.
+ * The URL as shown to people. If it disguises its host, by a user name in front or by similar-looking letters, returns
+ * the normalised form that browsers use.
  */
 export function shownAddress(address: string): string {
   const url = parseUrl(address);
@@ -19,10 +19,10 @@ export function shownAddress(address: string): string {
 const isPlainHost = (written: string, { host, hostname }: URL): boolean =>
   written.toLowerCase() === host || written.toLowerCase().replace(/:\d+$/, '') === hostname;
 
-/** An address with its scheme, or with something behind its host, whatever script its letters and dots are from. */
+/** Matches text that looks like a URL, in any script: with a scheme, or with something after its host. */
 const NAMES_ADDRESS = /\p{L}:[/⁄∕／]{2}|[^\s./][.．。｡․܁܂꘎ꓸ٠۰][\p{L}-]{2,}(?::\d+)?[/⁄∕／?#]\S/u;
 
-/** The words of a link. Those that name an address can't be taken for where it leads: that stands there, too. */
+/** The text of a link. If it looks like a URL, it is replaced or followed by the link's real target. */
 export function shownLinkWords(words: string, href: string): string {
   if (!NAMES_ADDRESS.test(words.replace(INVISIBLE, ''))) return words;
   const address = shownAddress(href);

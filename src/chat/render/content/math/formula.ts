@@ -1,5 +1,5 @@
 export interface Formula {
   readonly latex: string;
-  /** On a line of its own. */
+  /** The formula has its own line. */
   readonly display: boolean;
 }

@@ -7,12 +7,14 @@ import { MAX_FORMULAS } from '../../text/markdown/math.ts';
 import { letKeysScroll } from '../let-keys-scroll.ts';
 import type { Formula } from './formula.ts';
 
-/** All rendered formulas of a message share so many letters of markup, about 1,500 elements. */
+/**
+ * The rendered formulas of a message may have this many characters of markup in total, which is about 1,500 elements.
+ */
 const MESSAGE_SPACE = 100_000;
 export const formulaSpaceFor = (count: number): number =>
   Math.floor(MESSAGE_SPACE / Math.min(MAX_FORMULAS, Math.max(1, count)));
 
-/** A formula that takes longer was made to. */
+/** Only formulas designed to be slow take longer. */
 const LIMIT_MS = 1_000;
 
 const drawFormula = createTimedWorker<Formula, string | null>(
@@ -21,7 +23,7 @@ const drawFormula = createTimedWorker<Formula, string | null>(
   null,
 );
 
-/** Markup by formula; those on a line of their own begin with a line feed. */
+/** Caches markup by formula. Keys of formulas with their own line begin with a line feed. */
 const formulas = createLazyAnswers('formulas', async (question) => {
   const display = question.startsWith('\n');
   const [markup] = await Promise.all([
@@ -32,9 +34,9 @@ const formulas = createLazyAnswers('formulas', async (question) => {
 });
 
 export interface MathRenderProps extends Formula {
-  /** With its dollar signs: shown until the formula is drawn, and copied in its place. */
+  /** The source including dollar signs. Shown until the formula is rendered, and copied instead of it. */
   readonly raw: string;
-  /** A formula that needs more markup stays text. */
+  /** A formula with more markup than this remains text. */
   readonly space: number;
 }
 

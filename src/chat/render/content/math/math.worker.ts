@@ -4,12 +4,12 @@ import type { Formula } from './formula.ts';
 
 declare const self: DedicatedWorkerGlobalScope;
 
-/** In em: nothing that a formula draws may be larger than a few lines. */
+/** The maximum size in em, which limits formulas to the height of a few lines. */
 const MAX_SIZE = 20;
-/** More markup than this slows the page down. */
+/** More markup than this would slow down the page. */
 const MAX_MARKUP = 120_000;
 
-/** The library builds the markup from the formula alone; it may neither link nor load anything. */
+/** With these options, the markup contains no links and loads nothing. */
 function draw({ latex, display }: Formula): string | null {
   try {
     const markup = katex.renderToString(latex, {
@@ -20,7 +20,7 @@ function draw({ latex, display }: Formula): string | null {
     });
     return markup.length <= MAX_MARKUP ? markup : null;
   } catch {
-    return null; // The text as it was written says more than an error.
+    return null; // The source text is more useful than an error message.
   }
 }
 

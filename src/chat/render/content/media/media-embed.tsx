@@ -13,11 +13,11 @@ export interface MediaEmbedProps {
   readonly media: MediaView;
 }
 
-/** A film or a sound where it can be played, or a file that can be saved. Nothing loads that is held back. */
+/** A player for video or audio, or a file that can be saved. Held-back media isn't loaded. */
 export function MediaEmbed({ token, media }: MediaEmbedProps) {
   const { url, mime, encryption, name, size } = token;
   const kind = fileKindOf(token);
-  // What the sender names as further places may lie anywhere.
+  // The sender can name fallback URLs on any host.
   const mayLoad = (address: string) => media.holdReason(address) === undefined;
   const file = { mime, encryption, fallbacks: token.fallbacks?.filter(mayLoad) };
   const picture = token.thumb && mayLoad(token.thumb) ? token.thumb : undefined;

@@ -4,7 +4,7 @@ import { isWebxdcMime } from '#src/core/media/file-types.ts';
 import { messageVideoBox } from '#src/media/video/video-box.ts';
 import type { FileToken } from '#src/chat/render/text/types.ts';
 
-/** As large as what comes there, so that nothing moves. */
+/** Has the size of the media that will be shown, to avoid layout shifts. */
 export const MediaPlace = ({ token }: { readonly token: FileToken }) => (
   <span className="my-1 block max-w-full" style={boxOf(token)} />
 );

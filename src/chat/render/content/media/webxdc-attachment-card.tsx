@@ -29,15 +29,15 @@ export interface WebxdcAttachmentCardProps extends Pick<
   FileToken,
   'encryption' | 'fallbacks' | 'name' | 'size' | 'summary' | 'topic' | 'url'
 > {
-  /** Missing while the pictures of its sender wait. */
+  /** `undefined` while the sender's media is held. */
   readonly icon: string | undefined;
   readonly messageId: string;
   readonly channelId: string | undefined;
 }
 
 /**
- * A mini-app that somebody has sent. It starts only in its own conversation: in any other one, people who can't read the
- * message would see what is done in it. Where that can't be opened, and where this deployment has no place for mini-apps,
+ * A mini-app in a message. It only starts in its own conversation: anywhere else, people who can't read the message
+ * could see what is done in the app. If that conversation can't be opened, or this deployment doesn't host mini-apps,
  * the app can be saved.
  */
 export function WebxdcAttachmentCard(props: WebxdcAttachmentCardProps) {
@@ -48,7 +48,7 @@ export function WebxdcAttachmentCard(props: WebxdcAttachmentCardProps) {
   const glyph = <Blocks aria-hidden className="size-5" />;
   const title = summary || formatMessage(MESSAGES.defaultName);
   const kind = formatMessage(MESSAGES.kind);
-  // The server of an encrypted app has its picture encrypted too.
+  // If the app is encrypted, its icon is too, and can't be shown directly.
   const picture =
     icon && !file.encryption?.algorithm ? (
       <FallbackImage src={icon} alt="" className="size-full rounded-md object-cover" fallback={glyph} />
@@ -104,7 +104,7 @@ function LaunchButton({ app, apps: { activeApp, launchApp }, home, sessionId }: 
     launchApp(home.scope, app, sessionId);
   };
   return (
-    // Disabled, it would lose the focus that it has from the press.
+    // Not `disabled`, because the button would lose the focus that it got when it was pressed.
     <Button aria-disabled={isShown} onClick={launch}>
       {formatMessage(isRunning ? MESSAGES.open : MESSAGES.launch)}
     </Button>

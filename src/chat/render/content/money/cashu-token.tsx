@@ -13,7 +13,7 @@ import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 import type { MediaView } from '../token-view.ts';
 import { useCopied } from '../use-copied.ts';
 
-/** Whether a Cashu token has been redeemed. */
+/** The query that checks whether a Cashu token has been redeemed. */
 const cashuStateKey = (token: string) => ['cashu-state', token] as const;
 
 const MESSAGES = messageDescriptorMap({
@@ -29,11 +29,11 @@ const MESSAGES = messageDescriptorMap({
 
 export interface CashuTokenProps {
   readonly raw: string;
-  /** Why an address that the sender chose is not called yet. */
+  /** Why a URL chosen by the sender isn't loaded yet. */
   readonly holdReason: MediaView['holdReason'];
 }
 
-/** Ecash in a message: whoever copies it first can redeem it. */
+/** Ecash in a message. Anyone who copies it can redeem it, but only once. */
 export function CashuToken({ raw, holdReason }: CashuTokenProps) {
   const info = parseCashuToken(raw);
   if (!info) return <span className="break-all">{raw}</span>;

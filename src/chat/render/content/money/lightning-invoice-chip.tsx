@@ -23,7 +23,7 @@ const PayInvoiceButton = lazyPart(
 
 const SHOWN_CHARS = 24;
 
-/** A request for a payment, to be paid at once or copied into another wallet. */
+/** A payment request that can be paid directly or copied into another wallet. */
 export function LightningInvoiceChip({ invoice }: { readonly invoice: string }) {
   const { formatMessage, formatNumber } = useAppIntl();
   const { isCopied, copy } = useCopied(invoice);

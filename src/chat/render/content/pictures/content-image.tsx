@@ -26,15 +26,15 @@ const MediaFallback = lazyPart(
 export interface ContentImageProps {
   readonly image: ContentImageRef;
   readonly onOpen: () => void;
-  /** What a press does, unless it opens the picture. */
+  /** What pressing the image does, if not opening it. */
   readonly onActivate?: (() => void) | undefined;
-  /** One of several: a square that the picture fills. */
+  /** The image is one of several and fills a square. */
   readonly isTile?: boolean;
-  /** How many further pictures the tile stands for. */
+  /** The number of further images that this tile represents. */
   readonly overflow?: number;
 }
 
-/** A picture of a message. Its place is there before it is. */
+/** An image in a message. Its space is reserved before it loads. */
 export function ContentImage({ image, onOpen, onActivate, isTile = false, overflow = 0 }: ContentImageProps) {
   const { formatMessage } = useAppIntl();
   const { url, alt, spoiler, dim, blurhash } = image;

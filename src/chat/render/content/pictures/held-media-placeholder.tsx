@@ -41,14 +41,14 @@ const MESSAGES = messageDescriptorMap({
 export interface HeldMediaPlaceholderProps {
   readonly kind: 'image' | 'audio' | 'video' | 'gif';
   readonly count?: number;
-  /** Given when it waits because of where it lies. */
+  /** Set if the media is held back because of its host. */
   readonly host?: string | undefined;
-  /** The reader has blocked the sender. */
+  /** The user has blocked the sender. */
   readonly blocked: boolean;
   readonly onLoad: () => void;
 }
 
-/** Stands for media that loads only when the reader asks for it, and says why. */
+/** A placeholder for media that loads only on request. It shows the reason. */
 export function HeldMediaPlaceholder({ kind, count = 1, host, blocked, onLoad }: HeldMediaPlaceholderProps) {
   const { formatMessage } = useAppIntl();
   const mode = useMediaHoldMode();
@@ -101,7 +101,7 @@ export function HeldMediaPlaceholder({ kind, count = 1, host, blocked, onLoad }:
   );
 }
 
-/** Below a message whose links would have cards if its author's media were not held back. */
+/** Shown below a message whose link previews are held back together with its author's media. */
 export function LoadPreviewsButton({ onLoad }: Pick<HeldMediaPlaceholderProps, 'onLoad'>) {
   const { formatMessage } = useAppIntl();
   return (
@@ -120,5 +120,5 @@ export function LoadPreviewsButton({ onLoad }: Pick<HeldMediaPlaceholderProps, '
   );
 }
 
-/** The message around it has presses of its own. */
+/** Keeps the press from reaching the message. */
 const keepPress = (event: MouseEvent | PointerEvent): void => event.stopPropagation();

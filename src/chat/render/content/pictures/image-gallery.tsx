@@ -10,7 +10,7 @@ export interface ImageGalleryProps {
   readonly onOpen: (index: number) => void;
 }
 
-/** Pictures that were sent together. */
+/** Images that were sent together. */
 export const ImageGallery = ({ images, onOpen }: ImageGalleryProps) => (
   <span className="my-1 grid max-w-96 grid-cols-2 gap-1 overflow-hidden rounded-lg">
     {images.slice(0, MAX_TILES).map((image, index) => (

@@ -17,7 +17,7 @@ const MESSAGES = messageDescriptorMap({
   loadFailedDescription: { id: 'chatContent.loadFailedDescription', defaultMessage: 'Please try again.' },
 });
 
-/** What can be done with a picture. */
+/** The menu actions for an image. */
 export function imageMenu(original: ImageOriginal, onOpen: () => void): MenuAction[] {
   const { image } = original;
   const withSource = (act: (src: string) => Promise<void>) => async () => {

@@ -6,19 +6,19 @@ import { imagesOf } from './images-of.ts';
 interface MessageLightboxProps extends Pick<MediaView, 'holdReason'> {
   readonly tokens: readonly MessageToken[];
   readonly opened: ContentImageRef;
-  /** Without a picture it closes. */
+  /** Without an image, closes the lightbox. */
   readonly onOpen: (image?: ContentImageRef) => void;
 }
 
-/** The pictures of a message over the page, from the one that was opened. */
+/** Shows the images of a message over the page, starting with the selected one. */
 export function MessageLightbox({ tokens, opened, onOpen, holdReason }: MessageLightboxProps) {
-  // The viewer loads the neighbours of a picture, so what waits is not among them.
+  // The lightbox preloads neighbouring images, so held-back ones are excluded.
   const images = imagesOf(tokens).filter(({ url }) => holdReason(url) === undefined);
-  // One picture can stand there twice. When the text was read again, only its address tells which it was.
+  // The same image can occur twice. If the message has been parsed again, only the URL identifies the image.
   const index = images.includes(opened) ? images.indexOf(opened) : images.findIndex(({ url }) => url === opened.url);
   if (index < 0) return null;
   const step = (by: number) => () => onOpen(images[(index + by + images.length) % images.length]);
-  // So may what the sender names as further places of a picture.
+  // Fallback URLs chosen by the sender may be held back, too.
   const media = images.map((image) => ({
     ...image,
     fallbacks: image.fallbacks?.filter((url) => holdReason(url) === undefined),

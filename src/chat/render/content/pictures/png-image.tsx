@@ -10,7 +10,7 @@ const CharacterCardRow = lazyPart(
   async () => (await import('../../cards/character/character-card-row.tsx')).CharacterCardRow,
 );
 
-/** Some of these files carry a character for role play. */
+/** PNG files can contain a role-play character. */
 export function PngImage(props: ContentImageProps) {
   const [isCharacter, setIsCharacter] = useState(false);
   const [isOpen, setIsOpen] = useState(false);

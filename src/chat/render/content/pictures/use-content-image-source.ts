@@ -9,26 +9,26 @@ import { useIsVelkMediaUrl } from '#src/shell/ui/people/velk-media.ts';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 
 export interface ContentImageSource extends MediaWithFallback {
-  /** The full picture, also while a small one is shown. */
+  /** The full image, even while a thumbnail is shown. */
   readonly original: ImageOriginal;
 }
 
 export interface ImageOriginal {
   readonly image: ContentImageRef;
-  /** The address that shows it now. */
+  /** The URL that currently shows it, if any. */
   readonly shown: string | undefined;
-  /** Where else it may lie. */
+  /** Alternative URLs. */
   readonly sources: readonly string[];
   readonly servers: readonly string[];
 }
 
-/** The small picture that the sender has added, else the picture itself. */
+/** Uses the sender's thumbnail if there is one, otherwise the image itself. */
 export function useContentImageSource(image: ContentImageRef): ContentImageSource {
   const { url, thumb } = image;
   const [brokenThumb, setBrokenThumb] = useState<string>();
-  // Those servers know no small pictures.
+  // These servers don't support thumbnails.
   const hasThumb = !useIsVelkMediaUrl(url) && thumb !== undefined && thumb !== brokenThumb;
-  // It is encrypted as the picture is, but the hash is that of the picture.
+  // The thumbnail is encrypted with the same key, but the hash is that of the full image.
   const encryption = hasThumb ? pickEncryptionParams(image) : image.encryption;
   const media = useMediaWithFallback(hasThumb ? { url: thumb, encryption } : image);
   if (hasThumb && media.failed) setBrokenThumb(thumb);

@@ -11,7 +11,7 @@ const loadMenu = lazyModule('page', () => import('./image-menu.ts'));
 
 export const OPEN_IMAGE = messageDescriptor({ id: 'chatContent.openImage', defaultMessage: 'Open image' });
 
-/** For the element of a picture: a press opens it, and the message's menus get the picture's own entries. */
+/** Handlers for an image's element: a press opens it, and the message's menus also show the image's actions. */
 export function useImageActions(original: ImageOriginal, onOpen: () => void, onActivate = onOpen) {
   const menu = useChatImageMenu();
   const addTo = (show: (actions: readonly MenuAction[]) => void) =>

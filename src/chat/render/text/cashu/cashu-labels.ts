@@ -3,7 +3,7 @@ import { parseUrl } from '#src/core/urls/parse-url.ts';
 
 const CURRENCY_SIGNS: Readonly<Record<string, string>> = { usd: '$', eur: '€' };
 
-/** Money is counted in cents; units are lower case, and one that isn't known is shown as the token writes it. */
+/** Currencies are counted in cents. Units are lower case; unknown ones are shown as in the token. */
 export function formatCashuAmount(amount: number, unit: string): string {
   const sign = Object.hasOwn(CURRENCY_SIGNS, unit) ? CURRENCY_SIGNS[unit] : undefined;
   return sign ? sign + (amount / 100).toFixed(2) : `${amount.toLocaleString(currentLocale())} ${unit}`;

@@ -1,17 +1,17 @@
-// Ecash in a message (Cashu NUT-00): whoever holds the text can redeem it at the mint that issued it.
+// Ecash in a message (Cashu NUT-00): anyone who has the text can redeem it at the issuing mint.
 import { base64ToBytes } from '#src/core/base64.ts';
 import { withoutTrailing } from '#src/core/without-trailing.ts';
 import { decodeCbor } from './decode-cbor.ts';
 
 export interface CashuTokenInfo {
   readonly version: 3 | 4;
-  /** Of all proofs, in the token's unit. */
+  /** The sum of all proofs, in the token's unit. */
   readonly amount: number;
   readonly unit: string;
-  /** Empty when the token names none. */
+  /** Empty if the token doesn't name a mint. */
   readonly mint: string;
   readonly memo?: string;
-  /** How many proofs have an amount. */
+  /** The number of proofs with a valid amount. */
   readonly proofs: number;
   readonly secrets: readonly string[];
 }
@@ -27,13 +27,13 @@ export function parseCashuToken(text: string): CashuTokenInfo | undefined {
   try {
     return version === 'A' ? readVersion3(bytes) : readVersion4(bytes);
   } catch {
-    return undefined; // Neither JSON nor CBOR: the text stays as it is.
+    return undefined; // Neither JSON nor CBOR: the text isn't a token.
   }
 }
 
 export const stripCashuScheme = (text: string): string => text.replace(/^cashu:/, '');
 
-/** Takes both alphabets, with padding or without. */
+/** Accepts both alphabets, with or without padding. */
 function decodeBase64Url(text: string): Uint8Array | undefined {
   try {
     return base64ToBytes(withoutTrailing(text, '=').replace(/-/g, '+').replace(/_/g, '/'));
@@ -45,7 +45,7 @@ function decodeBase64Url(text: string): Uint8Array | undefined {
 const isPlainObject = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Uint8Array);
 
-/** Adds up the proofs of a list; entries that are none are skipped. */
+/** Sums up a list of proofs, skipping invalid entries. */
 function sumProofs(
   list: unknown,
   amountField: string,

@@ -1,8 +1,8 @@
 const utf8 = new TextDecoder();
-/** Ecash tokens are four levels deep; a stranger's bytes could name as many levels as they are long. */
+/** Ecash tokens have four levels, but malicious data could have as many as it has bytes. */
 const MAX_DEPTH = 32;
 
-/** The first item of the bytes, in the part of CBOR (RFC 8949) that ecash tokens use. Throws for anything else. */
+/** Decodes the first item, supporting the subset of CBOR (RFC 8949) that ecash tokens use. Throws for anything else. */
 export function decodeCbor(bytes: Uint8Array): unknown {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   let at = 0;

@@ -1,4 +1,4 @@
-/** Percent-decodes a piece of an address from outside, which may be malformed. */
+/** Decodes a URL segment; `undefined` if it is malformed. */
 export function decodeSegment(segment: string): string | undefined {
   try {
     return decodeURIComponent(segment);

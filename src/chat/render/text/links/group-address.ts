@@ -3,7 +3,7 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import type { GroupAddress, MessageToken } from '../types.ts';
 import { decodeSegment } from './decode-segment.ts';
 
-/** Reads a relay's address, an apostrophe and the id of a group there, with the code of an invite behind "?". */
+/** Parses a relay's URL, an apostrophe and a group's id, optionally followed by "?" and an invite code. */
 export function parseGroupAddress(text: string): GroupAddress | undefined {
   const [address = '', ...query] = text.trim().split('?');
   const apostrophe = address.lastIndexOf("'");
@@ -18,10 +18,10 @@ export function parseGroupAddress(text: string): GroupAddress | undefined {
 
 export function groupRoutePath({ relay, groupId, inviteCode }: GroupAddress): string {
   const path = buildRoutePath({ kind: 'nip29', relayUrl: relay, groupId });
-  // A code from a message may hold half a character, which the encoder refuses with an error.
+  // The code comes from a message and may contain a lone surrogate, for which the encoder throws.
   return inviteCode ? `${path}?invite=${encodeURIComponent(inviteCode.replace(/\p{Surrogate}/gu, '\uFFFD'))}` : path;
 }
 
-/** A group's card where the address ends its line, else a link. */
+/** A group's card if the address ends its line, otherwise a link. */
 export const groupLinkToken = (url: string, group: GroupAddress, alone: boolean): MessageToken =>
   alone ? { type: 'group-invite-embed', url, group } : { type: 'self-link', url, path: groupRoutePath(group) };

@@ -4,11 +4,11 @@ import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 const MAX_LENGTH = 8192;
 const SITE_KIND = 15128;
 const NAMED_SITE_KIND = 35128;
-/** Hosts write 32 bytes in 50 digits of base 36, in which texts and numbers sort alike. */
+/** Hosts encode 32 bytes as 50 base-36 digits. As the length is fixed, comparing the texts compares the numbers. */
 const KEY_LENGTH = 50;
 const KEY_LIMIT = (2n ** 256n).toString(36);
 
-/** A website that is published as events. Its host names the publisher's key, sometimes with a site of theirs. */
+/** A website published as events. Its host contains the publisher's key, optionally with the name of a site. */
 export function isNsiteLink(text: string): boolean {
   const url = text.length <= MAX_LENGTH ? parseUrl(text) : undefined;
   if (url?.protocol !== 'nsite:' || url.username || url.password || url.port) return false;

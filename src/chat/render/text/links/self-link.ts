@@ -6,13 +6,13 @@ import { decodeSegment } from './decode-segment.ts';
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 
 export type SelfLink =
-  /** `path` keeps the query and the fragment. */
+  /** `path` includes the query and the fragment. */
   | { readonly kind: 'chat'; readonly route: AppRoute; readonly path: string }
   | { readonly kind: 'profile'; readonly pubkey: string };
 
 const publicOrigin = parseUrl(PUBLIC_WEB_ORIGIN)?.origin;
 
-/** Where in this app a web link leads; nothing for the links of others. */
+/** The target of a link to this app; `undefined` for all other links. */
 export function parseSelfLink(text: string): SelfLink | undefined {
   const url = parseUrl(text);
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;

@@ -1,6 +1,6 @@
 import { forwardSearch } from '../forward-search.ts';
 
-/** A fenced code block as it stands in the text, fences included. */
+/** A fenced code block. Its range includes the fences. */
 export interface Fence {
   readonly start: number;
   readonly end: number;
@@ -8,10 +8,10 @@ export interface Fence {
   readonly lang?: string;
 }
 
-// Backticks open anywhere, with or without a line for the language; tildes only on a line of their own.
+// Backticks open a block anywhere, optionally followed by a language and a line break; tildes only on their own line.
 const OPENER = /```(?:([\w+-]*)\n)?|(?<![^\n])~~~([\w+-]*)\n/g;
 
-/** All fenced blocks in reading order. One whose code is blank is a fence too; callers show it as written. */
+/** All fenced blocks in reading order. Includes blocks without code, which callers show as written. */
 export function findFences(text: string): Fence[] {
   if (!text.includes('```') && !text.includes('~~~')) return [];
   const nextBackticks = forwardSearch(text, /```/g);

@@ -1,10 +1,10 @@
-// Whether a host stands under a public suffix: that tells a web address from a file name. A short list judges nearly all
-// of them. The full one is only loaded for the first host that it can't judge, and brings the letters along that only look
-// Latin; such answers are counted until then.
+// Whether a host ends in a public suffix, which distinguishes web addresses from file names. A short list decides
+// nearly all cases. The full list, together with a table of letters that look like Latin ones, loads only when a host
+// needs it; until then, uncertain answers are counted.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 
-/** All countries, so that two letters are certain. */
+/** All country codes, so that two-letter suffixes can be decided with certainty. */
 const COUNTRIES = `ac ad ae af ag ai al am ao aq ar as at au aw ax az ba bb bd be bf bg bh bi bj bm bn bo br bs bt bv bw
   by bz ca cc cd cf cg ch ci ck cl cm cn co cr cu cv cw cx cy cz de dj dk dm do dz ec ee eg er es et eu fi fj fk fm fo
   fr ga gb gd ge gf gg gh gi gl gm gn gp gq gr gs gt gu gw gy hk hm hn hr ht hu id ie il im in io iq ir is it je jm jo
@@ -23,7 +23,7 @@ let loading: Promise<void> | undefined;
 let unsureAnswers = 0;
 let onUnsure: (() => void) | undefined;
 
-/** `whileUnsure` answers for a host that only the full list can judge, as long as that has not loaded. */
+/** `whileUnsure` is returned for hosts that need the full list while that hasn't loaded. */
 export function isIcannDomain(host: string, whileUnsure = false): boolean {
   const suffix = host.slice(host.lastIndexOf('.') + 1);
   if (SHORT_LIST.has(suffix)) return true;
@@ -34,7 +34,7 @@ export function isIcannDomain(host: string, whileUnsure = false): boolean {
   return whileUnsure;
 }
 
-/** The text as it reads at a glance. Which letters of other scripts look Latin comes with the full list. */
+/** Replaces letters of other scripts that look like Latin ones. The table loads together with the full list. */
 export function readAsLatin(text: string): string {
   if (!/[^\0-\x7f]/.test(text)) return text;
   if (readLookalikes) return readLookalikes(text);
@@ -43,12 +43,12 @@ export function readAsLatin(text: string): string {
   return text;
 }
 
-/** Rises with each answer that the full list may correct. */
+/** Increases with each answer that the full list might correct. */
 export const countUnsureAnswers = (): number => unsureAnswers;
 
 export const arePublicSuffixesLoaded = (): boolean => fullList !== undefined;
 
-/** Loads the full list once; a failed attempt leaves the short one and can be repeated. */
+/** Loads the full list once. After a failure the short list stays in use, and loading can be tried again. */
 export function loadPublicSuffixes(): Promise<void> {
   loading ??= Promise.all([import('./top-level-domains.ts'), import('#src/core/lookalike-letters.ts')]).then(
     ([{ TOP_LEVEL_DOMAINS }, letters]) => {
@@ -63,7 +63,7 @@ export function loadPublicSuffixes(): Promise<void> {
   return loading;
 }
 
-/** Loads the full list as soon as an answer depends on it, or has depended on it before. */
+/** Loads the full list as soon as an answer depends on it, or immediately if one already did. */
 export function watchUnsureHosts(): Release {
   const load = () => void loadPublicSuffixes();
   onUnsure = load;
@@ -73,5 +73,5 @@ export function watchUnsureHosts(): Release {
   };
 }
 
-/** Calls once the full list answers. */
+/** Notifies when the full list has loaded. */
 export const subscribePublicSuffixes = (listener: () => void): Release => changes.subscribe(listener);

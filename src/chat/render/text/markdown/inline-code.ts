@@ -8,7 +8,7 @@ export interface CodePiece {
 
 const CODE_SPAN = /`([^`\n]+)`/g;
 
-/** Splits a text at its code spans; these come without their backticks. */
+/** Splits a text at its inline code. Code pieces don't include the backticks. */
 export function splitInlineCode(text: string): CodePiece[] {
   const pieces: CodePiece[] = [];
   let at = 0;
@@ -21,7 +21,7 @@ export function splitInlineCode(text: string): CodePiece[] {
   return pieces;
 }
 
-/** The text with blanks for all code, so that a position found in it is one in the text. */
+/** Replaces all code with spaces, so that positions remain valid in the original text. */
 export function maskCodeSpans(text: string): string {
   if (!text.includes('`') && !text.includes('~~~')) return text;
   let masked = '';

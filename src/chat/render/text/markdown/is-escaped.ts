@@ -1,4 +1,4 @@
-/** Whether a backslash takes the meaning of the character at `index`. */
+/** Whether the character at `index` is escaped by a backslash. */
 export function isEscaped(text: string, index: number): boolean {
   let start = index;
   while (text[start - 1] === '\\') start--;

@@ -26,8 +26,8 @@ test.each([
   ['bank\u200B.\u2060com', 'https://evil.example/', 'spoof'],
   ['bank․com', 'https://evil.example/', 'spoof'],
   ['bücher.com', 'https://xn--bcher-kva.com/', 'link'],
-  ['bаnk.com', 'https://bank.com/', 'spoof'], // A Cyrillic а.
-  // Other scripts have letters that look like those of "com", and no such suffix.
+  ['bаnk.com', 'https://bank.com/', 'spoof'], // With a Cyrillic "а".
+  // These letters of other scripts look like "com", but no such suffix exists.
   ['bank.сom', 'https://evil.example/', 'spoof'],
   ['ВАNK.СОМ', 'https://evil.example/', 'spoof'],
   ['bank.ϲοm/login', 'https://evil.example/', 'spoof'],

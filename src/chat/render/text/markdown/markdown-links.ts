@@ -4,18 +4,18 @@ import { isEscaped } from './is-escaped.ts';
 export type LinkPiece =
   | { readonly type: 'text'; readonly value: string }
   | { readonly type: 'link'; readonly text: string; readonly url: string }
-  /** The shown text names another host than the one that the link leads to. */
+  /** The link's text names a different host than its target. */
   | { readonly type: 'spoof'; readonly text: string; readonly url: string };
 
-// From the end of the shown text on; an address keeps the round brackets that it closes itself.
+// Matches from the end of the link's text. The URL may contain balanced round brackets.
 const TARGET = /\]\((?:<(https?:\/\/[^\s<>]+)>|(https?:\/\/(?:[^\s()]|\([^\s()]*\))+))\)/g;
 const LABELS = /[\p{L}\p{M}\p{N}-]+(?:[.．。｡․][\p{L}\p{M}\p{N}-]+)*/gu;
-/** As much of the labels as could be a host: the last one has to begin like a suffix. */
+/** The part of the labels that could be a host: the last label must begin like a suffix. */
 const HOST_LIKE = /^.*[.．。｡․][\p{L}\p{M}]{2,}/u;
 
 const DOT_LIKE = /[܁܂꘎ꓸ٠۰]/g;
 
-/** Splits a text at its links. An image is given as its bare address. */
+/** Splits a text at its links. Images are returned as their bare URL. */
 export function parseMarkdownLinks(text: string): LinkPiece[] {
   if (!text.includes('](')) return text ? [{ type: 'text', value: text }] : [];
   const pieces: LinkPiece[] = [];
@@ -42,11 +42,11 @@ export function parseMarkdownLinks(text: string): LinkPiece[] {
   return pieces;
 }
 
-/** Whether the shown text promises another host than the link's own. */
+/** Whether the link's text suggests a different host than its target. */
 function isSpoofLink(shown: string, url: string): boolean {
   const target = targetHost(url);
   if (!target) return true;
-  // A character that nobody sees must not hide a host from this test, nor one that looks like a dot.
+  // Invisible characters and letters that look like dots must not hide a host from this check.
   const visible = withPlainDots(shown.replace(/\p{Default_Ignorable_Code_Point}/gu, ''));
   return [...visible.matchAll(LABELS)].some(({ 0: labels, index }) => {
     const word = HOST_LIKE.exec(labels)?.[0];
@@ -60,25 +60,25 @@ function isSpoofLink(shown: string, url: string): boolean {
 
 const withPlainDots = (text: string): string => text.replace(DOT_LIKE, '.');
 
-/** No suffix is written in letters that only look Latin, but a reader takes them for one. */
+/** A suffix with letters that only look Latin doesn't exist, but readers would mistake it for the Latin one. */
 function looksLikeOther(word: string, target: string): boolean {
   const latin = readAsLatin(word);
   const host = latin !== word && /^[\w.-]+$/.test(latin) ? targetHost(`http://${latin}`) : undefined;
   return host !== undefined && host !== target && isIcannDomain(host, true);
 }
 
-/** The host that a link leads to; "www." makes no difference to people. */
+/** The host of a URL without "www.", which makes no difference to people. */
 function targetHost(url: string): string | undefined {
   return (URL.canParse(url) && new URL(url).hostname.replace(/^www\./, '')) || undefined;
 }
 
-/** Where the link begins whose shown text ends at `close`: on its line, behind the last bracket that closed. */
+/** The start of the link whose text ends at `close`. It must be on the same line and after the last closing bracket. */
 function findOpener(text: string, from: number, close: number): number {
   const before = text.slice(from, close);
   const start = Math.max(before.lastIndexOf(']'), before.lastIndexOf('\n')) + 1;
   for (let open = before.indexOf('[', start); open >= 0; open = before.indexOf('[', open + 1)) {
     const at = from + open;
-    if (at === close - 1) break; // Nothing is shown.
+    if (at === close - 1) break; // The link's text is empty.
     if (open > start && text[at - 1] === '!' && !isEscaped(text, at - 1)) return at - 1;
     if (!isEscaped(text, at)) return at;
   }

@@ -6,7 +6,7 @@ export type MathPiece =
   | { readonly type: 'text'; readonly value: string }
   | { readonly type: 'math'; readonly latex: string; readonly raw: string; readonly display: boolean };
 
-/** What one message may still spend on formulas, which are slow to draw. */
+/** The remaining budget for formulas in a message, because rendering them is slow. */
 export interface MathBudget {
   count: number;
   chars: number;
@@ -18,7 +18,7 @@ export const newMathBudget = (): MathBudget => ({ count: MAX_FORMULAS, chars: 81
 
 const ANY_ADDRESS = addressSlashes('[a-z][a-z0-9+.-]{0,24}');
 
-/** Takes a formula from the budget; one that is refused costs nothing. */
+/** Deducts a formula from the budget. Returns false without deducting anything if it exceeds the budget. */
 export function consumeMathBudget(latex: string, budget: MathBudget): boolean {
   if (latex.length > Math.min(MAX_FORMULA_LENGTH, budget.chars) || budget.count === 0 || !latex.trim()) return false;
   budget.count--;
@@ -48,12 +48,12 @@ export function splitMath(text: string, budget: MathBudget = newMathBudget()): M
 
 interface Formula {
   readonly latex: string;
-  /** With its dollar signs. */
+  /** Including the dollar signs. */
   readonly raw: string;
   readonly display: boolean;
 }
 
-/** The formula that opens at a dollar sign. Prices and names in capitals show what the conditions are for. */
+/** The formula that starts at a dollar sign. The conditions exclude prices and upper-case variable names. */
 function readFormula(text: string, at: number): Formula | undefined {
   if (text[at - 1] === '$' || isEscaped(text, at)) return undefined;
   const display = text[at + 1] === '$';
@@ -78,7 +78,7 @@ function findCloser(text: string, start: number, display: boolean): number {
 
 const followsWord = (text: string, at: number): boolean => /[\p{L}\p{N}]$/u.test(text.slice(Math.max(0, at - 2), at));
 
-/** Tells, for rising positions, where the address ends that a position lies in. */
+/** Returns a function that gives the end of the address containing a position. Positions must be ascending. */
 function findAddresses(text: string): (at: number) => number | undefined {
   const endFrom = forwardSearch(text, ADDRESS_END);
   let start = 0;

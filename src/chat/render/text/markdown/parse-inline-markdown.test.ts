@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseInlineMarkdown, type InlineNode, type InlinePart } from './parse-inline-markdown.ts';
 
-/** `<strong>` and its like around the text; an atom as its code in braces. */
+/** Formats nodes as `<strong>…</>` and the like, and inline code in braces. */
 const show = (nodes: readonly InlineNode[]): string =>
   nodes
     .map((node) => {

@@ -1,6 +1,6 @@
 import type { InlineToken } from '../types.ts';
 
-/** Emphasis around text and around the pieces that were found in it before, such as links. */
+/** Parses emphasis around text and around already recognised pieces such as links. */
 export type InlineNode =
   | { readonly type: 'text'; readonly value: string }
   | { readonly type: 'atom'; readonly atom: InlineToken }
@@ -9,16 +9,19 @@ type EmphasisType = 'strong' | 'u' | 's' | 'spoiler' | 'em';
 
 export type InlinePart = string | { readonly atom: InlineToken };
 
-/** Nobody nests deeper; thousands of levels would exhaust the stack here and in the page. */
+/** Limits nesting: thousands of levels would overflow the stack here and in the renderer. */
 const MAX_DEPTH = 8;
-/** More emphasis than this in one text is made to stop the page. */
+/** Only texts designed to freeze the page have more emphasis than this. */
 const MAX_EMPHASIS = 1000;
 
-/** Stands for what no marker may touch. A private-use character, itself protected where a text holds it. */
+/**
+ * Replaces content that emphasis markers must not affect. It is a private-use character; occurrences in the text itself
+ * are protected as well.
+ */
 const PLACEHOLDER = '\uE000';
 const LITERAL = /¯\\{1,2}_\(ツ\)_\/¯|\\[\\`*_~|#>\-+=.!()[\]]|\uE000/g;
 
-/** In the order in which they win when two begin at one place. Single marks need a boundary before them. */
+/** In order of precedence if two match at the same position. Single markers need a word boundary before them. */
 const MARKERS = [
   marker('strong', String.raw`\*\*([^]+?)\*\*(?!\*)`),
   marker('u', '__([^]+?)__(?!_)'),
@@ -78,13 +81,16 @@ function parseEmphasis(text: string, depth: number, budget: { left: number }): I
   return nodes;
 }
 
-/** Finds what begins first behind rising positions. Each marker remembers its match until the search has passed it. */
+/**
+ * Returns a function that finds the first emphasis at or after a position. Positions must be ascending. Each marker's
+ * match is cached until the search has passed it.
+ */
 function emphasisFinder(text: string): (from: number) => Match | undefined {
   const matches: (Match | undefined)[] = [];
   return (from) => {
     let first: Match | undefined;
     for (const [index, { type, anywhere, here }] of MARKERS.entries()) {
-      // What was emphasised before `from` is a boundary, whatever its last character.
+      // The end of previous emphasis counts as a word boundary, whatever its last character is.
       let match = type === 'em' ? matchAt(text, from, type, here) : undefined;
       if (!match) {
         const known = matches[index];
@@ -103,7 +109,7 @@ function matchAt(text: string, from: number, type: EmphasisType, pattern: RegExp
   return match ? { type, start: match.index, end: pattern.lastIndex, content: match[1] ?? '' } : undefined;
 }
 
-/** Puts back, in reading order, what the markers were not to see. */
+/** Restores the protected content in reading order. */
 function restoreInlineAtoms(nodes: readonly InlineNode[], protectedNodes: Iterator<InlineNode>): InlineNode[] {
   const restored: InlineNode[] = [];
   const add = (node: InlineNode) => {

@@ -1,5 +1,5 @@
-// The chat's dialect of markdown, from the outside in: the quote that takes the rest of a message, fenced code, quoted
-// lines, and in what remains the paragraphs. Everything malformed is text, and every limit ends in text.
+// Parses the chat's dialect of markdown from the outside in: a quote that extends to the end of the message, fenced
+// code, quoted lines, and then paragraphs. Malformed input and everything beyond the limits remains text.
 import { findFences } from './fenced-code.ts';
 import { parseParagraphBlocks } from './parse-paragraph-blocks.ts';
 import type { CellBudget } from './tables.ts';
@@ -10,13 +10,13 @@ const MAX_TABLE_CELLS = 2000;
 const REST_QUOTE = /(?<![^\n])>>>(?=[ \t\n]|$)[ \t]*/g;
 const QUOTE_LINE = /^>+(?:[ \t]|$)/;
 
-/** What holds for a whole message. */
+/** Shared state while parsing one message. */
 interface Parse {
   readonly documentMode: boolean;
   readonly budget: CellBudget;
 }
 
-/** Documents have six levels of headings, messages three. */
+/** Documents support six levels of headings, messages three. */
 export function parseMarkdownBlocks(text: string, documentMode = false): MarkdownBlock[] {
   const parse: Parse = { documentMode, budget: { cells: MAX_TABLE_CELLS } };
   const marker = findRestQuote(text);

@@ -4,19 +4,19 @@ import type { ListBlock, MarkdownBlock } from './types.ts';
 
 const MAX_LIST_DEPTH = 5;
 const MAX_MATH_BLOCK = MAX_FORMULA_LENGTH + 4;
-/** Without a line that begins like this, and without a table's bar, a text is all paragraph. */
+/** Text without such a line beginning and without a table's pipe is a single paragraph. */
 const MAY_HAVE_STRUCTURE = /(?:^|\n)[^\S\n]*[-$=*_#+\d]|\|/;
 
-/** Headings, lists, tables, rules and formulas, and the paragraphs between them. */
+/** Parses headings, lists, tables, rules and formulas, and the paragraphs between them. */
 export function parseParagraphBlocks(text: string, documentMode: boolean, budget: CellBudget): MarkdownBlock[] {
   const mayHaveStructure = MAY_HAVE_STRUCTURE.test(text);
   if (!mayHaveStructure && !documentMode) return [{ type: 'text', text }];
   const blocks = mayHaveStructure ? parseLines(text.split('\n'), documentMode, budget) : paragraph(text);
-  // A message without structure keeps every line feed that its sender typed.
+  // A message without structure keeps all of its line breaks.
   return !documentMode && blocks.every(({ type }) => type === 'text') ? [{ type: 'text', text }] : blocks;
 }
 
-/** The buffer holds the lines of a paragraph; while it holds any, no list is open. */
+/** `buffer` collects the lines of a paragraph. While it isn't empty, no list is open. */
 function parseLines(lines: readonly string[], documentMode: boolean, budget: CellBudget): MarkdownBlock[] {
   const blocks: MarkdownBlock[] = [];
   const lists = new OpenLists();
@@ -67,13 +67,13 @@ function parseLines(lines: readonly string[], documentMode: boolean, budget: Cel
   return blocks;
 }
 
-/** Blank lines at the ends belong to what stands there. */
+/** Removes one line break at each end, which belongs to the adjacent block. */
 function paragraph(lines: string): MarkdownBlock[] {
   const text = lines.replace(/^\n/, '').replace(/\n$/, '');
   return /[^\n]/.test(text) ? [{ type: 'text', text }] : [];
 }
 
-/** A formula between double dollar signs that has its lines for itself, and the last of them. */
+/** A formula in double dollar signs that occupies whole lines, and the index of its last line. */
 function readMathBlock(
   lines: readonly string[],
   index: number,
@@ -96,13 +96,13 @@ function readMathBlock(
   return { block: { type: 'math', latex, raw }, last };
 }
 
-/** The level of the heading that a line of dashes or equal signs makes of the lines above it. */
+/** The heading level if the line is an underline of dashes or equal signs. */
 function underlineLevel(line: string): 1 | 2 | undefined {
   const underline = /^ {0,3}(?:(={3,})|-{3,})[ \t]*$/.exec(line);
   return underline ? (underline[1] ? 1 : 2) : undefined;
 }
 
-/** A rule, heading or subtext. A carriage return at the end of a line makes it plain text. */
+/** Parses a rule, heading or subtext. A carriage return at the end of the line makes it plain text. */
 function readLineBlock(line: string, documentMode: boolean): MarkdownBlock | undefined {
   if (/^ {0,3}([-*_])[ \t]*(?:\1[ \t]*){2,}$/.test(line)) return { type: 'rule' };
   const marks = /^(?:(#{1,6})|-#)\s./.exec(line);
@@ -135,7 +135,7 @@ function readListItem(line: string): ListItem | undefined {
   return { ordered: digits !== undefined, number: Number(digits ?? 1), indent, text: line.slice(length).trim() };
 }
 
-/** The list that is being read with the nested ones in it, outermost first. */
+/** The list that is currently being parsed, with its nested lists; outermost first. */
 class OpenLists {
   private open: { readonly list: GrowingList; readonly indent: number }[] = [];
 
@@ -143,14 +143,14 @@ class OpenLists {
     return this.open.length > 0;
   }
 
-  /** Ends all lists; gives the outermost, which holds the others. */
+  /** Closes all lists and returns the outermost one, which contains the others. */
   close(): MarkdownBlock[] {
     const outermost = this.open[0];
     this.open = [];
     return outermost ? [outermost.list] : [];
   }
 
-  /** Adds an item where its indent belongs; gives the list that it ended. */
+  /** Adds an item at the level of its indentation. Returns the list that this has closed, if any. */
   add(item: ListItem): MarkdownBlock[] {
     const { open } = this;
     while (open.length > 1 && item.indent < (open.at(-1)?.indent ?? 0)) open.pop();

@@ -3,12 +3,12 @@ import type { TableBlock } from './types.ts';
 
 const MAX_COLUMNS = 32;
 
-/** Table cells that one message may still hold. */
+/** The number of table cells that a message may still contain. */
 export interface CellBudget {
   cells: number;
 }
 
-/** The table that begins at a line, and the first line behind it. */
+/** The table that starts at a line, and the index of the next line after it. */
 export function readTable(
   lines: readonly string[],
   index: number,
@@ -30,7 +30,7 @@ export function readTable(
   return { table: { type: 'table', ...head, rows }, next };
 }
 
-/** The line of names and the line of dashes below it. */
+/** Parses the header row and the delimiter row below it. */
 function parseTableHeader(
   names: string,
   dashes: string,
@@ -43,7 +43,7 @@ function parseTableHeader(
   return header.length === columns.length ? { header, align: columns.map(alignOf) } : undefined;
 }
 
-/** The cells of a line; none when no bar outside of code divides it. */
+/** The cells of a row. Pipes in inline code don't separate cells; without a separator there are no cells. */
 function splitTableRow(line: string): string[] {
   const cells: string[] = [];
   const lastRun = lastBacktickRuns(line);
@@ -69,7 +69,7 @@ function splitTableRow(line: string): string[] {
   return cells.map((text) => text.trim());
 }
 
-/** Where a run of backticks of each length stands last: a run opens code only when one of its length follows. */
+/** The last position of backtick runs by length: a run only opens code if another one of the same length follows. */
 function lastBacktickRuns(line: string): ReadonlyMap<number, number> {
   return new Map(Array.from(line.matchAll(/`+/g), ({ 0: run, index }) => [run.length, index]));
 }

@@ -11,7 +11,7 @@ export type MarkdownBlock =
   | TableBlock
   | { readonly type: 'rule' };
 
-/** Possibly of several lines and blank lines. */
+/** Can contain several lines, including blank ones. */
 export interface ParagraphBlock {
   readonly type: 'text';
   readonly text: string;
@@ -22,7 +22,7 @@ export interface ListBlock {
   readonly ordered: boolean;
   readonly start: number;
   readonly items: readonly string[];
-  /** The list below an item, at the item's index. */
+  /** Nested lists by the index of their parent item. */
   readonly children?: readonly (ListBlock | undefined)[];
 }
 
@@ -30,6 +30,6 @@ export interface TableBlock {
   readonly type: 'table';
   readonly align: readonly ColumnAlign[];
   readonly header: readonly string[];
-  /** Each exactly as long as the header. */
+  /** Each row has as many cells as the header. */
   readonly rows: readonly (readonly string[])[];
 }

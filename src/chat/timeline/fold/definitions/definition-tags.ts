@@ -1,4 +1,4 @@
-// A message can carry its author's definitions of the terms in it, so that readers see what is meant.
+// A message can carry its author's definitions of terms that occur in it, so that readers can look them up.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { list, oneOf, openObject, type ShapeValue, text, valueOf, where } from '#src/core/shapes.ts';
@@ -27,17 +27,17 @@ const storedDefinition = openObject({
   forms: formTexts,
 });
 
-/** As the account's settings keep it. */
+/** A definition in the account's synced settings. */
 export type StoredDefinition = ShapeValue<typeof storedDefinition>;
 
-/** Only a person's own definitions, those of the scope "personal", go into messages. */
+/** Only the author's own definitions (scope "personal") are attached to messages. */
 export interface GlossaryDefinition extends DefinitionWords {
   readonly scope: string;
   readonly meaning: string;
   readonly version: string;
 }
 
-/** Tags with those definitions whose words occur in the text, in their order, as long as there is room. */
+/** Tags for the definitions whose terms occur in the text, in the given order, within the size limits. */
 export function buildDefinitionTags(text: string, definitions: readonly GlossaryDefinition[]): string[][] {
   const prose = blankOutQuotedText(text);
   const tags: string[][] = [];
@@ -56,8 +56,8 @@ export function buildDefinitionTags(text: string, definitions: readonly Glossary
 }
 
 /**
- * Only what the author says in plain words asks for an explanation. Each pattern stops where it would begin again, so
- * that none becomes slow.
+ * Terms in code, quotes, links and URLs need no definition. Each pattern stops where it could start again, which avoids
+ * quadratic backtracking.
  */
 const blankOutQuotedText = (text: string): string =>
   text
@@ -67,7 +67,7 @@ const blankOutQuotedText = (text: string): string =>
     .replace(/!?\[[^[\]]*\]\((?:[^()]|\([^()]*\))*\)/g, ' ')
     .replace(/https?:\/\/[^\s<>]*/gi, ' ');
 
-/** The glossary of this person, from the texts of the synced settings. */
+/** The author's own glossary, from the JSON texts in the synced settings. */
 export function parseStoredDefinitions(texts: readonly string[], author: string | undefined): StoredDefinition[] {
   return texts.flatMap((json) => {
     const definition = valueOf(storedDefinition, parseJson(json));

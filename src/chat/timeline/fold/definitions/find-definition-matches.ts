@@ -1,10 +1,10 @@
-/** A term of a glossary with the other forms in which it occurs. */
+/** A glossary term with its other forms. */
 export interface DefinitionWords {
   readonly term: string;
   readonly forms: readonly string[];
 }
 
-/** A place in a text; `end` is the first position behind it. */
+/** A range in a text; `end` is exclusive. */
 export interface DefinitionMatch {
   readonly start: number;
   readonly end: number;
@@ -14,7 +14,9 @@ const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/
 
 const WORD = String.raw`[\p{L}\p{M}\p{N}_]`;
 
-/** Where the definition's words stand in the text as whole words, in any case. Of two that overlap the longer one counts. */
+/**
+ * Finds the definition's terms in the text as whole words, ignoring case. Of overlapping matches the longer one wins.
+ */
 export function findDefinitionMatches(text: string, { term, forms }: DefinitionWords): DefinitionMatch[] {
   const words = [...new Set([term, ...forms].map((word) => word.trim()))].filter(Boolean);
   const accepted: DefinitionMatch[] = [];

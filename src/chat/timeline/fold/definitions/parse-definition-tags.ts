@@ -1,4 +1,4 @@
-// What a message explains of its own words, for those who read it.
+// Reads the definitions that a message carries for its readers.
 import { openObject, type ShapeValue, text, valueOf } from '#src/core/shapes.ts';
 import type { Tags } from '../tags.ts';
 import {
@@ -11,7 +11,7 @@ import {
   upTo,
 } from './definition-tags.ts';
 
-/** In characters: other programs may write longer tags than this one. */
+/** In characters. Larger than what this app writes, because other apps may write longer tags. */
 const MAX_READ_LENGTH = 8_192;
 
 const carriedDefinition = openObject({
@@ -21,7 +21,7 @@ const carriedDefinition = openObject({
   version: text,
 });
 
-/** As a message carries it. */
+/** A definition in a message's tag. */
 export type CarriedDefinition = ShapeValue<typeof carriedDefinition>;
 
 export function parseDefinitionTags(tags: Tags): CarriedDefinition[] {

@@ -1,4 +1,4 @@
-// The choices of how long messages stay, and how durations read.
+// The selectable lifetimes of disappearing messages, and durations as text.
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 
@@ -8,9 +8,9 @@ const DAY = 24 * HOUR;
 const WEEK = 7 * DAY;
 
 export interface DisappearingPreset {
-  /** 0 for off. */
+  /** 0 means off. */
   readonly seconds: number;
-  /** In the language of the moment. */
+  /** In the current language. */
   readonly label: string;
 }
 
@@ -21,7 +21,7 @@ export const disappearingPreset = (seconds: number, message: MessageDescriptor):
   },
 });
 
-/** For private conversations. */
+/** For direct messages. */
 export const DM_DISAPPEARING_PRESETS: readonly DisappearingPreset[] = [
   disappearingPreset(0, { id: 'nip17Disappearing.preset.off', defaultMessage: 'Off' }),
   disappearingPreset(4 * WEEK, { id: 'nip17Disappearing.preset.fourWeeks', defaultMessage: '4 weeks' }),
@@ -41,7 +41,7 @@ const DISAPPEARING_UNIT_MESSAGES = messageDescriptorMap({
   second: { id: 'nip17Disappearing.unit.second', defaultMessage: '{count, plural, one {# second} other {# seconds}}' },
 });
 
-/** The largest first. */
+/** Largest first. */
 const UNITS = [
   ['week', WEEK],
   ['day', DAY],
@@ -62,7 +62,7 @@ const LEFT = messageDescriptorMap({
   seconds: { id: 'nip17Disappearing.left.seconds', defaultMessage: '{count}s' },
 });
 
-/** Reads inside a sentence: "off", "1 week", "2 days 3 hours". Units below the second one are dropped. */
+/** A duration for use within a sentence: "off", "1 week", "2 days 3 hours". Only the two largest units are shown. */
 export function formatDisappearingDuration(seconds: number): string {
   if (seconds <= 0) return translate(DURATION.off);
   const label = DM_DISAPPEARING_PRESETS.find((choice) => choice.seconds === seconds)?.label;
@@ -79,7 +79,7 @@ export function formatDisappearingDuration(seconds: number): string {
   return second === undefined ? first : translate(DURATION.twoUnits, { first, second });
 }
 
-/** Fits into the corner of a message: "3h". Both times are in unix seconds. */
+/** A short text for the corner of a message: "3h". Both times are in Unix seconds. */
 export function formatTimeLeft(expiresAt: number, nowSecs: number): string {
   const left = expiresAt - nowSecs;
   if (left >= DAY) return translate(LEFT.days, { count: Math.ceil(left / DAY) });

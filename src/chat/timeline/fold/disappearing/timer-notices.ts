@@ -1,4 +1,4 @@
-// What the timeline says when somebody changes how long messages stay.
+// What the timeline says when a person changes the lifetime of messages.
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { formatDisappearingDuration } from './duration-texts.ts';
@@ -20,7 +20,7 @@ const NOTICES: TimerNotices = messageDescriptorMap({
   },
 });
 
-/** A place can have words of its own for it. */
+/** A conversation can pass its own wording. */
 export function timerNoticeText(
   seconds: number,
   byMe: boolean,

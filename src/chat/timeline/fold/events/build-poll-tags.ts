@@ -2,7 +2,7 @@ import type { PollOption, PollType } from '../types.ts';
 
 const DAY = 86_400;
 
-/** What asks a question: `parsePollTags` reads it. */
+/** The tags of a new poll, which `parsePollTags` reads. */
 export function buildPollTags(
   question: string,
   options: readonly PollOption[],

@@ -2,7 +2,7 @@ import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
 import type { CalendarEventInput } from '../types.ts';
 
-/** What announces an event: `parseCalendarEvent` reads it. */
+/** The tags of a calendar event, which `parseCalendarEvent` reads. */
 export function calendarEventTags(input: CalendarEventInput): string[][] {
   const { identifier, kind, title, start, end, startTzid, summary, image, location } = input;
   const texts = [

@@ -1,4 +1,4 @@
-// Calendar events (NIP-52), for whole days or for a time of day, and who comes.
+// Calendar events (NIP-52), all-day or timed, and their participants.
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue, tagValues } from '../tags.ts';
@@ -18,7 +18,7 @@ const START_FORMS = {
   [CALENDAR_TIME_KIND]: /^\d+$/,
 };
 
-/** Nothing for an event that lacks its identifier, its title or a start in the form of its kind. */
+/** `undefined` for an event without an identifier, a title or a valid start for its kind. */
 export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | undefined {
   const { kind, tags, content } = event;
   if (kind !== CALENDAR_DATE_KIND && kind !== CALENDAR_TIME_KIND) return undefined;
@@ -51,11 +51,14 @@ function participantOf([name, pubkey, relay, role]: readonly string[]): Calendar
 
 const addressOf = ({ kind, pubkey, tags }: TimelineMessage) => `${kind}:${pubkey}:${tagValue(tags, 'd') ?? ''}`;
 
-/** Who changes an event writes it anew. Answers and deletions name one edition, and mean the event. */
+/**
+ * Editing a calendar event publishes a new edition. Answers and deletions refer to one edition but apply to all of
+ * them.
+ */
 export const editionsOf = (event: TimelineMessage, events: readonly TimelineMessage[]): readonly TimelineMessage[] =>
   events.filter((each) => addressOf(each) === addressOf(event));
 
-/** The newest edition of each event, the next one first. */
+/** The newest edition of each event, ordered by start. */
 export function dedupeCalendarEvents(events: readonly TimelineMessage[]): CalendarEntry[] {
   const newest = new Map<string, TimelineMessage>();
   for (const event of events) {
@@ -69,14 +72,14 @@ export function dedupeCalendarEvents(events: readonly TimelineMessage[]): Calend
 
 type Times = Pick<CalendarEntry, 'kind' | 'start' | 'end'>;
 
-/** Unix seconds; the first moment of the day, in UTC, for an event of whole days. */
+/** Unix seconds; for all-day events the start of the first day in UTC. */
 export const calendarStartSeconds = ({ kind, start }: Times): number => readTime(kind, start) ?? 0;
 
-/** The start of an event without an end. The end of whole days is the first moment of the last date. */
+/** Events without an end return their start; all-day events the start of their last day. */
 const calendarEndSeconds = (event: Times): number =>
   (event.end && readTime(event.kind, event.end)) || calendarStartSeconds(event);
 
-/** A whole day lasts as long as it does where the reader is. */
+/** All-day events end at midnight in the reader's time zone. */
 export function isCalendarEventCurrent(event: Times, nowSecs: number): boolean {
   if (event.kind === CALENDAR_TIME_KIND) return calendarEndSeconds(event) >= nowSecs;
   const end = new Date(Math.max(calendarEndSeconds(event), calendarStartSeconds(event) + DAY_SECS) * 1000);
@@ -88,7 +91,7 @@ function readTime(kind: number, text: string): number | undefined {
   return Number.isFinite(seconds) ? seconds : undefined;
 }
 
-/** Everyone's newest answer counts. */
+/** Counts each person's newest answer. */
 export function tallyRsvps(entries: readonly RsvpEntry[], me?: string): RsvpTally {
   const answers = newestByPerson(entries);
   const peopleWith = (status: RsvpStatus) =>

@@ -1,4 +1,4 @@
-/** What each person said last. Of two at the same time the first one stays. */
+/** Each person's newest entry; of two with the same time, the first. */
 export function newestByPerson<Entry extends { readonly pubkey: string; readonly ms: number }>(
   entries: readonly Entry[],
 ): Map<string, Entry> {

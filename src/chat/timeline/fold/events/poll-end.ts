@@ -16,7 +16,7 @@ export const isPollEnded = (endsAt: number | undefined, nowSecs: number): boolea
 export function formatPollEndsIn(endsAt: number, nowSecs: number): string {
   const left = endsAt - nowSecs;
   if (left < HOUR) return translate(ENDS_IN.minutes, { count: Math.max(1, Math.floor(left / 60)) });
-  // Rounded: a poll of seven days has seven a moment after it was made.
+  // Rounded, so that a new seven-day poll doesn't read "6 days" a moment later.
   if (left < DAY) return translate(ENDS_IN.hours, { count: Math.round(left / HOUR) });
   return translate(ENDS_IN.days, { count: Math.round(left / DAY) });
 }

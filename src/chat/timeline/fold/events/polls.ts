@@ -1,4 +1,4 @@
-// Polls (NIP-88): the tags of a question, and who chose what.
+// Polls (NIP-88): their tags, and the tally of votes.
 import type { Tags } from '../tags.ts';
 import type { PollOption, PollTally, PollType, PollVote } from '../types.ts';
 import { newestByPerson } from './newest-by-person.ts';
@@ -25,7 +25,7 @@ export function parsePollTags({ tags }: { readonly tags: Tags }): PollTerms {
   return { options, pollType, endsAt };
 }
 
-/** Everyone's newest vote counts, for each option that it names. */
+/** Counts each person's newest vote, once for each option that it names. */
 export function tallyPollVotes(
   votes: readonly PollVote[],
   options: readonly PollOption[],

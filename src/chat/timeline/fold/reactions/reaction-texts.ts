@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** What has become of a reaction, where that is told. */
+/** Messages about failed reactions. */
 export const REACTION_TEXTS = messageDescriptorMap({
   notSent: { id: 'useReact.notSent', defaultMessage: "Your reaction wasn't sent" },
   notRemoved: { id: 'useReact.notRemoved', defaultMessage: "Your reaction couldn't be removed" },

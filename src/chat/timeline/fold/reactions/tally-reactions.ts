@@ -1,7 +1,7 @@
 import type { ReactionTally, TimelineMessage } from '../types.ts';
 import { normalizeReactionContent } from './reaction-content.ts';
 
-/** The pills of one message, the most frequent first. A person counts once for each emoji. */
+/** The reaction pills of one message, most frequent first. A person counts once for each emoji. */
 export function tallyReactions(
   events: readonly TimelineMessage[],
   me: string | undefined,

@@ -5,7 +5,7 @@ import { isSameLocalDay } from '../window/continuation.ts';
 const TODAY = { id: 'messageTimeline.today', defaultMessage: 'Today' };
 const YESTERDAY = { id: 'messageTimeline.yesterday', defaultMessage: 'Yesterday' };
 
-/** The name of the day that a unix time falls on, where the device is. */
+/** The name of the day of a Unix time, in the device's time zone. */
 export function dayLabel(seconds: number, now = nowSeconds()): string {
   if (isSameLocalDay(seconds, now)) return translate(TODAY);
   const date = new Date(seconds * 1000);

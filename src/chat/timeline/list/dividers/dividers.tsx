@@ -1,6 +1,6 @@
 'use no memo';
 
-// The lines between messages. `Line` keeps the measures of all of them.
+// The dividers between messages. `Line` has the layout that all of them share.
 import { memo, type ComponentProps, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -12,7 +12,7 @@ const MESSAGES = {
   new: { id: 'messageTimeline.new', defaultMessage: 'New' },
 };
 
-/** A hairline on either side of what the line says. */
+/** A thin line on either side of the text. */
 export const RULES = 'before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line';
 
 export const Line = ({ className, ...props }: ComponentProps<'div'>) => (
@@ -30,7 +30,7 @@ export interface DateDividerProps {
   readonly ts: number;
 }
 
-/** Readers hear the time of each message instead. */
+/** Hidden from screen readers, which read the time of each message instead. */
 export const DateDivider = memo(function DateDivider({ ts }: DateDividerProps) {
   return (
     <Line aria-hidden className={RULES}>
@@ -41,7 +41,7 @@ export const DateDivider = memo(function DateDivider({ ts }: DateDividerProps) {
 
 export const NewMessagesDivider = () => <NewLine />;
 
-/** A new day that begins unread needs one line, not two. */
+/** Combines the date and the "new" divider where a day begins with unread messages. */
 export const NewDayDivider = memo(function NewDayDivider({ ts }: DateDividerProps) {
   return (
     <NewLine>

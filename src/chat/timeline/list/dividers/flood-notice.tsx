@@ -64,16 +64,16 @@ const FOLD_TITLE = { id: 'messageTimeline.flood.foldTitle', defaultMessage: 'Fol
 const SETTINGS = { id: 'messageTimeline.flood.settings', defaultMessage: 'Spam filtering settings' };
 
 export interface FloodNoticeProps {
-  /** Of the folded messages. */
+  /** The number of folded messages. */
   readonly count: number;
-  /** Different ones among them. */
+  /** The number of their different authors. */
   readonly authors: number;
   readonly reason: keyof typeof REASONS;
   readonly expanded: boolean;
   readonly onToggle: () => void;
 }
 
-/** Stands for messages that were folded away, and opens them. */
+/** Replaces folded messages, and expands them. */
 export function FloodNotice({ count, authors, reason, expanded, onToggle }: FloodNoticeProps) {
   const { formatMessage } = useAppIntl();
   const settings = useContext(SettingsOverlayContext);

@@ -3,13 +3,13 @@
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 
 interface SkeletonRow {
-  /** Width of the name in rem; a row without one goes on in the group above. */
+  /** Width of the name in rem; rows without one continue the group above. */
   readonly name?: number;
-  /** Widths of the lines of text in per cent. */
+  /** Widths of the text lines in per cent. */
   readonly lines: readonly number[];
 }
 
-/** The rhythm of a real conversation. */
+/** Imitates the rhythm of a real conversation. */
 const PATTERN: readonly SkeletonRow[] = [
   { name: 6, lines: [62] },
   { name: 4.5, lines: [48, 71] },
@@ -27,7 +27,7 @@ const PATTERN: readonly SkeletonRow[] = [
   { lines: [52] },
 ];
 
-/** Keeps the place of the first messages. The newest stand at the bottom, so that is where it begins. */
+/** A placeholder for the first messages. It is aligned to the bottom, where the newest messages will appear. */
 export function TimelineSkeleton() {
   return (
     <div aria-hidden className="flex size-full flex-col justify-end overflow-hidden py-4">

@@ -19,7 +19,7 @@ test('a new day has begun on a device that slept through midnight', () => {
   vi.setSystemTime(new Date(2026, 2, 5, 8));
   act(() => void vi.advanceTimersByTime(60_000));
   expect(screen.textContent).toBe('5');
-  // The device's clock turns out to be a day behind.
+  // The device's clock turns out to be one day behind.
   act(() => setClockOffset(86_400_000));
   expect(screen.textContent).toBe('6');
   act(() => root.unmount());

@@ -4,16 +4,16 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
-/** Timers stand still while the device sleeps, so none waits until midnight. */
+/** Timers don't advance while the device sleeps, so this one never waits until midnight. */
 const MAX_DELAY_MS = 60_000;
 
-/** One timer for every row that shows a day. */
+/** One shared timer for all rows that show a day. */
 const midnight = new Listeners();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * The beginning of the day where the device is, in unix seconds. What is drawn with it changes at midnight, and with the
- * language, since days are words.
+ * The start of the current day in the device's time zone, in Unix seconds. Components that use it render again at
+ * midnight, and when the language changes, because days are shown as words.
  */
 export function useToday(): number {
   useAppIntl();

@@ -1,5 +1,5 @@
-// Messages that a person has hidden from their own view, on this device only. Messages removed after a report are kept
-// by the community's store; muted people by the mute list; quarantined messages are only folded.
+// Messages that the user has hidden for themselves, on this device only. Messages removed after a report are kept in
+// the community's store, muted people in the mute list; quarantined messages are only folded.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -14,16 +14,16 @@ interface HiddenList {
   readonly pubkey: Pubkey;
   /** Oldest first. */
   readonly ids: ReadonlySet<string>;
-  /** False when the device refused to store it; it then lasts as long as the page. */
+  /** False if the device couldn't store the list, which then lasts as long as the page. */
   readonly isStored: boolean;
 }
 
-/** Of one account at a time. */
+/** The list of one account at a time. */
 let known: HiddenList | undefined;
 const changes = new Listeners();
 let stopWatching: Release | undefined;
 
-/** The same set until something changes. */
+/** Returns the same set until it changes. */
 export const hiddenMessageIds = (pubkey: Pubkey | null | undefined): ReadonlySet<string> =>
   pubkey ? listOf(pubkey).ids : NONE;
 
@@ -35,9 +35,9 @@ export function unhideMessage(pubkey: Pubkey | null | undefined, id: string): vo
   if (pubkey && listOf(pubkey).ids.has(id)) change(pubkey, (others) => others, id);
 }
 
-/** Also hears of other tabs. */
+/** Also notifies of changes in other tabs. */
 export function subscribeHiddenMessages(listener: () => void): Release {
-  // Many listen. The list is read again once for all of them.
+  // One storage listener for all subscribers, so that the list is only read again once.
   if (changes.size === 0) stopWatching = watchOtherTabsLocal(hiddenMessagesKey(''), readAgain);
   const stop = changes.subscribe(listener);
   return () => {
@@ -61,7 +61,7 @@ function listOf(pubkey: Pubkey): HiddenList {
 
 function change(pubkey: Pubkey, edit: (others: readonly string[]) => readonly string[], id: string): void {
   const { ids: before, isStored } = listOf(pubkey);
-  // Another tab may have written since this one has read.
+  // Another tab may have changed the list since this one has read it.
   const current = isStored ? readIds(pubkey) : [...before];
   const ids = edit(current.filter((each) => each !== id)).slice(-MAX_HIDDEN);
   known = { pubkey, ids: new Set(ids), isStored: writeLocal(hiddenMessagesKey(pubkey), JSON.stringify(ids)) };

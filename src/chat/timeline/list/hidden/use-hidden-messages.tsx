@@ -17,10 +17,10 @@ const MESSAGES = {
 };
 
 export interface HiddenMessages {
-  /** Those hidden here and those removed from the device after a report. */
+  /** Messages hidden here, and those removed from the device after a report. */
   readonly hiddenIds: ReadonlySet<string>;
   readonly canHide: boolean;
-  /** Offers to undo it. */
+  /** Also offers to undo it. */
   readonly hide: (id: string) => void;
   readonly unhide: (id: string) => void;
 }
@@ -50,7 +50,7 @@ export function useHiddenMessages(): HiddenMessages {
 }
 
 const NONE: ReadonlySet<string> = new Set();
-/** The store gives a new empty set each time for nobody, which would never settle. */
+/** Without an account the store returns a new empty set each time, which would render endlessly. */
 const removedBy = (pubkey: Parameters<typeof removedMessageIds>[0]): ReadonlySet<string> =>
   pubkey ? removedMessageIds(pubkey) : NONE;
 

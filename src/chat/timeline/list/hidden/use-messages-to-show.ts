@@ -4,13 +4,13 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useHiddenMessages } from './use-hidden-messages.tsx';
 import { useMutedWordFilter } from '../use-muted-word-filter.ts';
 
-/** Without what the person has muted or hidden; the same list when that is nothing. */
+/** The messages without muted and hidden ones; returns the same array if none is left out. */
 export function useMessagesToShow(messages: readonly TimelineMessage[]): readonly TimelineMessage[] {
   const isShown = useIsShown();
   return messages.every(isShown) ? messages : messages.filter(isShown);
 }
 
-/** The same for one message after another. */
+/** Tests single messages in the same way. */
 export function useIsShown(): (message: TimelineMessage) => boolean {
   const { mutedPubkeys, ready } = useContext(MuteListContext);
   const { hiddenIds } = useHiddenMessages();

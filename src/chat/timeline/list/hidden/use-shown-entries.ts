@@ -5,7 +5,7 @@ import { useMutedWordFilter } from '../use-muted-word-filter.ts';
 import { filterEntries } from '../window/filter-entries.ts';
 import { useHiddenMessages } from './use-hidden-messages.tsx';
 
-/** Without what the person has muted or hidden. */
+/** The entries without muted and hidden ones. */
 export function useShownEntries(entries: readonly TimelineEntry[]): readonly TimelineEntry[] {
   const { mutedPubkeys, ready } = useContext(MuteListContext);
   const { hiddenIds } = useHiddenMessages();

@@ -5,9 +5,9 @@ import { cn } from '#src/shell/ui/cn.ts';
 
 export interface ChannelGlyphProps {
   readonly isPrivate?: boolean;
-  /** How the channel is shown: "voice", "forum" or a chat. */
+  /** The channel's view: "voice", "forum", or otherwise a chat. */
   readonly view?: string | undefined;
-  /** A call is going on in it. */
+  /** A call is in progress in the channel. */
   readonly occupied?: boolean;
   readonly className?: string;
 }

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { buildRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 
-/** Older links name a thread and a message in the query. They lead to the same place under its present address. */
+/** Older links name the thread and the message in the query string. Redirects them to the current address. */
 export function useLegacyFocusParams(route: AppRoute | undefined): void {
   const { search, hash } = useLocation();
   const navigate = useNavigate();
@@ -12,7 +12,7 @@ export function useLegacyFocusParams(route: AppRoute | undefined): void {
   }, [path, navigate]);
 }
 
-/** Nothing when the query names neither. */
+/** `undefined` if the query names neither. */
 export function presentPath(route: AppRoute, search: string, hash: string): string | undefined {
   const query = new URLSearchParams(search);
   const threadRoot = query.get('thread') ?? undefined;

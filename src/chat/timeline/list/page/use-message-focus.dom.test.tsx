@@ -21,7 +21,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A conversation of one message a page, named by how many pages back it stands; "m0" is there from the start. */
+/**
+ * Renders a conversation with one message per page. Messages are named by how many pages back they are; "m0" is there
+ * from the start.
+ */
 async function visit({ messageId, misses = 0, path, scope }: Visit) {
   let shown = '';
   let loaded = 0;
@@ -38,7 +41,7 @@ async function visit({ messageId, misses = 0, path, scope }: Visit) {
     const messages = Array.from({ length: pages }, (_, back) => ({ id: `m${back}` }));
     const loadOlder = async () => {
       loaded++;
-      // Some transports redraw only after they have answered.
+      // Some transports update their messages only after the promise has resolved.
       setTimeout(() => setPages((count) => count + 1));
     };
     useMessageFocus({ messages, isLoading: false, hasMore: pages < PAGES, loadOlder, scrollTo, scope, messageId });

@@ -11,29 +11,29 @@ export interface MessageFocusOptions {
   readonly isLoading: boolean;
   readonly hasMore?: boolean | undefined;
   readonly loadOlder?: (() => Promise<unknown>) | undefined;
-  /** False when the message could not be shown. */
+  /** Returns false if the message couldn't be shown. */
   readonly scrollTo: (id: string) => boolean;
-  /** A message in a thread is the thread's to show, every other the timeline's. */
+  /** Threads show the messages of threads, and the timeline shows all others. */
   readonly scope?: 'timeline' | 'thread';
   readonly enabled?: boolean;
-  /** A message that the address can't name. */
+  /** A message to look for that the URL can't name. */
   readonly messageId?: string | undefined;
 }
 
-/** One visit to an address. */
+/** The search for one visit to a URL. */
 interface Search {
   readonly visit: string;
   readonly target: string | undefined;
   pages: number;
   frames: number;
-  /** A page or a frame is being waited for. */
+  /** Waiting for a page of messages or for the next frame. */
   isWaiting: boolean;
   isOver: boolean;
 }
 
 /**
- * Brings the message that the address names on the screen, if need be by loading what is older. One that can't be found
- * leaves the address; so does any when the returned function is called.
+ * Scrolls to the message named in the URL, and loads older messages if necessary. If it can't be found, it is removed
+ * from the URL. The returned function removes it too.
  */
 export function useMessageFocus(options: MessageFocusOptions): () => void {
   const { enabled = true, hasMore = false, isLoading, loadOlder, messages, scope = 'timeline', scrollTo } = options;
@@ -45,7 +45,7 @@ export function useMessageFocus(options: MessageFocusOptions): () => void {
   const search = useRef<Search>(undefined);
   const [round, setRound] = useState(0);
 
-  // Who asks may have waited for something while the person went elsewhere.
+  // The caller may have waited for something while the user navigated to another page.
   const shownVisit = useRef<string>(undefined);
   useEffect(() => {
     shownVisit.current = visit;
@@ -77,7 +77,7 @@ export function useMessageFocus(options: MessageFocusOptions): () => void {
     } else if (!isListed && hasMore && loadOlder && own.pages < MAX_FOCUS_PAGES) {
       own.pages++;
       own.isWaiting = true;
-      // What a page has brought is drawn in the next frame. A page that fails has brought nothing.
+      // Loaded messages are rendered in the next frame. A failed page adds none.
       const settled = () => void requestAnimationFrame(lookAgain);
       loadOlder().then(settled, settled);
     } else {

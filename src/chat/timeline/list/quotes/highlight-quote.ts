@@ -4,12 +4,12 @@ import { locateQuote } from './locate-quote.ts';
 import { extractQuoteText, rangeForQuoteOffsets } from './quote-text.ts';
 
 const HIGHLIGHT_MS = 3_000;
-/** Its look stands in the style sheet. */
+/** Styled in the style sheet. */
 const HIGHLIGHT_NAME = 'ostrel-quote';
 
 let removal: ReturnType<typeof setTimeout> | undefined;
 
-/** Marks the quoted words in the element of the message, if they are still there. */
+/** Highlights the quoted words in the message's element, if they are still there. */
 export function highlightQuote(element: Element, quote: ReplyQuote): void {
   const range = findQuote(element, quote);
   if (!range || !globalThis.CSS?.highlights) return;

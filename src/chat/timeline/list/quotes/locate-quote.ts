@@ -1,7 +1,7 @@
-// Finds a quote again in a message that may have been edited since.
+// Finds a quote in a message that may have been edited since.
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
 
-/** Where the quote begins and ends in the message's text; nothing when it is gone. */
+/** Start and end of the quote in the message's text; `undefined` if it is gone. */
 export function locateQuote(text: string, quote: ReplyQuote): readonly [start: number, end: number] | undefined {
   if (!quote.text) return undefined;
   const hint = quote.start ?? 0;
@@ -9,7 +9,7 @@ export function locateQuote(text: string, quote: ReplyQuote): readonly [start: n
   const found = nearestOccurrence(text, quote.text, hint);
   if (found !== undefined) return [found, found + quote.text.length];
 
-  // Other line breaks than at the time of the reply.
+  // The line breaks may differ from those at the time of the reply.
   const collapsed = collapseSpaces(text);
   const words = collapseSpaces(quote.text).text.trim();
   const at = words ? nearestOccurrence(collapsed.text, words, hint, collapsed.places) : undefined;
@@ -18,19 +18,22 @@ export function locateQuote(text: string, quote: ReplyQuote): readonly [start: n
   return [first, last + 1];
 }
 
-/** Distances are measured through `places` where the text is a shortened copy. The first of two equal ones wins. */
+/**
+ * The occurrence nearest to the hint; of two equally near, the first. `places` maps positions in a shortened text to
+ * those in the original.
+ */
 function nearestOccurrence(text: string, needle: string, hint: number, places?: readonly number[]): number | undefined {
   let nearest: number | undefined;
   let least = Infinity;
   for (let at = text.indexOf(needle); at >= 0; at = text.indexOf(needle, at + 1)) {
     const distance = Math.abs((places?.[at] ?? at) - hint);
-    if (distance >= least) break; // they only go on further away
+    if (distance >= least) break; // all further ones are more distant
     [nearest, least] = [at, distance];
   }
   return nearest;
 }
 
-/** Every run of white space as one blank, with the place that each character had before. */
+/** Replaces each run of white space with one space, and returns the original position of each character. */
 function collapseSpaces(text: string): { readonly text: string; readonly places: readonly number[] } {
   const places: number[] = [];
   let collapsed = '';

@@ -1,15 +1,15 @@
-// The text of a message as it stands on the page, and the way between places in it and places in the document.
+// The text of a message as it is rendered, and the mapping between positions in it and DOM positions.
 import { MATH_SOURCE, QUOTE_SKIP } from '../../dom-attributes.ts';
 
 const SKIPPED = `button, [aria-hidden="true"], [${QUOTE_SKIP}]`;
 const BLOCKS = new Set('P DIV LI TR PRE BLOCKQUOTE H1 H2 H3 H4 H5 H6 UL OL TABLE HR FIGURE'.split(' '));
 
-/** What one node gives to the text. */
+/** The part of the text that comes from one node. */
 export interface QuoteTextSegment {
   readonly node: Node;
   readonly start: number;
   readonly end: number;
-  /** A formula or a picture, which is quoted whole or not at all. */
+  /** A formula or an image, which can only be quoted as a whole. */
   readonly atomic: boolean;
 }
 
@@ -45,7 +45,7 @@ export function extractQuoteText(source: Element): QuoteSourceText {
   return { text, segments };
 }
 
-/** The place in the text of one end of a selection. */
+/** Converts one end of a selection to a position in the text. */
 export function pointToQuoteOffset(
   source: Element,
   { text, segments }: QuoteSourceText,
@@ -64,7 +64,7 @@ export function pointToQuoteOffset(
   return next?.start ?? text.length;
 }
 
-/** The part of the document that shows the text from `start` to `end`; nothing when it shows none of it. */
+/** The DOM range of the text from `start` to `end`; `undefined` if it is empty. */
 export function rangeForQuoteOffsets({ segments }: QuoteSourceText, start: number, end: number): Range | undefined {
   const last = segments.at(-1);
   const first = segments.find((segment) => start < segment.end) ?? last;
@@ -83,7 +83,7 @@ function pointIn(segment: QuoteTextSegment, offset: number, isEnd: boolean): [No
   return [parent, offset >= end || (isEnd && offset > start) ? index + 1 : index];
 }
 
-/** A node as a point of the document: just before it. */
+/** The DOM position just before a node. */
 function placeOf(node: Node): [Node, number] {
   const parent = node.parentNode ?? node;
   return [parent, [...parent.childNodes].indexOf(node as ChildNode)];

@@ -53,7 +53,7 @@ test('a selection that runs past the body still quotes it, unless it takes in an
 test('places in the text lead back into the document', () => {
   const extracted = extractQuoteText(source());
   expect(rangeForQuoteOffsets(extracted, 4, 7)?.toString()).toBe('two');
-  expect(rangeForQuoteOffsets(extracted, 15, 16)?.toString()).toBe('x2'); // the drawn formula
+  expect(rangeForQuoteOffsets(extracted, 15, 16)?.toString()).toBe('x2'); // the rendered formula
   expect(rangeForQuoteOffsets(extracted, 900, 901)).toBeUndefined();
 });
 

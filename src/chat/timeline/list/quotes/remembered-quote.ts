@@ -1,5 +1,5 @@
-// A reply line and the message that it leads to are drawn by different components. What was quoted waits here for the
-// jump between them.
+// The reply line and the message that it leads to are different components. The quote is kept here during the jump
+// between them.
 import { steadyMs } from '#src/core/clock.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
@@ -10,12 +10,12 @@ const REMEMBER_MS = 15_000;
 
 let remembered: { readonly quote: ReplyQuote; readonly untilMs: number } | undefined;
 
-/** Called just before a jump to the quoted message; without a quote it forgets an earlier one. */
+/** Call this just before jumping to the quoted message. Without a quote it clears an earlier one. */
 export function rememberCopiedQuote(quote: ReplyQuote | undefined): void {
   remembered = quote && { quote, untilMs: steadyMs() + REMEMBER_MS };
 }
 
-/** Marks the remembered quote in the element that a jump has led to, once. */
+/** Highlights the remembered quote in the element to which a jump has led, once. */
 export async function applyRememberedQuoteHighlight(element: Element): Promise<void> {
   const taken = remembered;
   remembered = undefined;

@@ -1,10 +1,12 @@
-// Which part of which message the person has selected.
+// Finds out which part of which message is selected.
 import { EVENT_ID, QUOTE_EVENT, QUOTE_SOURCE } from '../../dom-attributes.ts';
 import type { ReplyQuote, ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { sanitizeQuote } from './quote-tag.ts';
 import { extractQuoteText, pointToQuoteOffset } from './quote-text.ts';
 
-/** The message body that holds the selection. One that runs over its edges counts while it takes nothing else along. */
+/**
+ * The message body that contains the selection. A selection may extend beyond the body if it includes no other text.
+ */
 export function quoteSourceForRange(range: Range): Element | undefined {
   const [start, end] = [closestElement(range.startContainer), closestElement(range.endContainer)].map((element) =>
     element?.closest(`[${QUOTE_SOURCE}]`),
@@ -20,7 +22,7 @@ function isOnlyTextOf(source: Element, range: Range): boolean {
   return letters(range) === letters(clipRangeTo(range, source));
 }
 
-/** The part of the range that lies in the element. */
+/** The part of the range that lies within the element. */
 function clipRangeTo(range: Range, element: Element): Range {
   const inside = document.createRange();
   inside.selectNodeContents(element);
@@ -37,7 +39,7 @@ export function quoteFromRange(source: Element, range: Range): ReplyQuote | unde
   return end > start ? sanitizeQuote({ text: extracted.text.slice(start, end), start, end }) : undefined;
 }
 
-/** The range that is selected on the page, if it holds anything. */
+/** The selected range, or `undefined` if the selection is empty. */
 export function selectedRange(): Range | undefined {
   const selection = getSelection();
   return selection && !selection.isCollapsed && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
@@ -49,7 +51,7 @@ export function selectedQuoteFor(eventId: string): ReplyQuote | undefined {
   return source?.getAttribute(QUOTE_EVENT) === eventId ? quoteFromRange(source, range as Range) : undefined;
 }
 
-/** A reply to a message of which a part is selected quotes that part. */
+/** If part of the message is selected, the reply quotes that part. */
 export function attachSelectedQuote<Target extends ReplyTarget>(target: Target): Target {
   const replyQuote = selectedQuoteFor(target.id);
   return replyQuote ? { ...target, replyQuote } : target;

@@ -5,14 +5,14 @@ interface BeforeDrawingProps {
   readonly children: ReactNode;
 }
 
-/** Calls `onDraw` just before the page changes within it, when the old scroll position can still be read. */
+/** Calls `onDraw` just before React changes the DOM within it, while the old scroll position can still be read. */
 export class BeforeDrawing extends Component<BeforeDrawingProps> {
   override getSnapshotBeforeUpdate(): null {
     this.props.onDraw();
     return null;
   }
 
-  /** React wants one beside the method above. */
+  /** React requires this method beside the one above. */
   override componentDidUpdate(): void {}
 
   override render(): ReactNode {

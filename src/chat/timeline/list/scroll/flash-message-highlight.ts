@@ -1,17 +1,17 @@
-// Shows the reader which message a jump was about.
+// Highlights the message to which a jump has led.
 import { isReducedMotion } from '#src/shell/gestures/reduced-effects.ts';
 import { applyRememberedQuoteHighlight } from '../quotes/remembered-quote.ts';
 
 const FLASH_MS = 2_000;
-/** For a jump that was the purpose of opening the conversation. */
+/** For a jump with which the conversation was opened. */
 const FOCUSED_FLASH_MS = 3_000;
 const FADE_MS = 1_000;
 const FLASH_ID = 'message-flash';
 
-/** Brings the element to the middle of its list and lights it up for a moment. */
+/** Scrolls the element to the middle of its list and highlights it for a moment. */
 export function flashMessageHighlight(element: HTMLElement, focused = false): void {
   centerInScrollParent(element);
-  // What loads around it in the first moments would push it away.
+  // Content that loads around it in the first frames would move it away.
   requestAnimationFrame(() => {
     centerInScrollParent(element);
     requestAnimationFrame(() => centerInScrollParent(element));
@@ -20,14 +20,14 @@ export function flashMessageHighlight(element: HTMLElement, focused = false): vo
   flash(element, focused ? FOCUSED_FLASH_MS : FLASH_MS);
 }
 
-/** An animation, since classes and styles of the element belong to the component that draws it. */
+/** Uses an animation because the element's classes and styles belong to the component that renders it. */
 function flash(element: HTMLElement, shownMs: number): void {
   for (const running of element.getAnimations()) if (running.id === FLASH_ID) running.cancel();
   const totalMs = shownMs + FADE_MS;
   const ground = 'hsl(var(--primary) / 0.14)';
   const easing = isReducedMotion() ? 'step-end' : 'linear';
   element.animate(
-    // Without an end the colour fades to the element's own.
+    // Without a final keyframe the colour fades to the element's own.
     [{ backgroundColor: ground }, { backgroundColor: ground, offset: shownMs / totalMs, easing }],
     { id: FLASH_ID, duration: totalMs },
   );
@@ -35,7 +35,7 @@ function flash(element: HTMLElement, shownMs: number): void {
   element.animate([edge, edge], { id: FLASH_ID, duration: totalMs });
 }
 
-/** The closest element around this one that has more to show than fits. */
+/** The closest scrollable ancestor that overflows. */
 export function scrollableAncestor(element: Element): Element | undefined {
   for (let each = element.parentElement; each; each = each.parentElement) {
     if (each.scrollHeight > each.clientHeight && /auto|scroll|overlay/.test(getComputedStyle(each).overflowY)) {
@@ -50,7 +50,7 @@ function centerInScrollParent(element: Element): void {
   if (area) area.scrollTop += offsetFromCentre(element, area);
 }
 
-/** How far the element's place lies below the middle of the area, in pixels. */
+/** How far the element lies below its centred position in the area, in pixels. */
 export function offsetFromCentre(element: Element, area: Element): number {
   const row = element.getBoundingClientRect();
   return row.top - area.getBoundingClientRect().top - (area.clientHeight - row.height) / 2;

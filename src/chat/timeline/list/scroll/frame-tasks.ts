@@ -1,4 +1,4 @@
-/** What waits for the next frame, each thing once however often it is asked for. */
+/** Tasks for the next frame. Each name runs once, however often it is requested. */
 export class FrameTasks {
   readonly #tasks = new Map<string, () => void>();
   #frame = 0;
@@ -15,7 +15,7 @@ export class FrameTasks {
 
   readonly #run = (): void => {
     const due = [...this.#tasks.values()];
-    this.#tasks.clear(); // what a task asks for comes a frame later
+    this.#tasks.clear(); // tasks requested from now on run in the next frame
     for (const task of due) task();
   };
 }

@@ -1,29 +1,32 @@
-// Keeps what the reader looks at where it is while rows above it come, go and grow.
+// Keeps the visible messages in position while rows above them come, go and grow.
 import { MESSAGE_TEXT, SCROLL_ANCHOR } from '../../dom-attributes.ts';
 
-/** More than one, since the topmost row may be the one that goes. */
+/** More than one, because the topmost row itself may be removed. */
 const KEPT_ROWS = 4;
-/** Less is not worth a write. */
+/** Smaller movements aren't corrected. */
 const MIN_MOVE_PX = 0.5;
 
 interface AnchoredRow {
   readonly element: Element;
   readonly key: string;
-  /** Of its text, from the upper edge of the scroll area. */
+  /** Distance of the row's text from the top edge of the scroll area. */
   readonly offsetPx: number;
 }
 
-/** The rows at the top of the view, in their order. */
+/** The topmost visible rows, in order. */
 export type ScrollAnchor = readonly AnchoredRow[];
 
-/** Within the range that can be scrolled; some browsers pull the content further for a moment. */
+/** Limited to the scrollable range: some browsers overscroll for a moment. */
 export const clampedScrollTop = (area: Element): number =>
   Math.min(Math.max(area.scrollTop, 0), Math.max(0, area.scrollHeight - area.clientHeight));
 
 export const distanceFromBottom = (area: Element): number =>
   Math.max(0, area.scrollHeight - clampedScrollTop(area) - area.clientHeight);
 
-/** Nothing when no row reaches below the upper edge. The previous anchor spares the search from the first row on. */
+/**
+ * `undefined` if no row reaches below the top edge. With the previous anchor, the search needn't start at the first
+ * row.
+ */
 export function captureScrollAnchor(
   area: Element,
   content: Element,
@@ -38,12 +41,12 @@ export function captureScrollAnchor(
   return rows.length > 0 ? rows : undefined;
 }
 
-/** Names the row into which the row with a key has been folded. */
+/** Returns the key of the row into which the row with this key has been folded. */
 export type FindFold = (key: string) => string | undefined;
 
 /**
- * Puts a row that is still there back to its place. False when none of them is. What the reader has pressed stays under
- * the finger.
+ * Scrolls so that an anchored row that still exists is back in position. Returns false if none exists. A row that the
+ * reader has just pressed takes precedence, so that it stays under the finger.
  */
 export function restoreScrollAnchor(
   area: Element,
@@ -53,7 +56,8 @@ export function restoreScrollAnchor(
   pressed: Node | null = null,
 ): boolean {
   const rows = anchor.filter((each) => isStillThere(each, content));
-  // A card at the upper edge can grow, whose message has gone out of view: what is read then begins below it.
+  // A card at the top edge may grow although its message has scrolled out of view. The reader is then reading what
+  // begins below it.
   const isRead = ({ element, offsetPx }: AnchoredRow) =>
     element.contains(pressed) || (offsetPx >= 0 && offsetPx < area.clientHeight / 2);
   const row = rows.find(isRead) ?? rows[0] ?? findFoldedRow(content, anchor, foldOf);
@@ -64,7 +68,7 @@ export function restoreScrollAnchor(
   return true;
 }
 
-/** An older page can show that the messages in view are copies, and then one row stands for all of them. */
+/** An older page can reveal that the visible messages are repetitions, which are then folded into one row. */
 function findFoldedRow(content: Element, anchor: ScrollAnchor, foldOf?: FindFold): AnchoredRow | undefined {
   for (const row of anchor) {
     const key = foldOf?.(row.key);
@@ -96,7 +100,7 @@ function siblingRow(row: Element, side: 'next' | 'previous'): Element | undefine
 const isStillThere = ({ element, key }: AnchoredRow, content: Element): boolean =>
   content.contains(element) && keyOf(element) === key;
 
-/** The name above a message goes when an older one of its author arrives. */
+/** Measures the text because the name above a message disappears when an older message of the same author arrives. */
 const textTopOf = (row: Element): number => (row.querySelector(`[${MESSAGE_TEXT}]`) ?? row).getBoundingClientRect().top;
 
 const keyOf = (row: Element): string => row.getAttribute(SCROLL_ANCHOR) ?? '';

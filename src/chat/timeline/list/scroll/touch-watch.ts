@@ -1,9 +1,9 @@
 import type { Release } from '#src/core/contracts/release.ts';
 
-/** How long the content may stand still before a swipe counts as over. */
+/** How long scrolling must pause before a swipe counts as finished. */
 const SETTLE_MS = 150;
 
-/** Knows whether a finger, or the momentum that it left, moves the content. */
+/** Knows whether a finger or the momentum after a swipe moves the content. */
 export class TouchWatch {
   #isDown = false;
   #settling: ReturnType<typeof setTimeout> | undefined;
@@ -38,7 +38,7 @@ export class TouchWatch {
     };
   }
 
-  /** The content has moved: momentum goes on. */
+  /** Call this when the content has scrolled: the momentum continues. */
   noteScroll(): void {
     if (this.#settling !== undefined) this.#settle();
   }

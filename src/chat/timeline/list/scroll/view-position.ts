@@ -1,4 +1,4 @@
-// Where the reader is in the rows that are drawn, and the ways to stay there.
+// The reader's scroll position within the rendered rows, and the functions that preserve it.
 import { steadyMs } from '#src/core/clock.ts';
 import { EVENT_ID, SCROLL_ANCHOR } from '../../dom-attributes.ts';
 import { offsetFromCentre } from './flash-message-highlight.ts';
@@ -11,17 +11,17 @@ import {
   type ScrollAnchor,
 } from './scroll-anchor.ts';
 
-/** A view that is at most this far from the newest message follows it. */
+/** A view at most this far from the newest message is pinned: it follows new messages. */
 const PINNED_PX = 60;
-/** Added while newer messages exist that aren't drawn. */
+/** Added to the distance while newer messages exist that aren't rendered. */
 const UNDRAWN_PX = 1_000_000;
-/** So long a jump's target stays in the middle while pictures around it load. */
+/** How long the target of a jump is kept in the middle while images around it load. */
 const HOLD_MS = 5_000;
 const MIN_MOVE_PX = 0.5;
-/** So long after a press the reader may be scrolling. */
+/** How long after a press scrolling may be the reader's own. */
 const PRESS_MS = 1_000;
 
-/** Names the unread divider where a message id is expected; no id can equal it. */
+/** Passed instead of a message id, this stands for the unread divider. No id can equal it. */
 export const UNREAD_DIVIDER_TARGET = '\0unread-divider';
 
 export function findTimelineElement(content: Element, target: string): HTMLElement | undefined {
@@ -35,17 +35,17 @@ export class ViewPosition {
   readonly content: Element;
   readonly #isEndDrawn: () => boolean;
   readonly #foldOf: FindFold | undefined;
-  /** How far the reader has left the newest message. */
+  /** How far the reader has scrolled away from the newest message. */
   #gapPx = 0;
-  /** The scroll top for which the gap and the anchor hold. */
+  /** The scroll position for which the gap and the anchor were measured. */
   #seenTopPx = 0;
-  /** How far the content could be scrolled then. */
+  /** The scroll range at that time. */
   #seenRangePx = 0;
-  /** At the last scroll event, moved along with every move of our own. */
+  /** The scroll position at the last scroll event, adjusted by every scroll of our own. */
   #eventTopPx: number;
   #anchor: ScrollAnchor | undefined;
   #hold: { readonly target: string; readonly untilMs: number } | undefined;
-  /** Until the reader scrolls on. */
+  /** The element that the reader has pressed, until the next scroll. */
   #pressed: Node | null = null;
   #pressedMs = -PRESS_MS;
 
@@ -70,27 +70,27 @@ export class ViewPosition {
     return clampedScrollTop(this.area);
   }
 
-  /** Down to the last row that is drawn. */
+  /** Distance to the last rendered row. */
   get bottomPx(): number {
     return distanceFromBottom(this.area);
   }
 
-  /** Down to the newest message. Ones that aren't drawn count as far away. */
+  /** Distance to the newest message. If that isn't rendered, it counts as far away. */
   get farPx(): number {
     return this.bottomPx + (this.#isEndDrawn() ? 0 : UNDRAWN_PX);
   }
 
-  /** From here on the rows at the top of the view keep their place. A pinned view keeps its bottom instead. */
+  /** Records the rows at the top of the view as the new anchor. A pinned view has none: it keeps its bottom instead. */
   capture(): void {
     this.catchUp();
     if (this.isPinned) this.#anchor = undefined;
-    // While the content springs back from beyond its end, nothing stands where it belongs.
+    // While the content bounces back from overscrolling, positions are meaningless.
     else if (this.area.scrollTop === this.topPx) {
       this.#anchor = captureScrollAnchor(this.area, this.content, this.#anchor);
     }
   }
 
-  /** Takes in what the reader has scrolled while its event is still on the way. */
+  /** Accounts for scrolling whose event hasn't arrived yet. */
   catchUp(): void {
     this.#discountPull();
     const movedPx = this.topPx - this.#seenTopPx;
@@ -100,7 +100,10 @@ export class ViewPosition {
     this.#anchor = this.#anchor?.map((row) => ({ ...row, offsetPx: row.offsetPx - movedPx }));
   }
 
-  /** False when the view is pinned. Where none of the kept rows is left, the reader's place is what now stands there. */
+  /**
+   * Scrolls the anchor back into position; false if the view is pinned. If no anchored row is left, the rows that are
+   * now in view become the anchor.
+   */
   restore(): boolean {
     if (this.isPinned) return false;
     const anchor = this.#anchor;
@@ -119,7 +122,7 @@ export class ViewPosition {
     this.#scrollTo(this.area.scrollHeight - this.area.clientHeight - this.#gapPx);
   }
 
-  /** The way to the newest message, also when its row is still to be drawn. */
+  /** Follow the newest message from now on, even if its row isn't rendered yet. */
   pin(): void {
     this.#gapPx = 0;
     this.#anchor = undefined;
@@ -136,13 +139,13 @@ export class ViewPosition {
     this.#gapPx = this.farPx;
   }
 
-  /** After a scroll event: whether the reader went up or down. */
+  /** Call this after a scroll event. Returns the direction in which the reader scrolled. */
   followScroll(): 'up' | 'down' | undefined {
     this.#discountPull();
     const movedPx = this.topPx - this.#eventTopPx;
     this.#noteSeen();
     this.#eventTopPx = this.topPx;
-    // New rows at the bottom make the gap larger too, but only the reader leaves it.
+    // New rows at the bottom also widen the gap, but only scrolling up unpins the view.
     const gapPx = this.farPx;
     if (movedPx < 0 || gapPx <= this.#gapPx) this.#gapPx = gapPx;
     this.capture();
@@ -168,7 +171,7 @@ export class ViewPosition {
     this.#pressedMs = steadyMs();
   };
 
-  /** The press was none that scrolls. What it changes can pull the view like anything else. */
+  /** The press was a click, not a scroll gesture. Content that it changes can move the view like any other change. */
   readonly noteClick = (): void => {
     this.#pressedMs = -PRESS_MS;
   };
@@ -177,7 +180,7 @@ export class ViewPosition {
     return this.#hold && steadyMs() < this.#hold.untilMs ? this.#hold.target : undefined;
   }
 
-  /** Brings the held target back to the middle; false when none is held. */
+  /** Scrolls the held target back to the middle; false if there is none. */
   recentre(): boolean {
     if (this.#hold && steadyMs() >= this.#hold.untilMs) this.endHold();
     const element = this.#hold && findTimelineElement(this.content, this.#hold.target);
@@ -193,7 +196,7 @@ export class ViewPosition {
     this.#move(() => (this.area.scrollTop = topPx));
   }
 
-  /** A move of our own is no scrolling of the reader. */
+  /** Scrolls by the app must not count as scrolling by the reader. */
   #move<Result>(scroll: () => Result): Result {
     const before = this.topPx;
     const result = scroll();
@@ -211,7 +214,9 @@ export class ViewPosition {
     return this.area.scrollHeight - this.area.clientHeight;
   }
 
-  /** Content that becomes shorter pulls the view to its end. That is no scrolling of the reader either. */
+  /**
+   * When the content becomes shorter, the browser moves the view to its end. That isn't scrolling by the reader either.
+   */
   #discountPull(): void {
     const movedPx = this.topPx - this.#seenTopPx;
     if (movedPx >= 0 || (this.bottomPx >= 1 && !this.#isLeftBehind(movedPx))) return;
@@ -220,8 +225,8 @@ export class ViewPosition {
   }
 
   /**
-   * Whether the content has grown again since it pulled the view. A program that scrolls to something out of view, while
-   * the content changes, goes further.
+   * Whether the browser moved the view and the content has grown again since. Scripts that scroll to something out of
+   * view while the content changes move it further than this.
    */
   #isLeftBehind(movedPx: number): boolean {
     const isPressed = steadyMs() - this.#pressedMs < PRESS_MS;

@@ -3,7 +3,7 @@ import { EVENT_ID, SELECTABLE_MESSAGE } from '../../dom-attributes.ts';
 import { scrollableAncestor } from '../scroll/flash-message-highlight.ts';
 import { dragSelection } from './message-selection.ts';
 
-/** This close to an edge of the list a drag scrolls it, by so much in each frame. */
+/** Dragging this close to an edge of the list scrolls it, by `SCROLL_PX` per frame. */
 const SCROLL_EDGE_PX = 48;
 const SCROLL_PX = 12;
 
@@ -20,7 +20,7 @@ export interface ChoosingGesturesProps {
   readonly onChange: (selected: ReadonlySet<string>) => void;
 }
 
-/** While it is there, messages are chosen by pressing them or by dragging across them, on the whole page. */
+/** While mounted, pressing messages or dragging across them selects them, anywhere on the page. */
 export function ChoosingGestures({ onChange, selected }: ChoosingGesturesProps): null {
   const choose = useEffectEvent(({ anchorId, initial, y }: Drag) => {
     const rows = [...document.querySelectorAll(`[${SELECTABLE_MESSAGE}]`)];
@@ -45,7 +45,7 @@ export function ChoosingGestures({ onChange, selected }: ChoosingGesturesProps):
       take(event);
       const { clientY: y, pointerId } = event;
       drag = { pointerId, anchorId: idOf(row), initial: before(), area: scrollableAncestor(row), y };
-      // The row can go while the list scrolls, and a finger would be lost with it.
+      // The row may be removed while the list scrolls, which would end the touch.
       document.documentElement.setPointerCapture(pointerId);
       choose(drag);
     };
@@ -64,7 +64,7 @@ export function ChoosingGestures({ onChange, selected }: ChoosingGesturesProps):
       const row = selectableRow(event);
       if (!row) return;
       take(event);
-      // The pointer has done its part already; a click without one comes from the keyboard.
+      // Pointer events have already handled the press; a click with detail 0 comes from the keyboard.
       if (event.detail === 0) toggle(idOf(row));
     };
     const stop = new AbortController();
@@ -92,7 +92,7 @@ function take(event: Event): void {
   event.stopPropagation();
 }
 
-/** The row at this height, or the one at the end beyond which the pointer is. */
+/** The index of the row at this height, or of the first or last row if the pointer is beyond them. */
 function rowAt(rows: readonly Element[], y: number): number {
   const boxes = rows.map((row) => row.getBoundingClientRect());
   const at = boxes.findIndex(({ top, bottom }) => y >= top && y <= bottom);

@@ -1,10 +1,10 @@
 import { createContext } from 'react';
 
 export interface MessageSelection {
-  /** Several messages are being chosen: each shows a checkbox instead of its actions. */
+  /** Several messages are being selected: each shows a checkbox instead of its actions. */
   readonly active: boolean;
   readonly selected: ReadonlySet<string>;
-  /** What the checkboxes are called. */
+  /** The accessible name of the checkboxes. */
   readonly label: string;
 }
 
@@ -14,7 +14,7 @@ export const MessageSelectionContext = createContext<MessageSelection>({
   label: '',
 });
 
-/** The selection after a drag from one row to another. Rows outside it are as they were before. */
+/** The selection after dragging from one row to another. Rows outside that range keep their previous state. */
 export function dragSelection(
   initial: ReadonlySet<string>,
   rowIds: readonly string[],

@@ -1,4 +1,4 @@
-// Where the button to quote a selection floats, in pixels of the window.
+// The position of the button that quotes the selection, in viewport pixels.
 
 export interface SelectionRect {
   readonly top: number;
@@ -11,7 +11,10 @@ const EDGE_PX = 8;
 const HALF_WIDTH_PX = 56;
 const HEIGHT_PX = 48;
 
-/** `x` is its centre, `y` its upper edge. A finger needs room below for the handles and above for the system's menu. */
+/**
+ * `x` is the button's centre, `y` its top edge. On touch screens it leaves space below the selection for its handles,
+ * and above it for the system's menu.
+ */
 export function quoteButtonPosition(
   { top, bottom, left, right }: SelectionRect,
   touch: boolean,

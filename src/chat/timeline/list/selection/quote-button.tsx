@@ -15,7 +15,7 @@ export interface QuoteButtonProps {
   readonly onQuote: () => void;
 }
 
-/** Floats beside the selected words and quotes them. */
+/** The floating button beside selected text that quotes it. */
 export function QuoteButton({ selection, touch, onQuote }: QuoteButtonProps) {
   const { formatMessage } = useAppIntl();
   const { x, y } = quoteButtonPosition(selection.rect, touch, { width: innerWidth, height: innerHeight });
@@ -32,7 +32,7 @@ export function QuoteButton({ selection, touch, onQuote }: QuoteButtonProps) {
         }}
         onPointerCancel={releaseQuoteSelection}
         onClick={(event) => {
-          event.stopPropagation(); // a portal's clicks reach the message that it belongs to
+          event.stopPropagation(); // React events in a portal bubble to the message that rendered it
           onQuote();
           endQuoteSelection();
         }}

@@ -11,9 +11,9 @@ import { currentQuoteSelection, subscribeQuoteSelection, type QuoteSelection } f
 const QuoteButton = lazyPart('page', async () => (await import('./quote-button.tsx')).QuoteButton);
 
 export interface QuoteSelectionAreaProps<Target extends ReplyTarget> {
-  /** The message whose body this is. */
+  /** The message to which the body belongs. */
   readonly event: Target;
-  /** Absent where nobody may answer. */
+  /** Undefined if the user may not reply. */
   readonly onReply?: ((target: Target) => void) | undefined;
   readonly selectable?: boolean;
   readonly touch?: boolean;
@@ -22,7 +22,7 @@ export interface QuoteSelectionAreaProps<Target extends ReplyTarget> {
   readonly children: ReactNode;
 }
 
-/** The body of a message. Selecting a part of it offers to answer that part. */
+/** The body of a message. Selecting part of its text offers to reply with a quote. */
 export function QuoteSelectionArea<Target extends ReplyTarget>({
   event,
   onReply,

@@ -1,4 +1,4 @@
-// What part of a message is selected and can be quoted: one value for the page, however many messages listen.
+// The selected part of a message that can be quoted: one value for the whole page, shared by all messages.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { lazyModule } from '#src/core/waves.ts';
@@ -9,7 +9,7 @@ import type { SelectionRect } from './quote-button-position.ts';
 const loadWatcher = lazyModule('page', () => import('./watch-quote-selection.ts'));
 
 export interface QuoteSelection {
-  /** Of the message body that holds it. */
+  /** Identifies the message body that contains the selection. */
   readonly key: string;
   readonly quote: ReplyQuote;
   readonly rect: SelectionRect;

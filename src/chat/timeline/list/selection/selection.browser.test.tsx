@@ -38,7 +38,7 @@ test('selecting a part of a message offers to answer it', async () => {
   document.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'mouse', button: 0 }));
   select('Tonight at nine', 8, 15);
   await new Promise((resolve) => setTimeout(resolve, 50));
-  await expect.element(button).not.toBeInTheDocument(); // the mouse is still drawing the selection
+  await expect.element(button).not.toBeInTheDocument(); // the mouse button is still down
   document.dispatchEvent(new PointerEvent('pointerup', { pointerType: 'mouse' }));
   await button.click();
   expect(onReply).toHaveBeenCalledExactlyOnceWith({

@@ -1,18 +1,21 @@
 import { useEffect, useRef, useState, type RefObject } from 'react';
 import { QUOTE_BUTTON } from '../../dom-attributes.ts';
 
-/** The menu that asked for it has closed by then, and no longer takes the selection away. */
+/** Waits until the menu that started the mode has closed, because closing it clears the selection. */
 const SELECT_DELAY_MS = 350;
 
 export interface SelectTextMode {
   readonly active: boolean;
   readonly start: () => void;
   readonly stop: () => void;
-  /** For the message's body. */
+  /** Attach this to the message's body. */
   readonly bodyRef: RefObject<HTMLDivElement | null>;
 }
 
-/** On touch screens a long press opens the menu, so selecting text is a mode. It begins with the whole text. */
+/**
+ * On touch screens a long press opens the menu, so selecting text is a separate mode. It starts with the whole text
+ * selected.
+ */
 export function useSelectTextMode(): SelectTextMode {
   const [active, setActive] = useState(false);
   const bodyRef = useRef<HTMLDivElement>(null);

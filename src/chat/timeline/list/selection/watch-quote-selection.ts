@@ -4,7 +4,7 @@ import { QUOTE_ENABLED, QUOTE_KEY } from '../../dom-attributes.ts';
 import { quoteFromRange, quoteSourceForRange, selectedRange } from '../quotes/selected-quote.ts';
 import { setQuoteSelection, type QuoteSelection } from './quote-selection.ts';
 
-/** Pressing the button can end the selection; what it stood for is kept until the click arrives. */
+/** Pressing the button can clear the selection, so the quote is kept until the click arrives. */
 const PRESS_MS = 800;
 
 let isMouseSelecting = false;
@@ -12,24 +12,24 @@ let keptUntilMs = 0;
 let frame: number | undefined;
 let stopFollowing: Release | undefined;
 
-/** The button is being pressed: the selection stays what it is for a moment. */
+/** Call this when the button is pressed: preserves the selection for a moment. */
 export const keepQuoteSelection = (): void => void (keptUntilMs = steadyMs() + PRESS_MS);
 export const releaseQuoteSelection = (): void => void (keptUntilMs = 0);
 
-/** The quote has been taken. */
+/** Call this when the quote has been used. */
 export function endQuoteSelection(): void {
   releaseQuoteSelection();
   getSelection()?.removeAllRanges();
   setSelection(undefined);
 }
 
-/** Follows what is selected on the page. */
+/** Watches the selection on the page. */
 export function watchQuoteSelection(): Release {
   const stop = new AbortController();
   const captured = { capture: true, signal: stop.signal };
   document.addEventListener('selectionchange', schedule, { signal: stop.signal });
   const press = (event: Event) => {
-    // The button would chase a selection that the mouse is still drawing.
+    // While the mouse is still selecting, the button would chase the selection.
     if (isMousePress(event)) isMouseSelecting = true;
   };
   document.addEventListener('pointerdown', press, captured);
@@ -81,7 +81,7 @@ function setSelection(next: QuoteSelection | undefined): void {
   }
 }
 
-/** The button moves with the text. */
+/** Moves the button along with the text. */
 function followSelection(): Release {
   const stop = new AbortController();
   window.addEventListener('scroll', schedule, { capture: true, passive: true, signal: stop.signal });

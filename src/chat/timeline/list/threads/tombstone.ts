@@ -1,7 +1,7 @@
-// Stands for the first message of a thread that isn't loaded.
+// A placeholder for the root message of a thread when it isn't loaded.
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
-/** No real key can have this form. */
+/** Can't equal a real public key. */
 const TOMBSTONE_PUBKEY = '\0tombstone';
 
 export const tombstoneRoot = (id: string): TimelineMessage => ({

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useIdleComputed } from './use-idle-computed.ts';
 
-/** Draws one thing after another in the same place and returns the text that each shows. */
+/** Renders one element after another in the same container and returns the text that each shows. */
 function stage(): (element: ReactNode) => string {
   const place = document.createElement('div');
   const root = createRoot(place);
@@ -18,7 +18,7 @@ const Costly = ({ name, value }: { readonly name: string; readonly value: number
 
 test('a costly value is computed later, though changes that keep coming put it off only for so long', () => {
   vi.useFakeTimers();
-  // Time goes by, and the page has no moment for its timers.
+  // Time passes, but the page never gets to run its timers.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   const draw = stage();
   expect(draw(<Costly name="a" value={1} />)).toBe('not yet');

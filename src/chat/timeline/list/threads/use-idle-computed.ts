@@ -4,8 +4,8 @@ import { steadyMs, whenIdle } from '#src/core/clock.ts';
 const IDLE_COMPUTE_MAX_DELAY_MS = 250;
 
 /**
- * A costly value, computed when the page has nothing better to do. Changes that keep coming can't put it off for longer
- * than `maxDelayMs`. Nothing until it is there, also after a change of the key.
+ * Computes a costly value while the page is idle, at the latest after `maxDelayMs`, even if changes keep coming.
+ * Returns `undefined` until the first result, and again after the key has changed.
  */
 export function useIdleComputed<Value>(
   key: string,

@@ -6,7 +6,7 @@ import { filterEntries } from './filter-entries.ts';
 const at = (time: string, day = 20) =>
   new Date(2026, 4, day, ...(time.split(':').map(Number) as [number, number])).getTime() / 1000;
 
-/** "ann 10:05" or, on the next day, "ann 10:05+". The text is the id too. */
+/** "ann 10:05" or, for the next day, "ann 10:05+". The text also serves as the id. */
 function chat(text: string): TimelineEntry {
   const [pubkey = '', time = ''] = text.split(' ');
   const createdAt = at(time.slice(0, 5), time.endsWith('+') ? 21 : 20);

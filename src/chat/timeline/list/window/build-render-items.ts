@@ -1,26 +1,27 @@
-// From the entries of the window to the rows that are drawn: messages in groups, dividers, runs folded behind a notice.
+// Turns the entries of the window into the rows that are rendered: grouped messages, dividers, and runs that are folded
+// behind a notice.
 import type { TimelineEntry, TimelineRenderItem } from '../../entries/types.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { isContinuation, isSameLocalDay } from './continuation.ts';
 import type { TimelineWindow } from './timeline-window.ts';
 import type { TimelineList } from './window-rows.ts';
 
-/** Shorter runs of similar messages stay open. */
+/** Shorter runs of similar messages aren't folded. */
 const MIN_FLOOD = 3;
 
 export interface TimelineMarks extends Pick<
   TimelineTransport,
   'doubtfulIds' | 'gapEndSecs' | 'pausedIds' | 'ruledIds' | 'rotationDividerIds'
 > {
-  /** The first unread message, or the id of another entry. */
+  /** The id of the first unread message or entry. */
   readonly newDividerId?: string | undefined;
-  /** The entry that began the list when it was last drawn from its beginning. */
+  /** The first entry of the list when it was last rendered from its beginning. */
   readonly headId?: string | undefined;
 }
 
 export interface RenderItems {
   readonly items: readonly TimelineRenderItem[];
-  /** By the id of each folded message, the key of the row that hides it. */
+  /** Maps each folded message's id to the key of the row that hides it. */
   readonly floodKeys: ReadonlyMap<string, string>;
 }
 
@@ -36,11 +37,11 @@ export function buildRenderItems(
   for (let index = start; index < end; index++) {
     const entry = entries[index];
     if (!entry) break;
-    // Also when it lies outside the window, so that a row looks the same wherever the window begins.
+    // May lie outside the window, so that a row looks the same wherever the window begins.
     const previous = entries[index - 1];
     const startsDay = previous !== undefined && !isSameLocalDay(previous.createdAt, entry.createdAt);
     const endsGap = previous !== undefined && isGapBetween(previous.createdAt, entry.createdAt, marks);
-    // The first unread entry gets a row of its own, or its divider would have no place.
+    // The first unread entry is never folded, because its divider needs a row to precede.
     const isUnread = marks.newDividerId !== undefined && unreadIdOf(entry) === marks.newDividerId;
     const run = foldableRun(list, index, end, marks);
 
@@ -58,7 +59,7 @@ export function buildRenderItems(
     if (isRotation) items.push({ type: 'rotation', key: `rotation-${rowKeyOf(entry)}` });
     if (isUnread) items.push({ type: 'unread', key: 'unread-divider' });
     if (entry.type === 'chat') {
-      // Its name stays until what has arrived above it is drawn as well.
+      // Keep its author's name until the messages that have arrived above it are rendered as well.
       const isHead = index === start && entry.id === marks.headId;
       const followsOn =
         !isHead &&
@@ -81,17 +82,20 @@ export function buildRenderItems(
   return { items, floodKeys };
 }
 
-/** What a row is known by while an unsent message changes its id. */
+/** Stays the same while an unsent message changes its id. */
 const rowKeyOf = (entry: TimelineEntry): string =>
   entry.type === 'chat' ? (entry.message.renderKey ?? entry.message.id) : entry.id;
 
-/** What `newDividerId` names it by. */
+/** The id by which `newDividerId` refers to the entry. */
 export const unreadIdOf = (entry: TimelineEntry): string => (entry.type === 'chat' ? entry.message.id : entry.id);
 
 const isGapBetween = (aboveSecs: number, secs: number, { gapEndSecs = -Infinity }: TimelineMarks): boolean =>
   aboveSecs < gapEndSecs && secs >= gapEndSecs;
 
-/** The messages from `index` on that one notice can stand for: of one day, and all held back or all merely similar. */
+/**
+ * The messages from `index` on that one notice can represent: all from the same day, and either all held back or all
+ * merely similar.
+ */
 function foldableRun(list: TimelineList, index: number, end: number, marks: TimelineMarks): readonly TimelineMessage[] {
   const run: TimelineMessage[] = [];
   for (let at = index; at < end; at++) {
@@ -102,7 +106,7 @@ function foldableRun(list: TimelineList, index: number, end: number, marks: Time
   return run;
 }
 
-/** Where the fold begins, also above the window: it stays the same one wherever that begins. */
+/** The index at which the fold begins, even above the window, so that its key doesn't depend on the window. */
 function foldStart(list: TimelineList, index: number, marks: TimelineMarks): number {
   let start = index;
   while (continuesFold(list, start, marks)) start--;
@@ -125,11 +129,11 @@ function foldableAt(
   const entry = entries[index];
   if (entry?.type !== 'chat' || !quarantinedIds?.has(entry.message.id)) return undefined;
   const { message } = entry;
-  // What the reader looks for must not hide in a fold.
+  // Messages that the reader looks for must not be folded.
   return message.id === marks.newDividerId || marks.rotationDividerIds?.has(message.id) ? undefined : message;
 }
 
-/** Posted while its author was not allowed to; one such message folds already. */
+/** The message was posted while its author wasn't allowed to. A single such message is folded, too. */
 const isHeldBack = (message: TimelineMessage | undefined, { pausedIds, ruledIds }: TimelineMarks): boolean =>
   !!message && (!!pausedIds?.has(message.id) || !!ruledIds?.has(message.id));
 

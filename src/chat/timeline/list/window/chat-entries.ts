@@ -1,14 +1,17 @@
 import type { ChatEntry } from '../../entries/types.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
-/** The list of a conversation that has only messages. Each keeps its entry, so that an arrival costs a long list little. */
+/**
+ * The entries of a conversation that has only messages. Each message keeps its entry, so that a new message costs
+ * little even in a long list.
+ */
 export class ChatEntries {
   readonly #byMessage = new WeakMap<TimelineMessage, ChatEntry>();
   #messages: readonly TimelineMessage[] = [];
   #entries: readonly ChatEntry[] = [];
 
   of(messages: readonly TimelineMessage[]): readonly ChatEntry[] {
-    // Nearly always a message stands where it stood, and only the new ones cost anything.
+    // Most messages stay at their index, so only new ones cost anything.
     const entries = this.#entries.slice(0, messages.length);
     for (let index = 0; index < messages.length; index++) {
       const message = messages[index];

@@ -3,13 +3,13 @@ import type { TimelineEntry } from '../../entries/types.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 export interface EntryFilter {
-  /** Authors of whom nothing is shown. */
+  /** Authors whose messages are hidden. */
   readonly mutedPubkeys?: ReadonlySet<string> | undefined;
   readonly hiddenIds: ReadonlySet<string>;
   readonly isMutedText?: ((message: TimelineMessage) => boolean) | undefined;
 }
 
-/** What the person chose to see. The same list when that is all of it. */
+/** The entries that the user hasn't muted or hidden; returns the same array if none is left out. */
 export function filterEntries(entries: readonly TimelineEntry[], filter: EntryFilter): readonly TimelineEntry[] {
   const { mutedPubkeys, hiddenIds, isMutedText } = filter;
   if (!mutedPubkeys?.size && hiddenIds.size === 0 && !isMutedText) return entries;

@@ -9,7 +9,7 @@ import {
   type TimelineList,
 } from './window-rows.ts';
 
-/** Each letter is an entry; a "q" is a quarantined one. */
+/** Each letter becomes an entry; "q" is a quarantined one. */
 function listOf(letters: string): TimelineList {
   const entries = letters.split('').map((letter, index): TimelineEntry => ({
     type: 'chat',
@@ -33,11 +33,11 @@ const MIXED = listOf('aqqqbqqc'); // rows: a, qqq, b, qq, c
 
 test('a run of quarantined messages counts as one row', () => {
   expect(countWindowRows(MIXED, 0, 8)).toBe(5);
-  expect(countWindowRows(MIXED, 2, 5)).toBe(2); // the window begins within a run
+  expect(countWindowRows(MIXED, 2, 5)).toBe(2); // the window begins within the run
   expect([0, 1, 2, 3, 4, 5].map((rows) => advanceWindowRows(MIXED, 0, rows))).toEqual([0, 1, 4, 5, 7, 8]);
   expect([0, 1, 2, 3, 4, 5].map((rows) => tailStartIndex(MIXED, rows))).toEqual([8, 7, 5, 4, 1, 0]);
   expect([1, 2, 3, 9].map((rows) => retreatWindowRows(MIXED, 8, rows))).toEqual([7, 6, 4, 0]);
-  expect(retreatWindowRows(MIXED, 6, 1)).toBe(4); // the rest of a run that was cut costs nothing
+  expect(retreatWindowRows(MIXED, 6, 1)).toBe(4); // the rest of a run that was cut counts as no further row
 });
 
 const LONG = listOf('a'.repeat(1000));

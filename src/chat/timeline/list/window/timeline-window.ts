@@ -1,5 +1,5 @@
-// Which entries are drawn. The window hangs on entries and not on places in the list, so that it stays where it is while
-// older ones arrive in front of it.
+// Determines which entries are rendered. The window is bound to entry ids, not to indices, so that it stays in place
+// when older entries arrive above.
 import {
   advanceWindowRows,
   countWindowRows,
@@ -9,24 +9,26 @@ import {
   type TimelineList,
 } from './window-rows.ts';
 
-/** What a window is cut back to, and what one around a jump's target holds. */
+/** The size of a window after it has been cut, and of one around the target of a jump. */
 const WINDOW_ROWS = 240;
-/** A window that would hold more is cut. */
+/** A window with more rows is cut. */
 export const MAX_WINDOW_ROWS = 304;
-/** Shown above the target of a jump. */
+/** The number of entries above the target of a jump. */
 const CONTEXT_ENTRIES = 15;
 
-/** Entry ids. Without a first one the window holds the newest rows; without a last one it reaches the list's end. */
+/**
+ * Entry ids. Without `firstId` the window holds the newest rows; without `lastId` it extends to the end of the list.
+ */
 export interface WindowEdges {
   readonly firstId?: string | undefined;
   readonly lastId?: string | undefined;
 }
 
 export interface TimelineWindow {
-  /** Of the list's entries, from `start` up to `end`. */
+  /** Indices into the list's entries; `end` is exclusive. */
   readonly start: number;
   readonly end: number;
-  /** The entry at which the window began is gone. */
+  /** The first entry of the window no longer exists. */
   readonly isLost: boolean;
 }
 
@@ -36,7 +38,10 @@ export function locateWindow(list: TimelineList, { firstId, lastId }: WindowEdge
   return { start, end: locateEnd(list, start, lastId), isLost: firstId !== undefined && first < 0 };
 }
 
-/** Where the entry at an edge has gone, the next one inside the window takes its place, and the reader stays. */
+/**
+ * If the entry at an edge has been removed, the next one inside the window becomes the edge, so that the reader's
+ * position is preserved.
+ */
 export function survivingEdges(edges: WindowEdges, before: TimelineList, now: TimelineList): WindowEdges {
   const firstId = survivorOf(edges.firstId, before, now, 1);
   const lastId = survivorOf(edges.lastId, before, now, -1);
@@ -58,7 +63,7 @@ function locateEnd(list: TimelineList, start: number, lastId: string | undefined
   return last < start ? advanceWindowRows(list, start, WINDOW_ROWS) : last + 1;
 }
 
-/** Lets the window begin at `start`. Nothing when no entry stands there. */
+/** The edges of a window that begins at `start`; `undefined` if there is no such entry. */
 export function beginWindowAt(
   list: TimelineList,
   start: number,
@@ -71,13 +76,13 @@ export function beginWindowAt(
   return { firstId, lastId };
 }
 
-/** A window with the entry at `index` and what surrounds it. */
+/** A window around the entry at `index`. */
 export function windowAround(list: TimelineList, index: number): WindowEdges {
   const start = Math.max(0, index - CONTEXT_ENTRIES);
   return { firstId: list.entries[start]?.id, lastId: edgeBefore(list, advanceWindowRows(list, start, WINDOW_ROWS)) };
 }
 
-/** The window with the next newer rows. `isCut` says that it had to lose rows at its beginning. */
+/** Adds the next newer rows to the window. `isCut` is true if rows at its beginning were removed in return. */
 export function extendWindow(
   list: TimelineList,
   { start, end }: TimelineWindow,
@@ -90,10 +95,10 @@ export function extendWindow(
   return { edges: { firstId: list.entries[cut]?.id, lastId }, isCut: true };
 }
 
-/** None for the list's end, so that the window goes on growing with it. */
+/** `undefined` at the end of the list, so that the window keeps growing with it. */
 const edgeBefore = (list: TimelineList, end: number): string | undefined =>
   end >= list.entries.length ? undefined : list.entries[end - 1]?.id;
 
-/** From the end, where most windows are. */
+/** Searches from the end, where most windows are. */
 const indexOfEntry = ({ entries }: TimelineList, id: string): number =>
   entries.findLastIndex((entry) => entry.id === id);

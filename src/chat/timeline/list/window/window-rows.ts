@@ -1,23 +1,24 @@
-// The window is measured in grouped rows: a run of quarantined messages counts as one, since it is folded into one.
+// The window is measured in grouped rows: a run of quarantined messages counts as one row, because it is folded into
+// one.
 import type { TimelineEntry } from '../../entries/types.ts';
 
 export interface TimelineList {
-  /** What may be shown, oldest first. */
+  /** All entries that may be shown, oldest first. */
   readonly entries: readonly TimelineEntry[];
   readonly quarantinedIds?: ReadonlySet<string> | undefined;
 }
 
-/** By how many rows an edge of the window moves. */
+/** How many rows an edge of the window moves at a time. */
 export const STEP_ROWS = 16;
 
-/** How many rows the entries from `from` up to `to` make. */
+/** The number of rows that the entries from `from` up to `to` take. */
 export function countWindowRows(list: TimelineList, from: number, to: number): number {
   let rows = 0;
   for (let index = from; index < to; index++) if (index === from || !continuesRun(list, index)) rows++;
   return rows;
 }
 
-/** The index behind the next `rows` rows. */
+/** The index after the next `rows` rows. */
 export function advanceWindowRows(list: TimelineList, start: number, rows = STEP_ROWS): number {
   let counted = 0;
   for (let index = start; index < list.entries.length; index++) {
@@ -28,7 +29,7 @@ export function advanceWindowRows(list: TimelineList, start: number, rows = STEP
   return list.entries.length;
 }
 
-/** The index at which the `rows` rows before `index` begin. A long run may be cut; the next step takes in the rest. */
+/** The index at which the `rows` rows before `index` begin. May cut a long run; the next step then adds the rest. */
 export function retreatWindowRows(list: TimelineList, index: number, rows = STEP_ROWS): number {
   let counted = 0;
   for (let at = index - 1; at >= 0; at--) {
@@ -48,7 +49,7 @@ export function tailStartIndex(list: TimelineList, rows: number): number {
   return 0;
 }
 
-/** Whether the entry folds into the row of the one before it. */
+/** Whether the entry is folded into the same row as the previous one. */
 const continuesRun = (list: TimelineList, index: number): boolean =>
   isQuarantined(list, index) && isQuarantined(list, index - 1);
 

@@ -18,13 +18,13 @@ const others = [
 ];
 
 interface ChatProps {
-  /** Another channel shows. */
+  /** Another channel is open. */
   readonly isAway?: boolean;
   readonly message?: TimelineMessage;
   readonly edit: (message: TimelineMessage, text: string) => Promise<void>;
 }
 
-/** A chat whose button stands for the arrow key in the composer. */
+/** A chat with a button that does what the arrow key does in the composer. */
 function Chat({ isAway = false, message = own, edit }: ChatProps) {
   const messages = [message, ...others];
   const editing = useChatEditing({ edit, messages, self: ADA, isPending: (id) => id === others[0]?.id });
@@ -108,7 +108,7 @@ test('what was typed is there again when the message has been out of the page', 
   const edit = async () => {};
   const { editor, open, update } = await openEditor(edit);
   await userEvent.keyboard(' tonight');
-  // The conversation lies in its column, which knows what is edited while another channel shows.
+  // The editing state belongs to the conversation's column, so it survives a visit to another channel.
   update(<Chat edit={edit} isAway />);
   await expect.element(editor).not.toBeInTheDocument();
   update(<Chat edit={edit} />);

@@ -20,20 +20,20 @@ const MESSAGES = messageDescriptorMap({
 });
 
 interface EditedText {
-  /** What the message said when this was typed. */
+  /** The message's text when this was typed. */
   readonly content: string;
   readonly text: string;
 }
 
-/** By message: its row can go while somebody writes, with another channel or far up in this one, and comes back. */
+/** Unfinished edits by message id: the editor's row may be unmounted meanwhile, by switching channels or scrolling. */
 const unfinished = new BoundedMap<string, EditedText>(20);
 
 export interface MessageEditBoxProps {
-  /** Of the message. */
+  /** The message's id. */
   readonly id: string;
-  /** What the message says now. When that changes, it takes the place of what has been typed. */
+  /** The message's current text. If it changes, it replaces what the user has typed. */
   readonly content: string;
-  /** Goes on with this instead, after an edit that failed. */
+  /** The text to start with instead, after a failed edit. */
   readonly initialText?: string | undefined;
   readonly tags: readonly (readonly string[])[];
   readonly sendOnEnter: boolean;
@@ -41,7 +41,7 @@ export interface MessageEditBoxProps {
   readonly onCancel: () => void;
 }
 
-/** Stands in place of the text of an own message. */
+/** Replaces the text of an own message while it is being edited. */
 export function MessageEditBox(props: MessageEditBoxProps) {
   const { id, content, initialText, tags, sendOnEnter, onSubmit, onCancel } = props;
   const { formatMessage } = useAppIntl();
@@ -73,14 +73,15 @@ export function MessageEditBox(props: MessageEditBoxProps) {
   useTextBoxHeight(field, rich.display, 'bar');
   useEffect(() => {
     let frame = 0;
-    // Once the list has put its rows back to their places, which can push this one out of view.
+    // Scrolls after the list has restored its scroll position, which can push the editor out of view.
     const show = () => {
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(() => {
         frame = requestAnimationFrame(() => whole.current?.scrollIntoView({ block: 'nearest' }));
       });
     };
-    // A keyboard that comes up takes half of the list. One that goes must not call back who reads on elsewhere.
+    // An opening keyboard covers half of the list. When it closes, a user who is reading elsewhere must not be scrolled
+    // back.
     const onResize = () => whole.current?.contains(document.activeElement) && show();
     show();
     window.addEventListener('resize', onResize);
@@ -92,7 +93,7 @@ export function MessageEditBox(props: MessageEditBoxProps) {
 
   const composer = useComposerAnchor();
   const isTouch = useIsCoarsePointer();
-  /** The person goes on writing. On a phone that would only keep the keyboard up. */
+  /** Returns the focus to the composer, except on phones, where that would only keep the keyboard open. */
   const end = (act: () => void) => {
     unfinished.delete(id);
     act();
@@ -102,7 +103,7 @@ export function MessageEditBox(props: MessageEditBoxProps) {
   const cancel = () => end(onCancel);
 
   const press = (event: KeyboardEvent) => {
-    // These belong to the input method. Some browsers tell of the last one with nothing but the code 229.
+    // These keys belong to the input method. Some browsers report the last one only by key code 229.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const isSave = event.key === 'Enter' && (sendOnEnter ? !event.shiftKey : event.ctrlKey || event.metaKey);
     if (!isSave && event.key !== 'Escape') return;

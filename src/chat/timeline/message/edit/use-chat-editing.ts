@@ -9,7 +9,7 @@ const MESSAGES = messageDescriptorMap({
   failedDescription: { id: 'useChatEditing.failedDescription', defaultMessage: 'Could not publish the edit.' },
 });
 
-/** Chat messages, private ones, and the answers in a thread. */
+/** Chat messages, direct messages and thread replies. */
 export const EDITABLE_KINDS = [9, 14, 1111];
 
 export interface ChatEditingOptions {
@@ -17,21 +17,24 @@ export interface ChatEditingOptions {
   readonly edit: (message: TimelineMessage, text: string) => void | Promise<void>;
   /** Oldest first. */
   readonly messages: readonly TimelineMessage[];
-  /** Who is signed in. */
+  /** The signed-in user's public key. */
   readonly self: string | undefined;
   /** Whether the message is still being sent. */
   readonly isPending?: ((id: string) => boolean) | undefined;
-  /** Brings a message into view that may lie anywhere in the conversation. */
+  /** Scrolls to a message anywhere in the conversation. */
   readonly reveal?: ((id: string) => void) | undefined;
 }
 
 interface EditingState {
   readonly editingId?: string | undefined;
-  /** Texts of edits that have failed, by message. */
+  /** The texts of failed edits, by message id. */
   readonly unsaved: ReadonlyMap<string, string>;
 }
 
-/** Which message of a chat view is being edited. The functions stay the same, so that no row draws again for them. */
+/**
+ * Manages which message of a chat is being edited. The returned functions never change, so they cause no row to render
+ * again.
+ */
 export function useChatEditing(options: ChatEditingOptions) {
   const [{ editingId, unsaved }, setState] = useState<EditingState>({ unsaved: new Map() });
   const [editing] = useState(() => createEditing(options, setState));
@@ -39,7 +42,7 @@ export function useChatEditing(options: ChatEditingOptions) {
   const { startEditing, cancelEditing, handleEditSubmit, editLast } = editing;
   return {
     editingId,
-    /** What the editor goes on with after a failure; it belongs to the message being edited. */
+    /** The text to continue with after a failed edit of this message. */
     editText: editingId === undefined ? undefined : unsaved.get(editingId),
     startEditing,
     cancelEditing,
@@ -57,9 +60,9 @@ function createEditing(options: ChatEditingOptions, setState: (next: (current: E
     use: (next: ChatEditingOptions) => void (latest = next),
     startEditing: (message: TimelineMessage) => setEditingId(message.id),
     cancelEditing: finish,
-    /** An empty text changes nothing: it is no way to delete a message. */
+    /** An empty text changes nothing: editing can't delete a message. */
     handleEditSubmit: async (message: TimelineMessage, text: string): Promise<void> => {
-      finish(); // No relay is waited for with an open editor.
+      finish(); // Closes the editor without waiting for relays.
       const trimmed = text.trim();
       if (!trimmed || trimmed === message.content.trim()) return;
       try {
@@ -76,7 +79,7 @@ function createEditing(options: ChatEditingOptions, setState: (next: (current: E
         }));
       }
     },
-    /** For the arrow key in an empty composer. False when there is nothing to edit. */
+    /** For the arrow key in an empty composer. Returns false if there is nothing to edit. */
     editLast: (): boolean => {
       const message = lastEditableMessage(latest);
       if (!message) return false;

@@ -14,7 +14,7 @@ export interface ActionListProps {
   readonly actions: readonly MessageAction[];
 }
 
-/** The content of a message's menus. What few need, and what can be done against someone, stand in menus of their own. */
+/** The items of a message's menus. Rarely needed actions and moderation have submenus of their own. */
 export function ActionMenuItems({ actions }: ActionListProps) {
   const { formatMessage } = useAppIntl();
   const ordinary = actions.filter(({ advanced, moderation }) => !advanced && !moderation);

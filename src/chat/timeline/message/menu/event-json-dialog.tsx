@@ -15,11 +15,11 @@ const MESSAGES = messageDescriptorMap({
 export interface EventJsonDialogProps {
   readonly onClose: () => void;
   readonly source: object;
-  /** What the event is. */
+  /** Explains what kind of event this is. */
   readonly description: string;
 }
 
-/** An event as it travels. */
+/** Shows an event's JSON. */
 export function EventJsonDialog({ onClose, source, description }: EventJsonDialogProps) {
   const { formatMessage } = useAppIntl();
   return (

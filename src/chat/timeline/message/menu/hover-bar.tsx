@@ -12,7 +12,7 @@ import { useMessageActions, type MessageTools } from './use-message-actions.tsx'
 
 const THREAD = messageDescriptor({ id: 'chatMessage.thread', defaultMessage: 'Thread' });
 
-/** They have buttons of their own. */
+/** These actions have their own buttons on the bar. */
 const ON_THE_BAR = ['reply', 'thread', 'zap'];
 const BUTTON = 'h-7 w-7.5';
 

@@ -31,11 +31,11 @@ export interface MessageActionSheetProps {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly actions: readonly MessageAction[];
-  /** Missing where nobody may react. */
+  /** Undefined if the user may not react. */
   readonly reactions?: MessageReactions | undefined;
 }
 
-/** What a long press on a message opens. */
+/** The sheet that a long press on a message opens. */
 export function MessageActionSheet({ open, onOpenChange, actions, reactions }: MessageActionSheetProps) {
   const { formatMessage } = useAppIntl();
   const isOpening = useOpeningGuard(open);
@@ -58,7 +58,7 @@ interface SheetContentProps extends Pick<MessageActionSheetProps, 'actions' | 'r
   readonly onDone: () => void;
 }
 
-/** Lives as long as the sheet is open, and so does what it remembers. */
+/** Mounted only while the sheet is open, so its state resets each time. */
 function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
   const { formatMessage } = useAppIntl();
   const [isPicking, setIsPicking] = useState(false);

@@ -4,7 +4,7 @@ import { listMessageActions, type ActionSurroundings } from './message-actions.t
 
 const event = { id: 'a', pubkey: 'b', created_at: 1, kind: 9, tags: [], content: 'Hello' };
 const act = () => {};
-/** A community channel whose reader may do everything. */
+/** A community channel in which the reader may do everything. */
 const channel: ChatMessageProps = {
   event,
   canWrite: true,
@@ -18,7 +18,7 @@ const channel: ChatMessageProps = {
 };
 const member = { ...channel, canModerate: false, onTogglePin: undefined };
 
-/** Moderation stands in brackets, what is advanced in round ones. */
+/** Moderation actions are in square brackets, advanced ones in round brackets. */
 const menu = (props: ChatMessageProps, around: Partial<ActionSurroundings> = {}) =>
   listMessageActions(props, {
     isOwn: false,

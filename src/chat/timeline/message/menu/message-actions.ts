@@ -1,4 +1,4 @@
-// Everything that can be done with a message. The hover bar, the context menu and the touch sheet show this one list.
+// All actions for a message. The hover bar, the context menu and the touch sheet show this one list.
 import {
   Braces,
   Copy,
@@ -54,21 +54,21 @@ const RESULTS = messageDescriptorMap({
   copiedNpub: { id: 'chatMessage.copiedNpub', defaultMessage: 'Copied profile ID' },
 });
 
-/** What the list has to know beside the message's own properties. */
+/** What the list depends on beside the message's own properties. */
 export interface ActionSurroundings {
   readonly isOwn: boolean;
-  /** Missing where the author can't be thanked with money. */
+  /** Undefined if the author can't receive zaps. */
   readonly zap?: (() => void) | undefined;
   readonly isTouch: boolean;
-  /** Several messages are being chosen. */
+  /** Several messages are being selected. */
   readonly isSelecting: boolean;
-  /** Of the page around the message. */
+  /** Additional actions of the page around the message. */
   readonly extraActions: readonly MessageAction[];
-  /** What can be done to the author. */
+  /** Moderation actions against the author. */
   readonly authorActions: readonly MessageAction[];
-  /** Missing when nobody is signed in. */
+  /** Undefined if nobody is signed in. */
   readonly hide: ((id: string) => void) | undefined;
-  /** Missing where nobody would read it. */
+  /** Undefined if nobody would receive the report. */
   readonly askToReport?: (() => void) | undefined;
   readonly openProfile: (pubkey: string) => void;
   readonly showJson: () => void;
@@ -103,7 +103,8 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
   if (isOwn && EDITABLE_KINDS.includes(event.kind) && isSettled && onEdit && !isEditing) {
     offer('edit', translate(LABELS.edit), Pencil, () => onEdit(event));
   }
-  // A pin shows the words of a message; votes and answers can't be shown that way. It would outlive one that disappears.
+  // A pin shows the text of a message, which doesn't work for polls and calendar events. Disappearing messages can't be
+  // pinned because the pin would outlive them.
   const isPinnable = !props.poll && !props.calendar && (isPinned || expirationOf(event.tags) === undefined);
   if (onTogglePin && isSettled && !isEditing && isPinnable) {
     const [label, icon] = isPinned ? [LABELS.unpin, PinOff] : [LABELS.pin, Pin];

@@ -12,9 +12,9 @@ export interface MessageContextMenuProps {
   readonly menu: PointMenuProps['menu'];
   readonly collisionPadding: PointMenuProps['collisionPadding'];
   readonly actions: readonly MessageAction[];
-  /** Missing where nobody may react. */
+  /** Undefined if the user may not react. */
   readonly reactions: MessageReactions | undefined;
-  /** Called once the menu has made room. */
+  /** Called after the menu has closed. */
   readonly onOpenPicker: () => void;
 }
 

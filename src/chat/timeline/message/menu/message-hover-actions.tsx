@@ -9,13 +9,13 @@ import { MessageOverflowMenu } from './message-overflow-menu.tsx';
 export interface MessageHoverActionsProps {
   readonly reactions?: MessageReactions | undefined;
   readonly reactionQuickSlots?: number;
-  /** What stands in the menu at the end. */
+  /** The actions in the menu at the end of the bar. */
   readonly overflowActions: readonly MessageAction[];
-  /** The buttons between the reactions and the menu. */
+  /** Buttons between the reactions and the menu. */
   readonly children?: ReactNode;
 }
 
-/** The inside of the bar that shows while the pointer is over a message. */
+/** The content of the action bar that appears while the pointer is over a message. */
 export function MessageHoverActions({
   reactions,
   reactionQuickSlots,

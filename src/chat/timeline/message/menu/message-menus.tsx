@@ -13,7 +13,7 @@ export interface MessageMenusProps extends MessageMenuProps {
   readonly onShow: (surface: MenuSurface | undefined) => void;
 }
 
-/** Mounted from the first opening on, so that what closes can fade. */
+/** Stays mounted after the first opening, so that menus can fade out. */
 export function MessageMenus({ message, tools, opened, onShow }: MessageMenusProps) {
   const { surface, point, collisionPadding, staged } = opened;
   const own = useMessageActions(message, tools);

@@ -16,7 +16,7 @@ export interface ReactionPickerAtPointProps {
   readonly onClose: () => void;
 }
 
-/** Takes the place of the context menu that asked for it. */
+/** Opens where the context menu was. */
 export function ReactionPickerAtPoint({ point, reactions, onClose }: ReactionPickerAtPointProps) {
   const { formatMessage } = useAppIntl();
   const react = useReactHandler((choice) => reactions.react(choice), reactions.tallies);

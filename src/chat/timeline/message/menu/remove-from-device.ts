@@ -9,5 +9,5 @@ export type RemoveFromDevice = (
   options: { readonly queryClient: QueryClient },
 ) => Promise<void>;
 
-/** Takes a message out of every place of this device that keeps one. The layout, which knows them all, fills it. */
+/** Deletes a message from all stores of this device. The layout, which knows all of them, provides the function. */
 export const RemoveFromDeviceContext = createContext<RemoveFromDevice | undefined>(undefined);

@@ -23,14 +23,14 @@ const MESSAGES = messageDescriptorMap({
   event: { id: 'chatMessage.rawEvent', defaultMessage: 'The raw signed event for this message.' },
 });
 
-/** What the message itself does for its menus. */
+/** What the message component contributes to its menus. */
 export type MessageTools = Pick<ActionSurroundings, 'isTouch' | 'isSelecting' | 'startSelectText' | 'askToDelete'>;
 
 export interface MessageMenuContent extends Pick<UserModeration, 'dialogs'> {
   readonly actions: readonly MessageAction[];
 }
 
-/** Read only where a menu is open or a bar is shown: rows don't pay for it. */
+/** Call this only where a menu is open or the hover bar is shown, so that other rows don't pay for it. */
 export function useMessageActions(props: ChatMessageProps, tools: MessageTools): MessageMenuContent {
   const { event, identityOverride, rumor } = props;
   const { user } = useContext(CurrentUserContext);
@@ -74,7 +74,7 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
 }
 
 function MessageJson({ event, rumor, onClose }: ChatMessageProps & { readonly onClose: () => void }) {
-  // The row's own name for the message is no part of it.
+  // `renderKey` isn't part of the event.
   const { renderKey: _, ...source } = rumor ?? event;
   return (
     <AskedPart onFailure={onClose}>

@@ -7,19 +7,19 @@ import type { MenuPoint } from '#src/shell/ui/menus/point-menu.tsx';
 import type { ChatMessageProps } from '../types.ts';
 import { composerCollisionPadding, useComposerAnchor } from './composer-anchor.ts';
 
-/** A context menu, the picker that follows it, or the sheet of a touch screen. */
+/** A context menu, the reaction picker that can follow it, or the sheet on touch screens. */
 export type MenuSurface = 'menu' | 'picker' | 'sheet';
 
 export interface OpenedMenus {
   readonly surface?: MenuSurface | undefined;
-  /** Where the menu has opened; it fades there. */
+  /** The position at which the menu has opened, and where it fades out. */
   readonly point?: MenuPoint;
   readonly collisionPadding?: ReturnType<typeof composerCollisionPadding>;
-  /** What the content of the message puts on top. */
+  /** Actions that the message's content adds at the top. */
   readonly staged?: readonly MenuAction[] | undefined;
 }
 
-/** Which menu of a message is open. Nothing is known, and nothing mounted, before the first. */
+/** Manages which menu of a message is open. Nothing is mounted before the first one opens. */
 export function useMessageMenus({ event, active = false, onToggleActive }: ChatMessageProps) {
   const [opened, setOpened] = useState<OpenedMenus>();
   const composer = useComposerAnchor();
@@ -36,12 +36,12 @@ export function useMessageMenus({ event, active = false, onToggleActive }: ChatM
       setOpened((current) => ({ ...current, surface }));
       if (opened?.surface === 'sheet' && active) onToggleActive?.(event.id);
     },
-    /** They can't be shown. */
+    /** Call this if the menus couldn't be loaded. */
     forget: (): void => {
       setOpened(undefined);
       if (opened?.surface === 'sheet' && active) onToggleActive?.(event.id);
     },
-    /** For the element around the message; media inside it may stage other actions while the click rises. */
+    /** For the element around the message. Media inside it may set other actions while the event bubbles. */
     mouseHandlers: {
       onMouseDown: keepSelectionOnRightClick,
       onContextMenuCapture(click: MouseEvent): void {
@@ -58,6 +58,9 @@ export function useMessageMenus({ event, active = false, onToggleActive }: ChatM
   };
 }
 
-/** Menus hang on the message too but lie elsewhere on the page, and a text field has a menu of its own. */
+/**
+ * Ignores events from menus, which bubble through React although they are elsewhere in the DOM, and from text fields,
+ * which have their own menu.
+ */
 const isOurs = ({ currentTarget, target }: MouseEvent): boolean =>
   target instanceof Element && currentTarget.contains(target) && !target.closest('input, textarea');

@@ -1,15 +1,15 @@
-// The card of a reaction lies at the end of the page; for the Tab key it lies behind its pill.
+// A reaction's card is rendered at the end of the document, but the Tab key must reach it right after its pill.
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled, [type="hidden"]), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"]), [contenteditable]:not([contenteditable="false"])';
 
-/** In the order of the page. */
+/** In document order. */
 export const focusableIn = (root: ParentNode): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (element) => element.tabIndex >= 0 && element.getClientRects().length > 0,
   );
 
-/** Where Tab leads from `element` when nothing in `skipped` counts. */
+/** The element that follows `element` in the tab order if `skipped` is ignored. */
 export const focusAfter = (element: HTMLElement, skipped: Element): HTMLElement | undefined =>
   focusableIn(document).find(
     (other) =>

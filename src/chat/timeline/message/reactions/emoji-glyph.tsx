@@ -7,7 +7,7 @@ import { isShortcode } from '#src/chat/timeline/fold/reactions/reaction-content.
 
 const MAX_CODE_POINTS = 8;
 
-/** Stricter than what is counted, so that nobody can write words under the messages of others. */
+/** Stricter than the check for counting, so that nobody can write text under other people's messages. */
 const isAcceptableReaction = (key: string): boolean =>
   !/\s/.test(key) && !key.includes('://') && Array.from(key).length <= MAX_CODE_POINTS && visibleName(key) !== '';
 
@@ -21,7 +21,7 @@ export interface EmojiGlyphProps {
 export function EmojiGlyph({ emojiKey, url, className }: EmojiGlyphProps) {
   const isName = isShortcode(emojiKey);
   const text = isName || isAcceptableReaction(emojiKey) ? emojiKey : '❓';
-  // Some text fonts have black and white emoji of their own.
+  // Some text fonts have monochrome emoji of their own.
   if (!url) return <span className={cn(!isName && '[font-variant-emoji:emoji]', className)}>{text}</span>;
   const name = isName ? emojiKey.slice(1, -1) : emojiKey;
   return <CustomEmojiImage name={name} url={url} className={className} fallback={text} />;

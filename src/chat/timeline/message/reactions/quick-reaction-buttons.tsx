@@ -27,7 +27,7 @@ export interface QuickReactionButtonsProps {
   readonly quickSlots?: number;
 }
 
-/** The likeliest reactions, and the way to all others. */
+/** The most likely reactions, and a button that opens the picker. */
 export function QuickReactionButtons({ onReact, tallies = [], quickSlots }: QuickReactionButtonsProps) {
   const { formatMessage } = useAppIntl();
   const { react, slots } = useQuickReactions(onReact, tallies, quickSlots);

@@ -1,4 +1,4 @@
-// The reactions that a person wants at hand, on all their devices.
+// The user's own quick reactions, synced between their devices.
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -32,18 +32,18 @@ export const quickReactionListOf = (event: Rumor | null | undefined): QuickReact
   reactions: parseQuickReactionTags(event),
 });
 
-/** The newer list is in the cache by then, for the person to look at. */
+/** When this is thrown, the newer list is already in the cache, so that the user can review it. */
 export class QuickReactionsChangedError extends Error {
   override readonly name = 'QuickReactionsChangedError';
 }
 
 export interface QuickReactionChange {
   readonly reactions: readonly QuickReaction[];
-  /** The id of the edition that the person was shown, or null when there was none. */
+  /** The id of the edition that the user was shown, or null if there was none. */
   readonly basis: string | null;
 }
 
-/** Never replaces an edition that the person has not seen. */
+/** Never overwrites an edition that the user hasn't seen. */
 export const saveQuickReactions = (
   access: ListAccess,
   cache: ListCache<QuickReactionListData>,

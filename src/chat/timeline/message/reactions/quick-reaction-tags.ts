@@ -1,4 +1,4 @@
-// The reactions that a person wants at hand, as tags of their list: ["reaction", key, image, emoji set].
+// The user's quick reactions as tags of their list: ["reaction", key, image, emoji set].
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 
@@ -26,7 +26,7 @@ export function parseQuickReactionTags(event: Pick<Rumor, 'tags'> | null | undef
 const quickReactionTags = (reactions: readonly QuickReaction[]): string[][] =>
   reactions.map(({ key, url, set }) => [TAG, key, ...(url ? [url, ...(set ? [set] : [])] : [])]);
 
-/** Everything else that stood in the list stays. */
+/** Preserves all other tags of the list. */
 export const buildQuickReactionListTags = (
   previous: Pick<Rumor, 'tags'> | undefined,
   reactions: readonly QuickReaction[],

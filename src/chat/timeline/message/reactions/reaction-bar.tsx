@@ -29,10 +29,10 @@ export interface ReactionBarProps extends ReactingProps {
   readonly leading?: ReactNode;
 }
 
-/** The most frequent stand first. One person could react with thousands. */
+/** The most frequent reactions come first. The limit is needed because one person could add thousands. */
 const MAX_PILLS = 60;
 
-/** What others thought of a message, one pill for each emoji. */
+/** The reactions to a message, one pill for each emoji. */
 export function ReactionBar({ tallies, leading, ...reacting }: ReactionBarProps) {
   if (tallies.length === 0 && !leading) return null;
   return (
@@ -60,7 +60,7 @@ function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
   const callPopover = ({ nativeEvent }: SyntheticEvent) => setCall(call ?? nativeEvent);
   return (
     <>
-      {/* Before the pill: it goes first, and sees whether that has the focus. */}
+      {/* Placed before the pill, so that it unmounts first and can still check whether the pill has the focus. */}
       {call && (
         <SeldomPart>
           <ReactionPopover pill={pill} label={label} call={call} tally={tally} image={image} />
@@ -72,12 +72,13 @@ function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
         aria-pressed={mine}
         aria-label={label}
         onPointerEnter={(event) => {
-          // A finger enters before it presses, and only the press says how long it stays.
+          // A touch triggers `pointerenter` before `pointerdown`, and only the latter starts the timing of a long
+          // press.
           if (event.pointerType !== 'touch') callPopover(event);
         }}
         onFocus={callPopover}
         onPointerDown={(event) => {
-          // The message has long presses of its own.
+          // Keeps the press from starting the message's own long press.
           if (event.pointerType === 'touch') event.stopPropagation();
           callPopover(event);
         }}
@@ -97,7 +98,10 @@ function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
   );
 }
 
-/** A finger that stays opens the card instead; a right click asks for the menu of the message. */
+/**
+ * On touch screens a long press opens the card instead of the system's menu; a right click still opens the message's
+ * menu.
+ */
 function keepSystemMenuAway(event: MouseEvent): void {
   if ((event.nativeEvent as PointerEvent).pointerType === 'touch') event.preventDefault();
 }

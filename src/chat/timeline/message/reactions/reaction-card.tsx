@@ -20,7 +20,7 @@ const EmojiSourceFooter = lazyPart(
 );
 
 const COUNT = { id: 'reactionBar.count', defaultMessage: '{count, plural, one {# reaction} other {# reactions}}' };
-/** More of them have to be scrolled. */
+/** Further rows are scrolled. */
 const VISIBLE_ROWS = 6;
 
 export interface ReactionCardProps {
@@ -28,7 +28,7 @@ export interface ReactionCardProps {
   readonly image: ReactionImage;
 }
 
-/** Who reacted with this emoji. */
+/** Lists who reacted with this emoji. */
 export function ReactionCard({ tally: { key, count, pubkeys }, image }: ReactionCardProps) {
   const { formatMessage } = useAppIntl();
   const title = formatMessage(COUNT, { count });

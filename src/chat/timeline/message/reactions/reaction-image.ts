@@ -1,12 +1,12 @@
 import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
 
-/** The picture on a pill, and whom it is from. */
+/** The image on a pill, and the person it comes from. */
 export interface ReactionImage {
   readonly url: string | undefined;
   readonly source: string | undefined;
 }
 
-/** Nobody sees a picture of someone whose media is held back. `isHeld` is missing where none is. */
+/** Skips images of people whose media is held back. `isHeld` is undefined if nobody's is. */
 export function reactionImageOf(
   { url, urls, pubkeys }: ReactionTally,
   isHeld: ((pubkey: string, url: string) => boolean) | undefined,

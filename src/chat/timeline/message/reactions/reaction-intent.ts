@@ -1,6 +1,6 @@
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
 
-/** What a tap on an emoji means: add it, or take back the own reaction with it. */
+/** What tapping an emoji does: adds the reaction, or removes the user's own reaction with it. */
 export function reactionIntent(
   key: string,
   url: string | undefined,

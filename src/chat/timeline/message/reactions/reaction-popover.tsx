@@ -10,13 +10,13 @@ import { useReactionCard } from './use-reaction-card.ts';
 export interface ReactionPopoverProps extends ReactionCardProps {
   readonly pill: RefObject<HTMLButtonElement | null>;
   readonly label: string;
-  /** What somebody first did at the pill. */
+  /** The event on the pill that caused this component to be mounted. */
   readonly call: Event;
 }
 
-/** Opens beside a pill that somebody stays at, and shows who reacted. */
+/** Opens beside a pill while the pointer or focus stays on it, and shows who reacted. */
 export function ReactionPopover({ pill, label, call, ...reaction }: ReactionPopoverProps) {
-  // Whoever takes back the only reaction goes on from the message.
+  // If the user removes the only reaction, the pill disappears and the focus moves to the message.
   useLayoutEffect(() => {
     const element = pill.current;
     const row = element?.closest<HTMLElement>(`[${EVENT_ID}]`);

@@ -1,6 +1,8 @@
 import { useRef } from 'react';
 
-/** What the pointer has opened leaves the focus where it is; only a keyboard needs it back at the button. */
+/**
+ * If the pointer opened the picker, closing it leaves the focus alone; only keyboard users need it back on the button.
+ */
 export function usePickerFocusGuard() {
   const byPointer = useRef(false);
   return {

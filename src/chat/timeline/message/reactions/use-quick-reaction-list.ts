@@ -23,7 +23,7 @@ const SIGN_IN = messageDescriptor({
 
 const NO_LIST = quickReactionListOf(null);
 
-/** The list as the device knows it. Whoever watches the account's lists refreshes it. */
+/** The list as stored on the device. The service that watches the account's lists refreshes it. */
 export function useQuickReactionList() {
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const eventStore = useEventStore();

@@ -6,7 +6,7 @@ import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/type
 import { useQuickReactionList } from './use-quick-reaction-list.ts';
 import { useReactHandler } from './use-react-handler.ts';
 
-/** The reactions to offer for a message: those the person has chosen, then those used most. */
+/** The reactions to offer for a message: the user's own choice first, then the most frequently used. */
 export function useQuickReactions(
   onReact: (choice: ReactionIntent) => void,
   tallies: readonly ReactionTally[],

@@ -6,7 +6,10 @@ import { reactionIntent } from './reaction-intent.ts';
 
 const loadFrequentReactions = lazyModule('page', () => import('#src/personal/reactions/frequent-reactions.ts'));
 
-/** Adds a reaction, or takes back the own one. What is used often comes first next time; the picker counts by itself. */
+/**
+ * Adds a reaction, or removes the user's own. Counts the use, so that frequent reactions come first; the picker counts
+ * its picks itself.
+ */
 export function useReactHandler(onReact: (choice: ReactionIntent) => void, tallies: readonly ReactionTally[]) {
   const { user } = useContext(CurrentUserContext);
   return (key: string, url?: string, fromPicker = false): void => {

@@ -3,7 +3,7 @@ import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { focusableIn, focusAfter } from './card-focus.ts';
 
 const OPEN_DELAY_MS = 350;
-/** Long enough to reach the card with the pointer. */
+/** Enough time to move the pointer to the card. */
 const CLOSE_DELAY_MS = 120;
 const LONG_PRESS_MS = 450;
 const SLOP_PX = 10;
@@ -24,8 +24,8 @@ const PILL_EVENTS = [
 type Timer = ReturnType<typeof setTimeout>;
 
 /**
- * When the card of a pill is open, whatever it is worked with. It listens to the pill itself, beginning with the event
- * that has called for it; the other handlers belong on the card.
+ * Controls when a pill's card is open, for mouse, touch and keyboard. The hook attaches its own listeners to the pill
+ * and starts with the event that caused it to be mounted; the returned handlers belong on the card.
  */
 export function useReactionCard(pill: RefObject<HTMLElement | null>, call: Event) {
   const [open, setOpen] = useState(() => call.target instanceof Element && call.target.matches(':focus-visible'));
@@ -84,7 +84,7 @@ export function useReactionCard(pill: RefObject<HTMLElement | null>, call: Event
     },
     pointerup: endPress,
     pointercancel: endPress,
-    /** The one that ends a long press is no reaction. */
+    /** The click that ends a long press must not add a reaction. */
     click(event: MouseEvent): void {
       if (wasLongPress.current) event.stopPropagation();
       wasLongPress.current = false;
@@ -103,10 +103,10 @@ export function useReactionCard(pill: RefObject<HTMLElement | null>, call: Event
   const hear = useEffectEvent((event: Event) => {
     pillListeners[event.type as (typeof PILL_EVENTS)[number]](event as never);
   });
-  /** Whoever has called may be gone again. */
+  /** The pointer may have left the pill before this code was loaded. */
   const answerCall = useEffectEvent((element: HTMLElement) => {
     if (!(call instanceof PointerEvent)) return;
-    // A finger holds what it has pressed at once; active it becomes only later.
+    // A touch captures the pointer immediately, but the element matches `:active` only later.
     const isHeld = call.target instanceof Element && call.target.hasPointerCapture(call.pointerId);
     if (call.type === 'pointerdown' && (isHeld || element.matches(':active'))) pillListeners.pointerdown(call);
     else if (element.matches(':hover')) pillListeners.pointerenter(call);
@@ -146,7 +146,7 @@ export function useReactionCard(pill: RefObject<HTMLElement | null>, call: Event
   };
 }
 
-/** With other keys it belongs to the system. */
+/** With modifier keys, Tab belongs to the system. */
 const isTab = ({
   key,
   altKey,

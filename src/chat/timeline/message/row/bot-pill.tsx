@@ -9,7 +9,7 @@ const MESSAGES = messageDescriptorMap({
   title: { id: 'botPill.title', defaultMessage: 'Bot account' },
 });
 
-/** For accounts whose profile says that a program writes there. */
+/** Marks accounts whose profile says that they are automated. */
 export function BotPill({ metadata }: { readonly metadata: { readonly bot?: boolean | undefined } | undefined }) {
   const { formatMessage } = useAppIntl();
   if (metadata?.bot !== true) return null;

@@ -15,12 +15,12 @@ const MESSAGES = messageDescriptorMap({
 const LAST_HOUR_SECS = 3_600;
 
 interface DisappearsInProps {
-  /** Unix seconds, like `expiresAt`. */
+  /** Unix seconds, as is `expiresAt`. */
   readonly createdAt: number;
   readonly expiresAt: number;
 }
 
-/** A clock beside the time of a message that won't stay. In the last hour it says how long. */
+/** A clock beside the time of a disappearing message. During the last hour it also shows the time left. */
 export function DisappearsInBadge({ createdAt, expiresAt }: DisappearsInProps) {
   const { formatMessage } = useAppIntl();
   const nowSecs = Math.floor(useTimeUntil((timeMs) => textDelayMs(expiresAt, timeMs)) / 1000);

@@ -1,4 +1,4 @@
 import { LIGHTBOX_CONTENT } from '../../dom-attributes.ts';
 
-/** While a viewer lies over the page, the gestures of messages rest. */
+/** While a lightbox is open, the gestures of messages are disabled. */
 export const isLightboxOpen = (): boolean => document.querySelector(`[${LIGHTBOX_CONTENT}]`) !== null;

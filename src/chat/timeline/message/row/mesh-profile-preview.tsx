@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
 
 const COPIED_MS = 1_500;
 
-/** What can be done with a peer nearby. */
+/** The available actions for a nearby mesh peer. */
 export interface MeshActions {
   readonly peerID: string;
   readonly isSelf: boolean;
@@ -32,11 +32,11 @@ export interface MeshActions {
 
 export interface MeshProfilePreviewProps extends MeshActions {
   readonly identity: DisplayIdentity;
-  /** A button. */
+  /** Must be a button. */
   readonly children: ReactElement;
 }
 
-/** Opens the card of a peer nearby, who has no profile. */
+/** Opens the card of a nearby mesh peer, who has no profile. */
 export function MeshProfilePreview({ children, ...card }: MeshProfilePreviewProps) {
   const [open, setOpen] = useState(false);
   return (
@@ -97,7 +97,7 @@ function MeshProfilePreviewCard({ peerID, identity, isSelf, onMessage, onMention
 function CopyPeerId({ peerID }: { readonly peerID: string }) {
   const { formatMessage } = useAppIntl();
   const [copied, setCopied] = useBriefly<true>(COPIED_MS);
-  // The id stands there to be read; without a clipboard it is copied by hand.
+  // The id is shown on the button; without clipboard access the user can copy it by hand.
   const copy = () =>
     void copyText(peerID).then(
       () => setCopied(true),

@@ -18,9 +18,9 @@ import { AUTHOR_LINE, FACE, initialOf, tintOf } from './name-look.ts';
 import { PersonMark } from './person-mark.tsx';
 
 export interface AuthorLineProps {
-  /** Of the line with the name. */
+  /** The DOM id of the line with the name. */
   readonly id: string;
-  /** Stand behind the name. */
+  /** Shown after the name. */
   readonly badges: ReactNode;
   /** The time and the marks of the message. */
   readonly children: ReactNode;
@@ -30,12 +30,12 @@ interface MessageAuthorProps extends AuthorLineProps {
   readonly pubkey: string;
 }
 
-/** The face and the line with the name: two cells of the row's grid, so that the profile is read once. */
+/** The avatar and the line with the name: two grid cells in one component, so that the profile is read only once. */
 export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorProps) {
   const { data } = useAuthor(pubkey);
   const { displayName, color, label } = useAuthorDisplay(pubkey, data?.metadata);
   const drawEmojiText = useContext(EmojiTextContext);
-  // Rows are drawn by the dozen while somebody scrolls, and the parts of the kit would each read the profile again.
+  // Scrolling renders dozens of rows at a time, and the kit's components would each read the profile again.
   const isNamed = !isAnonymousName(displayName);
   const picture = data?.metadata?.picture;
   const sovra = parseSovraMembership(data?.metadata);

@@ -19,7 +19,7 @@ interface MessagePeerProps extends AuthorLineProps {
   readonly mesh: MeshActions | undefined;
 }
 
-/** What `MessageAuthor` is for members, for somebody without a profile. */
+/** The counterpart of `MessageAuthor` for people without a profile. */
 export function MessagePeer({ id, identity, mesh, badges, children }: MessagePeerProps) {
   const name = <PeerName identity={identity} className="min-w-0 truncate" />;
   const opensCard = (button: ReactElement) =>

@@ -35,31 +35,34 @@ export interface MessageRowProps {
   /** Shown instead of a profile. */
   readonly identityOverride?: DisplayIdentity | undefined;
   readonly meshActions?: MeshActions | undefined;
-  /** Unix seconds, like `expiresAt`. */
+  /** Unix seconds, as is `expiresAt`. */
   readonly createdAt: number;
   readonly expiresAt?: number | undefined;
   readonly children: ReactNode;
-  /** Still being sent. */
+  /** The message is still being sent. */
   readonly pending?: boolean;
   readonly edited?: boolean;
   readonly proxy?: BridgedLabel | undefined;
   readonly nameBadge?: ReactNode;
-  /** Buttons that show while the pointer or the focus is here. They are created, and may be loaded, when it first comes. */
+  /**
+   * Buttons that appear while the pointer or focus is on the row. They are only mounted, and if necessary loaded, when
+   * that first happens.
+   */
   readonly actions?: ReactNode;
   readonly leading?: ReactNode;
   readonly beforeBody?: ReactNode;
   readonly afterBody?: ReactNode;
-  /** Goes on in the group above: no face and no name. */
+  /** The row continues the group above, without avatar and name. */
   readonly continuation?: boolean;
   readonly className?: string;
-  /** Where the row has gestures, they take the place of its handlers for pointers, clicks and the context menu. */
+  /** Handlers of gestures replace pointer, click and context menu handlers given here. */
   readonly containerProps?: RowAttributes;
   readonly onSwipeReply?: (() => void) | undefined;
   readonly onDoubleTapReply?: (() => void) | undefined;
   readonly onLongPress?: (() => void) | undefined;
 }
 
-/** The frame of one message: who, when, and the ways to act on it. It knows nothing of the content. */
+/** The frame of one message: author, time and actions. It doesn't depend on the content. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { continuation = false, pending = false, edited = false, containerProps, onSwipeReply, onLongPress } = props;
   const id = useId();
@@ -102,7 +105,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       className={cn(
         'message-row group/message relative flex py-0.5 pr-6 pl-4 text-base -outline-offset-2 hover:bg-wash touch:text-[1rem] swipes:px-3',
         !continuation && 'mt-3',
-        // Nothing reaches out of a row but its actions. Knowing it, the browser scrolls without painting rows anew.
+        // Only the actions extend beyond a row. Until they are mounted, containment lets the browser scroll without
+        // repainting rows.
         !wasEntered && '[contain:content]',
         pending && 'animate-[ostrel-pulse_1.6s_var(--ease-draw)_infinite]',
         onLongPress && 'select-none [-webkit-touch-callout:none]',
@@ -167,13 +171,13 @@ interface WhoAndWhenProps extends MessageRowProps {
 }
 
 interface GutterTimeProps extends WhoAndWhenProps {
-  /** The pointer or the focus has been in the row. */
+  /** The pointer or focus has been on the row. */
   readonly isReached: boolean;
 }
 
-/** Tells when, while the row is hovered. Who goes from message to message by keyboard also hears the name each time. */
+/** Shows the time while the row is hovered. For keyboard users, screen readers also read the author's name. */
 function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: GutterTimeProps) {
-  // Languages write times differently.
+  // Renders again when the language changes, because the time's format depends on it.
   useAppIntl();
   return (
     <span id={id} className="text-end">
@@ -182,7 +186,8 @@ function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: Gutt
       )}
       <Time
         seconds={createdAt}
-        // A colour that changes is only painted; while somebody scrolls, row after row passes under the pointer.
+        // Changing the colour only causes a repaint, which matters because many rows pass under the pointer while
+        // scrolling.
         className="text-2xs leading-5.5 whitespace-nowrap not-group-hover/message:text-transparent"
       >
         {formatClockTime(createdAt)}

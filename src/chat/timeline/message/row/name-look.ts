@@ -1,7 +1,7 @@
-// What the names and faces of members and of peers have in common.
+// Styles shared by the names and avatars of members and mesh peers.
 import type { CSSProperties } from 'react';
 
-/** Beside the name and the first line of text. */
+/** Positioned beside the name and the first line of text. */
 export const FACE = 'row-span-2 mt-0.5 size-9 self-start';
 export const AUTHOR_LINE = 'author-line';
 

@@ -1,6 +1,6 @@
 'use no memo';
 
-// How a peer without a profile looks: a letter on a ground of its colour.
+// The appearance of a mesh peer without a profile: an initial on a background in the peer's colour.
 import type { ComponentProps } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 import type { DisplayIdentity } from '../types.ts';

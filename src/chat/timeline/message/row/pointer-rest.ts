@@ -1,11 +1,11 @@
 const REST_MS = 50;
 
-/** There is one pointer, so one timer serves all rows. */
+/** There is only one pointer, so all rows share one timer. */
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * For `onPointerEnter`: calls back when the pointer has moved here and has not gone on by then. A list that moves under
- * a pointer at rest, with each message that comes, asks for nothing.
+ * For `onPointerEnter`: calls back when the pointer has moved onto the row and stayed for a moment. Rows that move
+ * under a resting pointer, as when messages arrive, don't trigger it.
  */
 export function whenPointerRests(row: Element, callback: () => void): void {
   clearTimeout(timer);

@@ -20,7 +20,7 @@ export interface ProxyPillProps {
   readonly className?: string;
 }
 
-/** Names the place outside that a message was written in, and leads there. */
+/** Names the external service where a message was written, and links to it. */
 export function ProxyPill({ proxy, className }: ProxyPillProps) {
   const { formatMessage } = useAppIntl();
   if (!proxy) return null;

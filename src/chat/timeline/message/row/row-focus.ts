@@ -1,5 +1,5 @@
-// The messages of a list are one stop of the Tab key: the newest, or the one that was looked at last. From there the
-// arrow keys lead to other messages, and the Tab key to what is in this one (`tab-key.ts`).
+// A list of messages is a single tab stop: the newest message, or the one that last had the focus. From there the arrow
+// keys move to other messages, and the Tab key into this one (`tab-key.ts`).
 import type { KeyboardEvent } from 'react';
 import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 import { EVENT_ID } from '../../dom-attributes.ts';
@@ -11,7 +11,10 @@ interface TabStop {
 
 const tabStops = new WeakMap<Element, TabStop>();
 
-/** A ref for rows. Most lists never see a keyboard, so the page itself keeps the state and nothing is drawn for it. */
+/**
+ * A ref callback for rows. The state lives in the DOM instead of React, because most lists are never used by keyboard
+ * and needn't render for it.
+ */
 export function joinTabOrder(row: HTMLElement): () => void {
   const list = listOf(row);
   const stop = tabStops.get(list);
@@ -26,14 +29,14 @@ export function joinTabOrder(row: HTMLElement): () => void {
     const next = (stop.wasFocused ? rows[at + 1] : rows.findLast((other) => other !== row)) ?? rows[at - 1];
     if (!next) return;
     moveTabStop(list, { ...stop, row: next });
-    // A message that is deleted leaves the keyboard where it stood.
+    // Deleting the focused message moves the focus to the next one.
     leaveFocusTo(row, next);
   };
 }
 
 export const noteRowFocus = (row: HTMLElement): void => moveTabStop(listOf(row), { row, wasFocused: true });
 
-/** Up and down lead to the message before and after. */
+/** The up and down arrows move the focus to the previous and next message. */
 export function onRowKeyDown(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
   const row = event.currentTarget;
@@ -43,7 +46,7 @@ export function onRowKeyDown(event: KeyboardEvent<HTMLElement>): void {
   rows[rows.indexOf(row) + step]?.focus();
 }
 
-/** For a jump: the keyboard goes on there. Nobody who is writing is interrupted. */
+/** Moves the focus to the target of a jump, unless the user is writing. */
 export function focusRow(row: HTMLElement | null | undefined): void {
   if (!document.querySelector<HTMLTextAreaElement>('textarea:focus')?.value) row?.focus({ preventScroll: true });
 }

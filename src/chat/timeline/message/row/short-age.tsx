@@ -6,10 +6,10 @@ import { useTimeUntil } from './use-time-until.ts';
 
 const MINUTE_MS = 60_000;
 
-/** How long ago something was: "now", "5m". Stays right for as long as the page is open, also in another language. */
+/** The age of something: "now", "5m". Updates itself over time and when the language changes. */
 export function ShortAge({ since }: { readonly since: number }) {
   useAppIntl();
-  // Whole minutes are counted from the moment itself, so all devices show the same.
+  // Counts full minutes from the timestamp itself, so that all devices show the same.
   const timeMs = useTimeUntil((now) => MINUTE_MS - (Math.max(now - since * 1000, 0) % MINUTE_MS));
   return formatShortAge(since, Math.floor(timeMs / 1000));
 }

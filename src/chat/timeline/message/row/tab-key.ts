@@ -1,20 +1,20 @@
-// What is in a message is a stop of the Tab key only for whoever is there. Otherwise the way from the text box to the
-// channels would lead over every name and every reaction.
+// Controls inside a message are tab stops only while the focus is in that message. Otherwise tabbing from the text box
+// to the channels would pass every name and every reaction.
 import { useEffect } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { rowsOf } from './row-focus.ts';
 
 const CONTROLS = 'a, button, input, select, textarea, summary, iframe, [tabindex]';
-/** By control that the key passes by: the attribute that it had. */
+/** The original `tabindex` attributes of the controls that are currently skipped. */
 const passedBy = new WeakMap<Element, string | null>();
 
-/** While somebody is signed in. */
+/** Mounted while a user is signed in. */
 export function TabKeyPastMessages(): null {
   useEffect(() => watchTabKey(), []);
   return null;
 }
 
-/** Clears the way just before the key moves the focus, so that rows cost nothing for it. */
+/** Updates the tab stops just before the Tab key moves the focus, so that rendering rows costs nothing extra. */
 export function watchTabKey(): Release {
   const onKeyDown = ({ key }: KeyboardEvent) => {
     if (key === 'Tab') clearTheWay(document.activeElement);
@@ -24,7 +24,7 @@ export function watchTabKey(): Release {
 }
 
 function clearTheWay(focused: Element | null): void {
-  // What has opened at a message lies elsewhere on the page, and leads back to it.
+  // Popups opened from a message are elsewhere in the document, and return the focus to the message.
   if (focused?.closest('[role="dialog"]')) return;
   for (const row of rowsOf(document.body)) {
     const isHere = row.contains(focused);

@@ -1,5 +1,5 @@
-// When a disappearing message goes, and the small clock that shows it. Moments are in unix seconds, `nowMs` and delays
-// in milliseconds.
+// Computes the small clock that shows how long a disappearing message still exists. Timestamps are in Unix seconds,
+// `nowMs` and delays in milliseconds.
 
 const PARTS = 12;
 const DEGREES = 30;
@@ -7,14 +7,14 @@ const CENTRE = 6;
 const RING = 5.5;
 const HAND = 3.5;
 
-/** How many twelfths of its life a message still has. */
+/** How many twelfths of its lifetime the message has left. */
 export function partsLeft(createdAt: number, expiresAt: number, nowMs: number): number {
   const life = expiresAt - createdAt;
   if (!(life > 0)) return 0;
   return Math.min(PARTS, Math.max(0, Math.ceil(((expiresAt - nowMs / 1000) / life) * PARTS)));
 }
 
-/** When the clock loses its next twelfth; nothing once the time is up. */
+/** The delay until the clock loses its next twelfth; `undefined` once the time is up. */
 export function clockDelayMs(createdAt: number, expiresAt: number, nowMs: number): number | undefined {
   const parts = partsLeft(createdAt, expiresAt, nowMs);
   if (parts === 0) return undefined;
@@ -22,7 +22,7 @@ export function clockDelayMs(createdAt: number, expiresAt: number, nowMs: number
   return Math.max(0, dueMs - nowMs) + 50;
 }
 
-/** When the time beside the clock reads differently. It is shown in the last hour. */
+/** The delay until the text beside the clock changes. The text is shown during the last hour. */
 export function textDelayMs(expiresAt: number, nowMs: number): number | undefined {
   const left = expiresAt - nowMs / 1000;
   if (left <= 0) return undefined;
@@ -32,7 +32,7 @@ export function textDelayMs(expiresAt: number, nowMs: number): number | undefine
 
 export interface ClockShape {
   readonly ring: string | undefined;
-  /** The twelfths that are gone. */
+  /** One dot for each elapsed twelfth. */
   readonly dots: readonly Point[];
   readonly hand: Point;
 }
@@ -42,7 +42,7 @@ interface Point {
   readonly y: number;
 }
 
-/** In a box of 12 by 12, by the number of twelfths left. */
+/** Shapes for a 12×12 view box, indexed by the number of twelfths left. */
 export const CLOCK_SHAPES: readonly ClockShape[] = Array.from({ length: PARTS + 1 }, (_, parts) => ({
   ring: ringOf(parts),
   dots: Array.from({ length: PARTS - parts }, (_dot, gone) => pointAt(gone * DEGREES, RING)),
@@ -61,7 +61,7 @@ function ringOf(parts: number): string | undefined {
   return `M${start.x} ${start.y}${arcs}`;
 }
 
-/** Degrees run against the clock, from the top. */
+/** `degrees` count anticlockwise from the top. */
 function pointAt(degrees: number, radius: number): Point {
   const angle = (degrees * Math.PI) / 180;
   return { x: rounded(CENTRE - radius * Math.sin(angle)), y: rounded(CENTRE - radius * Math.cos(angle)) };

@@ -5,7 +5,7 @@ const MAX_DRIFT_PX = 10;
 const MAX_PAUSE_MS = 300;
 const MAX_DISTANCE_PX = 24;
 
-/** Their own taps are for them. */
+/** Taps on these elements don't count. */
 const INTERACTIVE =
   'a, button, input, textarea, select, img, video, audio, iframe, [contenteditable]:not([contenteditable="false"]), [role="button"], [role="menuitem"]';
 
@@ -15,7 +15,7 @@ interface Tap {
   readonly atMs: number;
 }
 
-/** Two quick taps of a finger on one place. */
+/** Detects two quick taps of a finger in the same position. */
 export function useDoubleTap(onDoubleTap: (() => void) | undefined) {
   const press = useRef<Tap>(undefined);
   const lastTap = useRef<Tap>(undefined);
@@ -38,7 +38,7 @@ export function useDoubleTap(onDoubleTap: (() => void) | undefined) {
   };
 }
 
-/** False for what hangs on the row in React but lies elsewhere on the page, such as its menus. */
+/** False for events from menus and the like, which bubble through React although they are elsewhere in the DOM. */
 const isInside = ({ currentTarget, target }: PointerEvent): boolean => currentTarget.contains(target as Node);
 
 const tapOf = ({ clientX, clientY, timeStamp }: PointerEvent): Tap => ({ x: clientX, y: clientY, atMs: timeStamp });

@@ -5,7 +5,7 @@ import { hapticSelection } from '#src/shell/gestures/haptics.ts';
 import { isLightboxOpen } from './lightbox-open.ts';
 
 const DEAD_ZONE_PX = 5;
-/** A message follows the finger this far. */
+/** How far a message can be dragged. */
 const MAX_OFFSET_PX = 100;
 const REPLY_FROM_PX = 60;
 
@@ -17,10 +17,10 @@ interface Swipe {
   offset: number;
 }
 
-/** A swipe to the left on a message replies to it. */
+/** Swiping a message to the left replies to it. */
 export function useSwipeReply(onReply: (() => void) | undefined) {
   const swipe = useRef<Swipe>(undefined);
-  /** How far the message has moved; nothing while no finger moves it. */
+  /** How far the message has been dragged; `undefined` while it isn't. */
   const [dragged, setDragged] = useState<number>();
 
   function reset(): Swipe | undefined {
@@ -31,9 +31,9 @@ export function useSwipeReply(onReply: (() => void) | undefined) {
   }
   function onTouchStart({ currentTarget, target, touches }: TouchEvent): void {
     const touch = touches[0];
-    // Popovers and viewers hang on the message too, but lie elsewhere on the page.
+    // Touches in popovers and lightboxes bubble through React, although those are elsewhere in the DOM.
     const isInside = currentTarget.contains(target as Node);
-    if (touches.length > 1) return void reset(); // They zoom.
+    if (touches.length > 1) return void reset(); // Several fingers zoom.
     if (!touch || !onReply || !isInside || isLightboxOpen()) return;
     swipe.current = { x: touch.clientX, y: touch.clientY, isLocked: false, hasKnocked: false, offset: 0 };
   }
@@ -63,7 +63,7 @@ export function useSwipeReply(onReply: (() => void) | undefined) {
   return {
     offset,
     dragging: dragged !== undefined,
-    /** How close the swipe is to a reply, from 0 to 1. */
+    /** Progress towards triggering a reply, from 0 to 1. */
     progress: Math.min(1, offset / REPLY_FROM_PX),
     touchHandlers: { onTouchStart, onTouchMove, onTouchEnd, onTouchCancel: () => void reset() },
   };

@@ -3,7 +3,10 @@ import { nowMs } from '#src/core/clock.ts';
 
 const MAX_DELAY_MS = 2 ** 31 - 1;
 
-/** The time by the relays' clock, in milliseconds, renewed when `delayAt` says so; it names no delay when nothing more changes. */
+/**
+ * The relays' time in milliseconds, updated after the delay that `delayAt` returns; `undefined` means that no update is
+ * needed any more.
+ */
 export function useTimeUntil(delayAt: (timeMs: number) => number | undefined): number {
   const [timeMs, setTimeMs] = useState(nowMs);
   const delayMs = delayAt(timeMs);

@@ -1,6 +1,6 @@
 import type { ChatMessageProps } from '../types.ts';
 
-/** Thanks the author with money; nothing where that can't be. */
+/** Opens the dialog to zap the author; `undefined` if the author can't be zapped. */
 export function zapAction(
   { event, identityOverride, isEditing, onZap }: ChatMessageProps,
   viewer: string | undefined,

@@ -31,7 +31,7 @@ export interface ZapPillProps {
   readonly tally: ZapTally;
 }
 
-/** What a message has earned its author, and by whom. */
+/** The amount that a message has been zapped, and by whom. */
 export function ZapPill({ message, tally }: ZapPillProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);

@@ -29,7 +29,7 @@ const MESSAGES = messageDescriptorMap({
 export interface CalendarEventsBarProps {
   readonly open: boolean;
   readonly calendar: ChannelCalendar;
-  /** Only who has made an event can change it. */
+  /** The signed-in user's public key: only its author can edit an event. */
   readonly viewer: string | undefined;
   readonly onClose: () => void;
   readonly onCreate: () => void;
@@ -37,7 +37,7 @@ export interface CalendarEventsBarProps {
   readonly onDelete: (event: CalendarEntry) => void;
 }
 
-/** The events of a conversation, above it: those to come first. */
+/** The calendar events of a conversation, shown above it: upcoming ones first. */
 export function CalendarEventsBar({ calendar, open, viewer, ...on }: CalendarEventsBarProps) {
   const { formatMessage } = useAppIntl();
   const [chosenKey, setChosenKey] = useState<string>();
@@ -139,7 +139,7 @@ interface RowActionProps {
   readonly onClick: () => void;
 }
 
-/** Shows where the pointer or the focus is; fingers see it always. */
+/** Visible while the pointer or focus is on the row; always visible on touch screens. */
 const RowAction = ({ icon: Icon, ...button }: RowActionProps) => (
   <IconButton className="pointer-fine:not-group-focus-within:not-group-hover:opacity-0" {...button}>
     <Icon aria-hidden className="size-4" />

@@ -11,7 +11,7 @@ const BACK = messageDescriptor({ id: 'chatHeader.back', defaultMessage: 'Back to
 export interface ChatHeaderBackProps {
   readonly onClick: () => void;
   readonly label?: string | undefined;
-  /** Also beside the list that it leads back to. */
+  /** Also show the button while the list that it leads back to is visible. */
   readonly desktop?: boolean;
 }
 

@@ -8,7 +8,7 @@ export interface ChatHeaderIconButtonProps {
   readonly icon: LucideIcon;
   readonly label: string;
   readonly tooltip?: string;
-  /** For what the button switches on and off. */
+  /** For toggle buttons. */
   readonly pressed?: boolean | undefined;
   readonly disabled?: boolean;
   readonly className?: string;

@@ -14,16 +14,16 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface ChatHeaderMenuItemsProps {
-  /** Missing where nothing can be searched. */
+  /** Undefined if there is nothing to search. */
   readonly onSearch?: (() => void) | undefined;
-  /** Opens the members over the conversation. */
+  /** Opens the member list over the conversation. */
   readonly onMembers: () => void;
-  /** Whether they stand beside it. */
+  /** Whether the member list is shown beside the conversation. */
   readonly membersVisible: boolean;
   readonly onToggleMembers: () => void;
 }
 
-/** What the header's menu begins with in every kind of chat. Wide windows have a button for the search. */
+/** The first items of the header's menu in every kind of chat. Wide windows have a separate search button. */
 export function ChatHeaderMenuItems({
   onSearch,
   onMembers,

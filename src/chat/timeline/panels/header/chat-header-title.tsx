@@ -3,27 +3,30 @@
 import type { ReactNode, Ref } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 
-/** Draws something in the size that the class gives it. */
+/** Renders something in the size that the class determines. */
 export type DrawInSize = (className: string) => ReactNode;
 
 export interface ChatHeaderTitleProps {
-  /** What kind of place it is. */
+  /** An icon for the kind of conversation. */
   readonly glyph: DrawInSize;
   readonly title: ReactNode;
   readonly topic?: string | undefined;
-  /** What the place belongs to; both show where the list of places isn't beside it. */
+  /**
+   * The avatar and name of what the conversation belongs to. Shown only where the list of conversations isn't beside
+   * it.
+   */
   readonly avatar?: ReactNode;
   readonly context?: string | undefined;
   readonly onContextClick?: (() => void) | undefined;
-  /** What the press leads to, for readers. */
+  /** Describes to screen readers where the press leads. */
   readonly contextLabel?: string | undefined;
-  /** Stands over the corner of the glyph or the avatar. */
+  /** Shown over the corner of the glyph or the avatar. */
   readonly indicator?: DrawInSize | undefined;
   readonly className?: string;
   readonly ref?: Ref<HTMLDivElement>;
 }
 
-/** Says where the reader is. */
+/** The title of the open conversation. */
 export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
   const { glyph, title, topic, avatar, context, onContextClick, contextLabel, indicator, className, ref } = props;
   const narrow = (
@@ -57,7 +60,7 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
           {topic && <div className="truncate text-xs text-muted-foreground">{topic}</div>}
         </div>
       </div>
-      {/* What stands below names the place inside a button, where it is no heading. */}
+      {/* The visible title below is inside a button, where it can't be a heading. */}
       <h1 className="sr-only sidebar:hidden">{title}</h1>
       {onContextClick ? (
         <button type="button" onClick={onContextClick} className={look}>

@@ -9,23 +9,23 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 export interface ChatSearchBarProps {
   readonly query: string;
   readonly onChange: (query: string) => void;
-  /** Its name for readers. */
+  /** The accessible name of the field. */
   readonly label: string;
   readonly placeholder: string;
   readonly closeLabel: string;
   readonly onClose: () => void;
   readonly onKeyDown?: (event: KeyboardEvent<HTMLInputElement>) => void;
-  /** Behind the field. */
+  /** Shown after the field. */
   readonly filters?: ReactNode;
-  /** What can be written into the field. */
+  /** Completions for the text in the field. */
   readonly suggestions?: ReactNode;
-  /** For those, the field. */
+  /** The field's element, for the suggestions. */
   readonly inputRef?: RefObject<HTMLInputElement | null>;
-  /** It stands in the list that a page covers on phones. */
+  /** The search bar is in the list that the page covers on phones. */
   readonly inList?: boolean;
 }
 
-/** Lies over a header while somebody searches below it. */
+/** Covers a header while the user searches in the content below it. */
 export function ChatSearchBar({
   closeLabel,
   inList = false,
@@ -46,7 +46,7 @@ export function ChatSearchBar({
     input.current?.focus({ preventScroll: true });
     return () => {
       if (document.activeElement !== document.body) return;
-      // On phones the row of a menu has led here, and only the menu's button is there again.
+      // On phones the search was opened from a menu, so only the menu's button is left to focus.
       const hasStayed = before?.isConnected && before !== document.body;
       const place = hasStayed ? before : header?.querySelector('[aria-haspopup=menu]');
       if (place instanceof HTMLElement) place.focus({ preventScroll: true });

@@ -1,7 +1,7 @@
 import { createContext, type CSSProperties } from 'react';
 
-/** The members who recommend their community on Discover. Whoever knows them fills it. */
+/** Members who recommend their community on Discover. The community's page provides them. */
 export const MemberBoostersContext = createContext<ReadonlySet<string>>(new Set());
 
-/** The colour of everything about boosts, for what is `tinted`. */
+/** The colour of everything related to boosts, for elements with the class `tinted`. */
 export const BOOST_TINT = { '--tint': '#ff73fa' } as CSSProperties;

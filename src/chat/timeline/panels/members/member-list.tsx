@@ -45,31 +45,31 @@ const MEMBER_SEARCH_THRESHOLD = 10;
 const ROW_HEIGHT = '3rem';
 
 export interface MemberListProps {
-  /** Those who lead, with "owner", "admin" or "moderator". */
+  /** Staff, with their role: "owner", "admin" or "moderator". */
   readonly admins: ReadonlyMap<Pubkey, string>;
-  /** Everybody else who belongs here, and perhaps those who lead as well. */
+  /** All other members; may include staff. */
   readonly members: readonly Pubkey[];
   readonly currentUserPubkey?: Pubkey | undefined;
-  /** Of members who don't lead: "bot" or "guest". */
+  /** "bot" or "guest", for members who aren't staff. */
   readonly memberRoles?: ReadonlyMap<Pubkey, string>;
-  /** Missing where nobody can tell. */
+  /** Undefined if presence isn't known here. */
   readonly presence?: MemberPresence | undefined;
-  /** False while some who are missing may be there all the same: nobody is shown as away then. */
+  /** False if presence is incomplete, so that missing members may still be online. Nobody is then shown as offline. */
   readonly isPresenceWhole?: boolean;
   readonly roleSections?: readonly RoleSection[];
-  /** The first role of the place's own that somebody holds. */
+  /** A member's first custom role. */
   readonly badgeOf?: (pubkey: Pubkey) => CustomRoleBadge | undefined;
   readonly onAddMembers?: (() => void) | undefined;
-  /** Where the list lies over the conversation. */
+  /** For a list that covers the conversation. */
   readonly onClose?: (() => void) | undefined;
   readonly onMessage?: ((pubkey: Pubkey) => void) | undefined;
-  /** Where people have a name of their own in this place: changes the reader's. */
+  /** Edits the user's own profile in this place, if it has separate profiles. */
   readonly onEditProfile?: (() => void) | undefined;
 }
 
 const NO_SECTIONS: readonly RoleSection[] = [];
 
-/** Who belongs here, who is here now, and what can be done with each of them. */
+/** Lists the members with their presence, and a menu of actions for each. */
 export function MemberList(props: MemberListProps) {
   const {
     admins,
@@ -84,7 +84,7 @@ export function MemberList(props: MemberListProps) {
   const { formatMessage } = useAppIntl();
   const [query, setQuery] = useState('');
   const [collapsed, setCollapsed] = useLocalStorage<readonly string[]>(MEMBER_SECTIONS_COLLAPSED_KEY, []);
-  // People don't jump under a hand that scrolls: a new order waits until the list is back at its top.
+  // Rows must not move while the user is scrolling: a new order is applied when the list is back at its top.
   const [kept, setKept] = useState<readonly Pubkey[]>();
   const menu = useContextMenuState();
   const [menuPubkey, setMenuPubkey] = useState<Pubkey>();
@@ -185,7 +185,7 @@ export function MemberList(props: MemberListProps) {
   );
 }
 
-/** The heading says it already. */
+/** Hides a badge that repeats the section's heading. */
 const badgeIn = ({ id, name }: MemberSection, badge: CustomRoleBadge | undefined) =>
   badge?.id === id || badge?.name === name ? undefined : badge;
 

@@ -31,13 +31,13 @@ const MESSAGES = messageDescriptorMap({
 export interface MemberMenuProps {
   readonly menu: PointMenuState;
   readonly pubkey: Pubkey;
-  /** The reader's own row. */
+  /** The row is the user's own. */
   readonly isOwn: boolean;
   readonly onMessage: ((pubkey: Pubkey) => void) | undefined;
   readonly onEditProfile: (() => void) | undefined;
 }
 
-/** What can be done with, and to, a member of the list. */
+/** The context menu of a member in the list. */
 export function MemberMenu({ isOwn, menu, onEditProfile, onMessage, pubkey }: MemberMenuProps) {
   const { formatMessage } = useAppIntl();
   const drawStatusDialog = useContext(StatusDialogContext);
@@ -51,7 +51,7 @@ export function MemberMenu({ isOwn, menu, onEditProfile, onMessage, pubkey }: Me
     );
   return (
     <>
-      {/* On phones the list lies in a sheet that is moved as a whole, and would take the menu's place along. */}
+      {/* On phones the list is in a sheet that is positioned by a transform, which would displace the menu. */}
       {createPortal(
         <PointMenu menu={menu} className="w-56">
           <DropdownMenuItem onSelect={() => void mentionProfile(pubkey)}>

@@ -1,4 +1,4 @@
-// What members are called, for sorting and searching thousands of them without drawing one.
+// Sorts and searches thousands of members by name without rendering them.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { plainLetters } from '#src/core/plain-letters.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
@@ -7,15 +7,15 @@ import type { KnownProfiles, KnownServerProfiles } from './use-known-profiles.ts
 
 export interface KnownNames {
   readonly profiles: KnownProfiles;
-  /** What people are called here. */
+  /** The nicknames that the user has given. */
   readonly nicknames: ReadonlyMap<string, string> | undefined;
-  /** What they call themselves here. */
+  /** The profiles that members have set for this server. */
   readonly serverProfiles?: KnownServerProfiles;
 }
 
 const HEX_PREFIX = /^[0-9a-f]{8,}$/;
 
-/** The next list is nearly the same, and what is nearly in order is sorted in a tenth of the time. */
+/** The previous result: consecutive lists are similar, and sorting a nearly sorted list takes a tenth of the time. */
 let lastSorted: readonly Pubkey[] = [];
 
 function nearlySorted(people: readonly Pubkey[]): Pubkey[] {
@@ -23,7 +23,7 @@ function nearlySorted(people: readonly Pubkey[]): Pubkey[] {
   return [...lastSorted.filter((pubkey) => left.delete(pubkey)), ...left];
 }
 
-/** By name, as the reader's language sorts; those without one come last. */
+/** Sorts by name in the user's language; members without a name come last. */
 export function sortByName(people: readonly Pubkey[], known: KnownNames, locale: string): Pubkey[] {
   const { nicknames, profiles, serverProfiles } = known;
   const { compare } = new Intl.Collator(locale, { sensitivity: 'base', numeric: true });
@@ -31,7 +31,7 @@ export function sortByName(people: readonly Pubkey[], known: KnownNames, locale:
     .map((pubkey) => {
       const { display_name: shown, name: given } = profiles.get(pubkey) ?? {};
       const nickname = nicknames?.get(pubkey) || serverProfiles?.get(pubkey)?.nickname;
-      // As the list shows them.
+      // The same name that the list shows.
       return { pubkey, name: (nickname || given || shown || '').trim() };
     })
     .sort((a, b) => {
@@ -42,7 +42,7 @@ export function sortByName(people: readonly Pubkey[], known: KnownNames, locale:
   return [...lastSorted];
 }
 
-/** By words of a name, or by the beginning of a key. Nothing when nothing is searched. */
+/** Matches words of a name or the beginning of a public key. `undefined` if the query is empty. */
 export function findMembers(
   people: readonly Pubkey[],
   typed: string,

@@ -38,7 +38,7 @@ const ROLES = messageDescriptorMap({
   guest: { id: 'memberList.role.guest', defaultMessage: 'Guest' },
 });
 
-/** A role that the place has made itself. */
+/** A custom role of the community or server. */
 export interface CustomRoleBadge {
   readonly id: string;
   readonly name: string;
@@ -52,15 +52,15 @@ export interface MemberRowProps {
   readonly badge?: CustomRoleBadge | undefined;
   readonly presence?: 'online' | 'away' | 'offline' | undefined;
   readonly onMenu: (event: MouseEvent, pubkey: Pubkey) => void;
-  /** How far the list is scrolled, in pixels. */
+  /** The list's scroll position in pixels. */
   readonly scrolledPx: () => number;
 }
 
-/** Nobody reads names that move faster. */
+/** Nobody can read names that move faster than this. */
 const RUSH_PX = 200;
 const RUSH_MS = 250;
 
-/** Somebody who belongs here. Of those who only rush by nothing is looked up: there can be thousands. */
+/** A row of the member list. Profiles load only for rows that stay in view, not while thousands scroll past. */
 export const MemberRow = memo(function MemberRow(props: MemberRowProps) {
   const { scrolledPx } = props;
   const [isPassing, setPassing] = useState(() => scrolledPx() > 0);
@@ -88,7 +88,7 @@ function PassingRow({ presence, pubkey }: MemberRowProps) {
   );
 }
 
-/** The list has one menu for all. */
+/** All rows share the list's one context menu. */
 function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
   const { formatMessage } = useAppIntl();
   const { data } = useAuthor(pubkey);
@@ -168,7 +168,7 @@ function MemberBadge({ badge, role }: Pick<MemberRowProps, 'badge' | 'role'>) {
     return (
       <Pill
         style={{ '--tint': tint } as CSSProperties}
-        // A long name needs the room more.
+        // The badge shrinks before a long name does.
         className={cn('max-w-24 min-w-8 shrink-99!', tint && 'tinted')}
         data-tip={badge.name}
       >

@@ -14,11 +14,11 @@ export interface MemberSheetProps {
   readonly children: ReactNode;
 }
 
-/** The members over the conversation, where there is no room beside it. */
+/** Shows the members in a sheet over the conversation if there is no room beside it. */
 export function MemberSheet({ children, onClose }: MemberSheetProps) {
   const { formatMessage } = useAppIntl();
   useCover();
-  // What is written next stands below the sheet.
+  // A mention is inserted into the composer, which the sheet covers.
   useMentionListener(() => {
     onClose();
     return false;

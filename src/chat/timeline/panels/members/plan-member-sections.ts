@@ -1,13 +1,13 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 
-/** Whoever is missing is away from the program. */
+/** Members who aren't in the map are offline. */
 export type MemberPresence = ReadonlyMap<Pubkey, 'online' | 'away'>;
 
-/** A role that stands apart in the list. */
+/** A role whose members are listed separately. */
 export interface RoleSection {
   readonly id: string;
   readonly name: string;
-  /** 0xrrggbb; 0 for none. */
+  /** 0xrrggbb; 0 means no colour. */
   readonly color: number;
   readonly members: readonly Pubkey[];
 }
@@ -30,7 +30,7 @@ interface SectionNames {
   readonly rest: string;
 }
 
-/** Those who are there by their role, all others who are there, and those who aren't. Nobody stands in two places. */
+/** Sections for online members by role, other online members, and offline ones. Each member is listed once. */
 export function sectionsByPresence(
   { people, roleSections }: MemberPlan,
   presence: MemberPresence,
@@ -54,7 +54,7 @@ export function sectionsByPresence(
   ].filter(({ members }) => members.length > 0);
 }
 
-/** Where nobody tells who is there: those who lead, those with a role of their own, and all others. */
+/** Sections without presence: staff, members with custom roles, and all others. */
 export function sectionsByRole(
   { people, roleSections }: MemberPlan,
   admins: ReadonlySet<Pubkey>,

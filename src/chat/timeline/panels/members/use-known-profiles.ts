@@ -8,11 +8,11 @@ import { type ServerProfile, useServerProfileScope } from '#src/shell/ui/people/
 export type KnownProfiles = ReadonlyMap<Pubkey, ProfileMetadata>;
 export type KnownServerProfiles = ReadonlyMap<Pubkey, ServerProfile>;
 
-/** Something that the query cache has of each person, under a key that ends with the person's. */
+/** A kind of entry in the query cache whose key ends with a person's public key. */
 interface Kept<Value extends object> {
   readonly name: string;
   readonly read: (data: unknown) => Value | null | undefined;
-  /** What people are called by. */
+  /** The fields that affect a person's name. */
   readonly names: readonly (keyof Value)[];
 }
 
@@ -26,17 +26,17 @@ const SERVER_PROFILES: Kept<ServerProfile> = {
   read: (data) => data as ServerProfile | null | undefined,
   names: ['label', 'nickname'],
 };
-/** Profiles come by the hundred. */
+/** Profiles arrive by the hundred, so updates are batched. */
 const TOGETHER_MS = 250;
 
-/** The profiles in the query cache; another map whenever somebody is called something else. */
+/** The profiles in the query cache. Returns a new map only when a name changes. */
 export const useKnownProfiles = (): KnownProfiles => useKept(PROFILES);
 
-/** The same of what people have set for the server around. */
+/** The same for the profiles that people have set for the current server. */
 export const useKnownServerProfiles = (): KnownServerProfiles =>
   useKept(SERVER_PROFILES, useServerProfileScope() ?? '');
 
-/** `place` is what stands before the person in the key. Each has a screen of its own. */
+/** `place` is the part of the key before the public key. Server profiles exist per place. */
 function useKept<Value extends object>(kept: Kept<Value>, place?: string): ReadonlyMap<Pubkey, Value> {
   const queryClient = useQueryClient();
   const [values, setValues] = useState(() => valuesIn(queryClient, kept, place));
@@ -61,7 +61,7 @@ function useKept<Value extends object>(kept: Kept<Value>, place?: string): Reado
 const isOf = (key: QueryKey, name: string, place: string | undefined): boolean =>
   key[0] === name && (place === undefined || key[1] === place);
 
-/** One by one by their keys, thousands would take many times as long. */
+/** Iterates over the cache: thousands of separate lookups by key would take many times as long. */
 function valuesIn<Value extends object>(queryClient: QueryClient, { name, read }: Kept<Value>, place?: string) {
   const values = new Map<Pubkey, Value>();
   for (const { queryKey, state } of queryClient.getQueryCache().getAll()) {

@@ -9,7 +9,7 @@ import type { MemberPlan, RoleSection } from './plan-member-sections.ts';
 import { useKnownProfiles, useKnownServerProfiles } from './use-known-profiles.ts';
 
 export interface MemberOrder extends MemberPlan {
-  /** Everybody who belongs here and isn't muted, searched for or not. */
+  /** Everybody who belongs in the list and isn't muted, whether or not they match the search. */
   readonly known: readonly Pubkey[];
   /** The same people in the order of the list. */
   readonly sorted: readonly Pubkey[];
@@ -21,13 +21,13 @@ interface MemberSources {
   readonly members: readonly Pubkey[];
   readonly roleSections: readonly RoleSection[];
   readonly query: string;
-  /** An order to keep: whoever has left goes, and whoever has come stands at the end. */
+  /** An order to keep: people who left are removed, and new ones are added at the end. */
   readonly kept: readonly Pubkey[] | undefined;
 }
 
 /**
- * Whom a list shows, and in which order. Each step is kept for itself: of thousands of members, a letter sorts nobody, and
- * the names that come by while somebody scrolls don't either.
+ * Decides who is listed, and in which order. Each step is memoized, so that neither typing in the search nor names that
+ * load while scrolling sort thousands of members again.
  */
 export function useMemberOrder({ admins, kept, members, query, roleSections }: MemberSources): MemberOrder {
   const { locale } = useAppIntl();
@@ -44,7 +44,7 @@ export function useMemberOrder({ admins, kept, members, query, roleSections }: M
   const { known, people, sections } = shown;
   const met = useKnownProfiles();
   const serverProfiles = useKnownServerProfiles();
-  // Most of a large community have been on no screen yet. Whoever searches finds them too.
+  // Most profiles of a large community haven't been loaded yet, but a search must find them too.
   const loaded = useManyProfiles(known, query !== '');
   const names = useMemo(() => {
     const profiles = loaded.size > 0 ? new Map([...metadataOf(loaded), ...met]) : met;

@@ -1,7 +1,7 @@
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 
-/** Whether the members stand beside the conversation. People with a mouse see them unless they have said no. */
+/** Whether the member list is shown beside the conversation. Defaults to true, except on touch screens. */
 export function useMembersVisible(): boolean {
   const isTouch = useIsCoarsePointer();
   return useSetting('memberListVisible') ?? !isTouch;

@@ -6,11 +6,11 @@ import type { ModerationConfirmation } from './types.ts';
 export interface ConfirmationTexts {
   readonly title: MessageDescriptor;
   readonly confirmLabel: MessageDescriptor;
-  /** What follows, in this order. */
+  /** Consequences of the action, shown in this order. */
   readonly [consequence: string]: MessageDescriptor;
 }
 
-/** In the language of the moment. */
+/** In the current language. */
 export const confirmationOf = (
   icon: ComponentType,
   { title, confirmLabel, ...consequences }: ConfirmationTexts,

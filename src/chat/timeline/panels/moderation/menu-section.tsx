@@ -24,12 +24,12 @@ export interface MenuSectionProps {
   readonly parts: MenuParts;
   readonly icon: LucideIcon;
   readonly label: string;
-  /** Gives the panel beside the menu its width. */
+  /** Sets the width of the submenu. */
   readonly className: string;
   readonly children: ReactNode;
 }
 
-/** A menu inside a menu. A narrow window has no room beside the first one, so it unfolds there. */
+/** A submenu. Narrow windows have no room beside the menu, so it expands in place there. */
 export function MenuSection({ parts, icon: Icon, label, className, children }: MenuSectionProps) {
   const { Item, Sub, SubContent, SubTrigger } = parts;
   const isMobile = useIsMobile();
@@ -46,7 +46,7 @@ export function MenuSection({ parts, icon: Icon, label, className, children }: M
     );
   }
   const toggle = (event: Event) => {
-    event.preventDefault(); // the menu stays open
+    event.preventDefault(); // keeps the menu open
     setIsExpanded(!isExpanded);
   };
   return (

@@ -25,11 +25,11 @@ export function ModerationMenuSection({ parts, label, children }: ModerationMenu
 export interface ModerationActionsMenuProps {
   readonly parts: MenuParts;
   readonly actions: readonly ModerationAction[];
-  /** Called first, to close what the menu stands in. */
+  /** Called before the action, for instance to close the surrounding popup. */
   readonly onBeforeSelect?: () => void;
 }
 
-/** What can be done to a person; nothing when that is nothing. */
+/** The moderation submenu for a person. Renders nothing if there are no actions. */
 export function ModerationActionsMenu({ parts, actions, onBeforeSelect }: ModerationActionsMenuProps) {
   const { Item } = parts;
   if (actions.length === 0) return null;

@@ -26,7 +26,7 @@ export interface NotifLevelMenuProps {
   readonly label?: string;
 }
 
-/** For the menu of a place that can notify. */
+/** Notification level, as a submenu for conversations. */
 export function NotifLevelMenu({ level, onChange, label }: NotifLevelMenuProps) {
   const { formatMessage } = useAppIntl();
   return (

@@ -9,7 +9,7 @@ interface RolePickerSectionProps {
   readonly picker: RolePicker;
 }
 
-/** The roles of a person, as a part of the menu for them. */
+/** A submenu with a person's roles. */
 export const RolePickerSection = ({ label, picker }: RolePickerSectionProps) => (
   <MenuSection parts={DROPDOWN_PARTS} icon={KeyRound} label={label} className="max-h-72 w-56 overflow-y-auto">
     <RolePickerItems CheckboxItem={DROPDOWN_PARTS.CheckboxItem} picker={picker} />
@@ -20,7 +20,7 @@ interface RolePickerItemsProps extends Pick<MenuParts, 'CheckboxItem'> {
   readonly picker: RolePicker;
 }
 
-/** To be ticked one after the other: the menu stays open. */
+/** Several roles can be toggled in a row, because the menu stays open. */
 const RolePickerItems = ({
   CheckboxItem,
   picker: { catalog, heldRoleIds, isToggling, onToggle },

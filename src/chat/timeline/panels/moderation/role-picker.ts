@@ -1,11 +1,11 @@
-// What a page lets its reader do with the roles of a person.
+// The changes that a page lets the user make to a person's roles.
 
 export interface RoleChoice {
   readonly id: string;
   readonly name: string;
-  /** 0xrrggbb; 0 for none. */
+  /** 0xrrggbb; 0 means no colour. */
   readonly color: number;
-  /** Of a role for one channel: where it counts; null when the channel is gone. */
+  /** For a role that applies to one channel: the channel's name, or null if it no longer exists. */
   readonly channelName?: string | null;
   readonly isAssignable: boolean;
 }

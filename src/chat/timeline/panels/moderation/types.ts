@@ -1,16 +1,16 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { MessageAction } from '../../message/types.ts';
 
-/** What follows from an action against somebody; whoever chose it is asked first. */
+/** A confirmation that names the consequences of a moderation action. */
 export interface ModerationConfirmation {
-  /** A question. */
+  /** Phrased as a question. */
   readonly title: string;
   readonly icon: ComponentType;
   readonly confirmLabel: string;
   readonly consequences: readonly string[];
 }
 
-/** Something that can be done to a person. */
+/** A moderation action against a person. */
 export interface ModerationAction extends MessageAction {
   readonly confirm?: ModerationConfirmation;
 }
@@ -31,7 +31,7 @@ interface MenuCheckboxItemProps extends Omit<MenuItemProps, 'destructive'> {
   readonly onCheckedChange: (isOn: boolean) => void;
 }
 
-/** The pieces of a menu, so that the same entries can stand in a dropdown and in a context menu. */
+/** The components of a menu, so that the same entries work in dropdown and context menus. */
 export interface MenuParts {
   readonly Item: ComponentType<MenuItemProps & { readonly 'aria-expanded'?: boolean }>;
   readonly CheckboxItem: ComponentType<MenuCheckboxItemProps>;

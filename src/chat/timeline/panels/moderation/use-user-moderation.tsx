@@ -25,14 +25,14 @@ export const ReportDialog = lazyPart(
 export interface UserModeration {
   readonly actions: readonly ModerationAction[];
   readonly rolePicker: RolePicker | undefined;
-  /** To be drawn outside the menu, which is gone when they open. */
+  /** Render these outside the menu, which has closed when they open. */
   readonly dialogs: ReactNode;
 }
 
-/** Everything that the person who reads can do to another one, wherever that one shows. */
+/** All moderation actions that the user can take against a person, wherever that person is shown. */
 export function useUserModeration(
   pubkey: string | undefined,
-  /** The menu of a message reports the message instead. */
+  /** False for a message's menu, which reports the message instead. */
   { report = true }: { readonly report?: boolean } = {},
 ): UserModeration {
   const { formatMessage } = useAppIntl();
@@ -66,7 +66,7 @@ export function useUserModeration(
       ...(canReport ? [reportPerson] : []),
     ],
     rolePicker: pubkey === undefined ? undefined : rules?.rolePickerFor?.(pubkey),
-    // Nothing while nothing is asked: whoever shows the actions can tell by it that one is over.
+    // Falsy while no dialog is open, which tells the caller that an action has finished.
     dialogs: (asked?.confirm || (isReporting && canReport)) && (
       <>
         {asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />}

@@ -6,14 +6,14 @@ import type { ModerationAction } from './types.ts';
 
 export type AskedReport = Pick<ReportDialogProps, 'target' | 'onRemoveLocal'>;
 
-/** What the page around lets its reader do to a person; it knows the rules of the place. */
+/** What the current page lets the user do to a person, according to the rules of the community or group. */
 export interface UserModerationRules {
   readonly actionsFor: (pubkey: string) => readonly ModerationAction[];
-  /** Nothing when the reader may change none of the person's roles. */
+  /** `undefined` if the user can't change any of the person's roles. */
   readonly rolePickerFor?: (pubkey: string) => RolePicker | undefined;
-  /** Missing where reports are public, as they are without a page that knows better. */
+  /** Undefined if reports are public, which is the default. */
   readonly reportTo?: ReportReaders | 'nobody';
-  /** Asks for a report on the page itself, where it stays open when the message goes that it is about. */
+  /** Opens the report dialog on the page itself, so that it stays open when the reported message is removed. */
   readonly askToReport?: (report: AskedReport) => void;
 }
 

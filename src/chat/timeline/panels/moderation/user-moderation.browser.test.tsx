@@ -65,7 +65,7 @@ test('an action with consequences names them first and runs once it is confirmed
   const { open, screen, section } = await openMenu(MIRA, [kick]);
   const choose = async (answer: string) => {
     await expect.element(screen.getByRole('menu')).toHaveFocus();
-    // The mouse still lies over the menu, so where the arrows begin is a matter of luck.
+    // The mouse pointer is still over the menu, so the arrow keys could start anywhere.
     (section.element() as HTMLElement).focus();
     await userEvent.keyboard('{ArrowRight}');
     await expect.element(screen.getByRole('menuitem', { name: 'Remove' })).toHaveFocus();

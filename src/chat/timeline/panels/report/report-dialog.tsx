@@ -46,20 +46,23 @@ const MAX_COMMENT_LENGTH = 500;
 
 export interface ReportDialogProps {
   readonly target: ReportTarget;
-  /** Missing where there is nothing to remove. */
+  /** Undefined if there is nothing to remove. */
   readonly onRemoveLocal?: (() => void) | undefined;
   readonly onClose: () => void;
 }
 
-/** Open as long as it is rendered. It tells who will read the report before anything is sent. */
+/**
+ * A dialog to report a person or message. It is open while mounted, and says who will read the report before it is
+ * sent.
+ */
 export function ReportDialog(props: ReportDialogProps) {
-  // Whoever writes for long may send it when those who read it have got another key, or none.
+  // Read on every render: the recipients, or their key, may change while the user is writing.
   const readers = useContext(UserModerationContext)?.reportTo;
   return readers !== 'nobody' && <OpenDialog {...props} readers={readers} />;
 }
 
 interface OpenDialogProps extends ReportDialogProps {
-  /** Missing where reports are public. */
+  /** Undefined if the report is public. */
   readonly readers: ReportReaders | undefined;
 }
 
@@ -92,7 +95,7 @@ function OpenDialog({ onClose, onRemoveLocal, readers, target }: OpenDialogProps
       if (removes) onRemoveLocal?.();
       await blockOrTell();
     });
-    // Closed meanwhile, it may have made way for the next report.
+    // If the user has closed the dialog meanwhile, it may already show the next report.
     if (failure === undefined && isOpen()) onClose();
   };
   const blockOrTell = async () => {

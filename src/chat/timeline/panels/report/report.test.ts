@@ -9,7 +9,7 @@ const ofMessage = [
 
 test.each([
   ['an encrypted message, for who can read it', { isPublic: false, isRumor: true }, ofMessage],
-  // Nobody could read the message, and its id would say who has written to whom.
+  // Nobody could read the message, and its id would reveal who has written to whom.
   ['an encrypted message, for everybody', { isPublic: true, isRumor: true }, [['p', message.pubkey, 'spam']]],
   ['a public message', { isPublic: true, isRumor: false }, ofMessage],
 ])('what a report names of %s', (_, place, expected) => {

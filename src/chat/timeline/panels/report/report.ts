@@ -1,4 +1,4 @@
-// What a report says (NIP-56).
+// The contents of reports (NIP-56).
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -17,13 +17,13 @@ const REASONS = messageDescriptorMap({
 export type ReportReason = keyof typeof REASONS;
 
 export interface ReportReasonOption {
-  /** As it stands in the event. */
+  /** The value in the event. */
   readonly value: ReportReason;
-  /** In the language of the moment. */
+  /** In the current language. */
   readonly label: string;
 }
 
-/** In the order in which people choose from them. */
+/** In the order in which they are offered. */
 export const REPORT_REASONS: readonly ReportReasonOption[] = (Object.keys(REASONS) as ReportReason[]).map((value) => ({
   value,
   get label() {
@@ -32,9 +32,9 @@ export const REPORT_REASONS: readonly ReportReasonOption[] = (Object.keys(REASON
 }));
 
 export interface ReportTarget {
-  /** The person, or the author of the message. */
+  /** The reported person, or the author of the reported message. */
   readonly pubkey: string;
-  /** The message, unless the report is about the person. */
+  /** The reported message; undefined if the report is about the person. */
   readonly eventId?: string | undefined;
 }
 
@@ -44,15 +44,18 @@ export interface Report {
   readonly comment: string;
 }
 
-/** Who reads the reports of a place, and how they get there. */
+/** Who reads the reports of a community or group, and how to send them. */
 export interface ReportReaders {
-  /** Says who they are, before anything is sent. */
+  /** Tells the user who will read the report, before it is sent. */
   readonly audience: string;
-  /** Rejects with a text for the reporter. */
+  /** Rejects with a text for the user. */
   readonly sendReport: (report: Report) => Promise<void>;
 }
 
-/** A public report never names an encrypted message: nobody could read it, and its id says who was there. */
+/**
+ * A public report never names an encrypted message: nobody could read it, and its id would reveal who took part in the
+ * conversation.
+ */
 export const messageReportTarget = (
   { id, pubkey }: Pick<Rumor, 'id' | 'pubkey'>,
   { isPublic, isRumor }: { readonly isPublic: boolean; readonly isRumor: boolean },
@@ -66,7 +69,7 @@ export const reportTagsFor = ({ eventId, pubkey }: ReportTarget, reason: ReportR
       ]
     : [['p', pubkey, reason]];
 
-/** Reads what `reportTagsFor` has written; any of it may be missing in reports of others. */
+/** Reads tags written by `reportTagsFor`. In reports from other apps, any field may be missing. */
 export function reportTargetOf({ tags }: Pick<Rumor, 'tags'>): {
   readonly pubkey?: string | undefined;
   readonly eventId?: string | undefined;

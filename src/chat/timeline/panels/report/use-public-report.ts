@@ -9,7 +9,7 @@ const AUDIENCE = messageDescriptor({
   defaultMessage: 'This report is public. Anyone can read it, including your comment.',
 });
 
-/** For places without anybody who would read reports. */
+/** Public reports, for places where nobody is responsible for them. */
 export function usePublicReport(): ReportReaders {
   const { formatMessage } = useAppIntl();
   const { mutateAsync: publish } = useNostrPublish();
@@ -19,7 +19,7 @@ export function usePublicReport(): ReportReaders {
       try {
         await publish({ kind: REPORT_KIND, content: comment, tags: reportTagsFor(target, reason) });
       } catch (error) {
-        // It goes out by itself as soon as it can. Another try would send it twice.
+        // The report is queued and will be sent automatically. Trying again would send it twice.
         if (!isPublishQueuedError(error)) throw error;
       }
     },

@@ -9,20 +9,20 @@ import {
   type SlashCommandContext,
 } from './slash-commands.ts';
 
-/** What the composer can do with the result of a command. */
+/** How the composer handles the result of a command. */
 export interface SlashCommandHandlers {
-  /** Where a chat offers only some commands, also to those who type them. */
+  /** For chats that support only some commands. Also applies to commands that are typed in full. */
   readonly isAllowed?: (command: SlashCommand) => boolean;
   readonly onError: (text: string) => void;
   readonly send: (text: string) => void | Promise<void>;
-  /** Lets the person choose somebody; the prefix stands before the "@". */
+  /** Opens the picker for mentions; the prefix is inserted before the "@". */
   readonly openMention: (prefix?: string) => void;
   readonly clearDraft?: () => void;
-  /** Everything that the chat view has to do. */
+  /** Performs the actions that only the chat view can. */
   readonly onAction?: (action: SlashCommandAction) => void | Promise<void>;
 }
 
-/** Settles when the command has done what it does. */
+/** Resolves when the command has finished. */
 export async function runSlashCommand(
   command: SlashCommand,
   arg: string,
@@ -41,7 +41,7 @@ export async function runSlashCommand(
   return handlers.onAction ? handlers.onAction(action) : refuse();
 }
 
-/** Nothing for a text that is no command of this chat. Without capabilities every command is one. */
+/** `undefined` if the text isn't a command of this chat. Without `capabilities`, all commands are supported. */
 export function findTypedCommand(
   text: string,
   capabilities: ReadonlySet<SlashCapability> | undefined,
@@ -50,7 +50,7 @@ export function findTypedCommand(
   return parsed && isSupported(parsed.command, capabilities) ? parsed : undefined;
 }
 
-/** The first person that a text names by a reference. */
+/** The first person that the text mentions by npub or nprofile. */
 export function pubkeyFromMention(text: string): string | undefined {
   return toHexPubkey(/(?:npub1|nprofile1)[02-9ac-hj-np-z]+/i.exec(text)?.[0] ?? '');
 }

@@ -24,12 +24,12 @@ const MESSAGES = messageDescriptorMap({
 });
 const SHOWN_ARGS = 2;
 const WIDTH_PX = 320;
-/** What a command does goes below its name where it has no room beside it. */
+/** The description wraps below the name if there is no room beside it. */
 const COMMAND = 'flex min-w-0 flex-wrap items-baseline gap-x-2 wrap-anywhere';
 
-/** What the bots of the chat add. */
+/** Commands of the chat's bots. */
 export interface OfferedBots extends Pick<RoomBots, 'bots' | 'entries' | 'isLoading'> {
-  /** Bot and command, the newest first. */
+  /** Recently used bot commands, newest first. */
   readonly recents: readonly string[];
   readonly onChoose: (entry: BotCommandEntry) => void;
 }
@@ -37,17 +37,17 @@ export interface OfferedBots extends Pick<RoomBots, 'bots' | 'entries' | 'isLoad
 export interface SlashCommandAutocompleteProps {
   readonly bots?: OfferedBots;
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** What the text area shows. */
+  /** The text in the text area. */
   readonly content: string;
   readonly canModerate: boolean;
   readonly capabilities?: ReadonlySet<SlashCapability>;
   readonly commandFilter?: (command: SlashCommand) => boolean;
-  /** The command still needs its argument. */
+  /** Called for a command that still needs its argument. */
   readonly onInsertCommand: (edit: Edit) => void;
   readonly onRunCommand: (command: SlashCommand) => void;
 }
 
-/** Offers commands while a text is nothing but a slash and a part of a name. */
+/** Offers commands while the text consists only of a slash and part of a name. */
 export function SlashCommandAutocomplete({
   bots,
   textareaRef,
@@ -135,7 +135,7 @@ export function SlashCommandAutocomplete({
   );
 }
 
-/** Those that begin with what was typed come first. */
+/** Names that begin with the query come first. */
 function matchingEntries(entries: readonly BotCommandEntry[], typed: string): readonly BotCommandEntry[] {
   const query = typed.toLowerCase();
   const begins = ({ command }: BotCommandEntry) => command.name.startsWith(query);

@@ -6,7 +6,7 @@ import { filterSlashCommands, parseSlashCommand, type SlashCapability } from './
 const BOB = 'b0'.repeat(32);
 const npub = npubEncode(BOB);
 
-/** What typing the text does: the first handler that is called, with what it gets. */
+/** Runs the typed text and returns the first handler called, with its arguments. */
 async function run(
   text: string,
   { canModerate = true, ...own }: { canModerate?: boolean } & Partial<SlashCommandHandlers> = {},

@@ -1,4 +1,4 @@
-// What a message can begin with to do more than say something. A chat offers the commands that it can carry out.
+// The slash commands. Each chat offers those that it supports.
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { ME_ACTION_PREFIX } from '../../message/me-action.ts';
@@ -28,10 +28,10 @@ const REFUSALS = messageDescriptorMap({
   },
 });
 
-/** What not every chat can do. */
+/** Features that not every chat has. */
 export type SlashCapability = 'poll' | 'thread' | 'moderation';
 
-/** What the chat view carries out, since only it can. */
+/** Actions that only the chat view can perform. */
 export type SlashCommandAction =
   | { readonly kind: 'openPoll' | 'openThread' | 'clearDraft' }
   | { readonly kind: 'openMention'; readonly prefix?: string }
@@ -46,20 +46,20 @@ export type SlashCommandResult =
 
 export interface SlashCommandContext {
   readonly canModerate: boolean;
-  /** Finds whom an argument means. */
+  /** Resolves an argument to a person's public key. */
   readonly resolvePubkey: (text: string) => string | undefined;
 }
 
 export interface SlashCommand {
   readonly name: string;
   readonly aliases?: readonly string[];
-  /** An emoticon describes itself. */
+  /** A string is an emoticon, which needs no translation. */
   readonly description: MessageDescriptor | string;
-  /** Shown in place of the name where an argument has to follow. */
+  /** Shown instead of the name if the command needs an argument. */
   readonly usage?: string;
   readonly kind: 'text' | 'action' | 'moderation';
   readonly requires?: readonly SlashCapability[];
-  /** Choosing it from the list is enough: it does something without an argument. */
+  /** The command works without an argument, so selecting it runs it immediately. */
   readonly runsOnSelect?: boolean;
   readonly run: (arg: string, context: SlashCommandContext) => SlashCommandResult;
 }
@@ -136,11 +136,11 @@ const SLASH_COMMANDS: readonly SlashCommand[] = [
 
 export interface ParsedSlashCommand {
   readonly command: SlashCommand;
-  /** As it was typed. */
+  /** The argument as it was typed. */
   readonly arg: string;
 }
 
-/** Nothing for a text that begins with no command of this program: it may still be one of a bot. */
+/** `undefined` if the text doesn't begin with a built-in command; it may still be a bot's. */
 export function parseSlashCommand(text: string): ParsedSlashCommand | undefined {
   const [, word = '', arg = ''] = /^\/(\w+)(?:\s+([^]*))?$/.exec(text) ?? [];
   const name = word.toLowerCase();
@@ -148,7 +148,10 @@ export function parseSlashCommand(text: string): ParsedSlashCommand | undefined 
   return command && { command, arg };
 }
 
-/** The commands to offer for what has been typed of a name. Without capabilities the chat is taken to have them all. */
+/**
+ * The commands whose names begin with the typed prefix. Without `capabilities`, the chat is assumed to support
+ * everything.
+ */
 export function filterSlashCommands(
   prefix: string,
   canModerate: boolean,

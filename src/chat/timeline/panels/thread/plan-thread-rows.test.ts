@@ -20,7 +20,10 @@ const replies = [
   message('four', 'mira', 4, 'gone'),
 ];
 
-/** Each row as its id, with "+" in front of one that goes on, and whom it answers and may quote. */
+/**
+ * Each row as its id, with "+" in front of a continuation, followed by the message it replies to and the one it may
+ * quote.
+ */
 const shown = (nestedReplies: boolean, inserts?: ThreadInsert[]) =>
   planThreadRows({ root, replies, inserts, nestedReplies }).map((row) => {
     if ('insert' in row) return row.insert.key;

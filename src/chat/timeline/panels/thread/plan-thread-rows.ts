@@ -2,11 +2,11 @@ import type { ReactNode } from 'react';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { isContinuation } from '../../list/window/continuation.ts';
 
-/** Something among the replies that is no message, such as a change of what the thread is about. */
+/** An item between the replies that isn't a message, such as a change of the thread's topic. */
 export interface ThreadInsert {
   /** Unix seconds. */
   readonly at: number;
-  /** Unlike that of any other insert. */
+  /** Must be unique among the inserts. */
   readonly key: string;
   readonly node: ReactNode;
 }
@@ -14,9 +14,9 @@ export interface ThreadInsert {
 export interface ThreadReplyRow {
   readonly reply: TimelineMessage;
   readonly continuation: boolean;
-  /** The other reply that it answers. */
+  /** The other reply that this one answers. */
   readonly replyParent: TimelineMessage | undefined;
-  /** The message whose words it may quote. */
+  /** The message that this one may quote. */
   readonly quoteParent: TimelineMessage | undefined;
 }
 
@@ -24,14 +24,14 @@ export type ThreadRow = ThreadReplyRow | { readonly insert: ThreadInsert };
 
 export interface ThreadContent {
   readonly root: TimelineMessage;
-  /** In the order in which they are shown. */
+  /** In display order. */
   readonly replies: readonly TimelineMessage[];
   readonly inserts?: readonly ThreadInsert[] | undefined;
-  /** Replies can answer each other. */
+  /** Whether replies can answer other replies. */
   readonly nestedReplies?: boolean | undefined;
 }
 
-/** The rows below a thread's first message. An insert stands before the first reply that is newer. */
+/** The rows below a thread's root message. An insert is placed before the first newer reply. */
 export function planThreadRows({ root, replies, inserts = [], nestedReplies }: ThreadContent): ThreadRow[] {
   const places = new Map(replies.map(({ id }, place) => [id, place]));
   const waiting = inserts.toSorted((a, b) => a.at - b.at);

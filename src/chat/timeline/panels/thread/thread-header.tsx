@@ -11,7 +11,7 @@ const MESSAGES = messageDescriptorMap({
 
 export interface ThreadHeaderProps {
   readonly title: string;
-  /** Of the replies that are shown. */
+  /** The number of visible replies. */
   readonly count: number;
   readonly expanded: boolean;
   readonly onExpand: (expanded: boolean) => void;
@@ -26,7 +26,7 @@ export function ThreadHeader({ title, count, expanded, onExpand, onClose }: Thre
         {title}
         {count > 0 && <span className="num text-muted-foreground"> · {count}</span>}
       </h2>
-      {/* Without a conversation beside it the thread has all the room already. */}
+      {/* If no conversation is beside it, the thread already fills the width. */}
       <IconButton
         label={formatMessage(expanded ? MESSAGES.collapse : MESSAGES.expand)}
         onClick={() => onExpand(!expanded)}

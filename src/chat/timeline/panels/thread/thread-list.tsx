@@ -18,13 +18,13 @@ export interface ThreadListProps extends ConversationList, ThreadRowsProps {
   readonly title: string;
   /** False while the thread slides out. */
   readonly open: boolean;
-  /** Without a composer the list has the focus. */
+  /** Without a composer, the list takes the focus. */
   readonly takesFocus: boolean;
-  /** Told what is in view. With it, new replies leave the reader where they are. */
+  /** Called with the messages in view. If set, new replies don't scroll the list. */
   readonly onReadMessages?: ((messages: readonly TimelineMessage[]) => void) | undefined;
 }
 
-/** The messages of a thread, all of which are drawn. */
+/** The messages of a thread. All of them are rendered. */
 export function ThreadList({ handle, onReadMessages, open, takesFocus, title, ...rows }: ThreadListProps) {
   const { formatMessage } = useAppIntl();
   const { isLoading, replies, root } = rows;

@@ -3,11 +3,11 @@ import { ConversationMessage, type ConversationMessageProps } from '../../../con
 import { parseQuoteTag } from '../../list/quotes/quote-tag.ts';
 
 export interface ThreadMessageProps extends ConversationMessageProps {
-  /** The message whose words this one may quote. */
+  /** The message that this one may quote. */
   readonly quoteParent?: TimelineMessage | undefined;
 }
 
-/** A message in its thread. What it answers is shown unless that is the thread's first message, and when it quotes. */
+/** A message in its thread. Shows the answered message if it quotes it, or if it isn't the thread's root. */
 export function ThreadMessage({ quoteParent, replyParent, ...message }: ThreadMessageProps) {
   const isQuoting = parseQuoteTag(message.event.tags) !== undefined;
   const parent = isQuoting ? (quoteParent ?? replyParent) : replyParent;

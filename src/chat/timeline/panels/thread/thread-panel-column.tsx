@@ -5,14 +5,14 @@ import './thread-panel-column.css';
 
 export interface ThreadPanelColumnProps {
   readonly open: boolean;
-  /** Takes the place of the conversation. */
+  /** The thread replaces the conversation. */
   readonly expanded: boolean;
   readonly children: ReactNode;
 }
 
 /**
- * Where a thread stands: beside the conversation, or over it where there is no room for both. The row around them is its
- * frame: it has to be positioned and to cut off what reaches beyond it.
+ * The column of a thread: beside the conversation, or over it if there is no room for both. The surrounding row must be
+ * positioned and hide its overflow.
  */
 export function ThreadPanelColumn({ open, expanded, children }: ThreadPanelColumnProps) {
   return (

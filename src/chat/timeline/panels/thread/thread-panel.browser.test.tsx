@@ -25,7 +25,7 @@ interface ChatProps extends Partial<ThreadPanelProps> {
   readonly chat?: Partial<TimelineTransport>;
 }
 
-/** A conversation whose thread stands beside it. */
+/** A conversation with its thread beside it. */
 function Chat({ messages = [root], replies = [], chat, ...panel }: ChatProps) {
   const thread = useThreadPanel({ room, messages });
   const transport: TimelineTransport = {
@@ -65,7 +65,7 @@ function Chat({ messages = [root], replies = [], chat, ...panel }: ChatProps) {
 
 async function openChat(props: ChatProps = {}, path = inThread) {
   const draw = (next: ChatProps) => <Chat {...next} />;
-  // The router keeps its address while the chat inside is drawn anew.
+  // The router keeps its location while the chat inside is rendered again.
   const { screen, update } = await renderMessages(<MemoryRouter initialEntries={[path]}>{draw(props)}</MemoryRouter>);
   return {
     screen,
@@ -83,7 +83,7 @@ test('the address opens a thread once its first message is there; Back and the b
   update({});
   await expect.element(panel).toBeVisible();
 
-  // From within the page: a driven click can take longer than the panel.
+  // Clicks within the page: a click by the test driver can take longer than the panel takes to disappear.
   (screen.getByRole('button', { name: 'Close thread' }).element() as HTMLElement).click();
   expect(panel.query()).not.toBeNull(); // it slides out with its content
   await expect.element(panel).not.toBeInTheDocument();

@@ -30,33 +30,33 @@ export interface ThreadPanelProps
       ThreadListProps,
       'inserts' | 'nestedReplies' | 'onReadMessages' | 'rootHeader' | 'rootReadOnly' | 'rootTitle'
     > {
-  /** Of the conversation in which the thread stands. Nothing can be written before it is known. */
+  /** The conversation that the thread belongs to. Until it is known, the user can't write. */
   readonly place: (ChatPlace & Pick<ConversationWriting, 'canSend'>) | undefined;
   readonly autoFocus?: boolean;
   readonly placeholder?: string | undefined;
-  /** The thread's address; links to its messages are made of it. */
+  /** The thread's route, from which links to its messages are built. */
   readonly permalink?: AppRoute | undefined;
-  /** The message that began the thread. */
+  /** The root message of the thread. */
   readonly root: TimelineMessage;
-  /** Of the conversation. */
+  /** The conversation's transport. */
   readonly transport: TimelineTransport;
-  /** The person may reply and react. */
+  /** The user may reply and react. */
   readonly canWrite: boolean;
-  /** False while it slides out. */
+  /** False while the panel slides out. */
   readonly open?: boolean;
   readonly onClose: () => void;
-  /** Told at first too. */
+  /** Also called on mount. */
   readonly onExpandChange?: ((expanded: boolean) => void) | undefined;
   readonly title?: string | undefined;
-  /** The caller draws its own. */
+  /** The caller renders its own header. */
   readonly hideHeader?: boolean;
-  /** In place of the composer for those who can't write: why that is so. */
+  /** Replaces the composer if the user can't write, and explains why. */
   readonly readOnlyNotice?: ReactNode;
-  /** What the composer answers at first. */
+  /** The message to which the composer replies initially. */
   readonly initialReply?: TimelineMessage | undefined;
 }
 
-/** A message with all that was answered to it, and a composer for more. */
+/** A message with all its replies, and a composer. */
 export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
   const { open = true, root } = props;
   const [expanded, setExpanded] = useState(false);
@@ -68,7 +68,7 @@ export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
     isClosing.current = true;
     focusFirstRow(root.id);
   };
-  // A conversation that the thread has hidden can't take the focus before that.
+  // If the thread covered the conversation, its row can't take the focus until the thread has closed.
   useEffect(() => {
     if (!open && isClosing.current) focusFirstRow(root.id);
     isClosing.current = false;
@@ -82,7 +82,7 @@ export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
   return <Thread key={key} {...props} onClose={onClose} expanded={expanded} onExpand={setExpanded} />;
 }
 
-/** The first one stands in the conversation. */
+/** The first match is the row in the conversation. */
 const focusFirstRow = (id: string): void =>
   document.querySelector<HTMLElement>(`[${EVENT_ID}="${id}"]`)?.focus({ preventScroll: true });
 
@@ -100,7 +100,7 @@ function Thread(props: ThreadProps) {
     canWrite && props.place && sendThreadReply
       ? {
           ...props.place,
-          // Whoever hosts the thread may hand over all that its own composer has.
+          // The host may pass everything that its own composer uses, but typing in a thread isn't signalled.
           onTyping: undefined,
           canAnswer: true,
           autoFocus: props.autoFocus ?? false,
@@ -147,7 +147,7 @@ function Thread(props: ThreadProps) {
   );
 }
 
-/** A thread is a conversation of its first message and the replies to it. */
+/** Presents a thread as a conversation that consists of its root message and the replies. */
 const threadTransport = (
   { canWrite, root, transport }: Pick<ThreadProps, 'canWrite' | 'root' | 'transport'>,
   replies: readonly TimelineMessage[],
@@ -156,7 +156,7 @@ const threadTransport = (
   messages: [root, ...replies],
   isLoading: transport.threadLoading?.(root.id) ?? false,
   canWrite,
-  // It is there as a whole, its messages begin no threads, and what is pinned or put to the vote is so in the conversation.
+  // A thread is loaded as a whole, and its messages can't start threads. Pins and polls belong to the conversation.
   hasMore: false,
   threadRepliesFor: undefined,
   isPinned: undefined,

@@ -7,7 +7,7 @@ import { focusRow } from '../../message/row/row-focus.ts';
 
 const JUMP_BUTTON_PX = 120;
 
-/** Keeps the reader's place in a thread, all of which is drawn. */
+/** Preserves the reader's position in a thread, whose rows are all rendered. */
 export class ThreadScroller implements TimelineHandle {
   readonly #offerJump: (isFarUp: boolean) => void;
   #position: ViewPosition | undefined;
@@ -16,7 +16,7 @@ export class ThreadScroller implements TimelineHandle {
     this.#offerJump = offerJump;
   }
 
-  /** The area has one child, which holds the rows. It opens at the newest reply. */
+  /** The area must have one child, which contains the rows. Scrolls to the newest reply. */
   readonly attach = (area: HTMLElement): Release => {
     const content = area.firstElementChild;
     if (!content) throw new Error('The thread has no content');
@@ -45,7 +45,7 @@ export class ThreadScroller implements TimelineHandle {
     };
   };
 
-  /** To the newest reply. */
+  /** Scrolls to the newest reply. */
   readonly pinToBottom = (): void => {
     const position = this.#position;
     if (!position) return;
@@ -58,13 +58,13 @@ export class ThreadScroller implements TimelineHandle {
 
   readonly maintainBottom = (): void => this.#position?.keepBottom();
 
-  /** After replies have come or gone, before they are painted. */
+  /** Call this after replies have been added or removed, before the browser paints. */
   followReplies(keepsPlace: boolean): void {
     if (!keepsPlace || this.#position?.isPinned) this.pinToBottom();
     else this.#position?.restore();
   }
 
-  /** False when the thread doesn't hold the message. */
+  /** Returns false if the thread doesn't contain the message. */
   readonly scrollToMessage = (id: string): boolean => {
     const position = this.#position;
     const element = position && findTimelineElement(position.content, id);

@@ -5,24 +5,24 @@ import { buildRoutePath, parseRoutePath, type TavrineRoute, type Nip29Route } fr
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
-/** So long the panel takes to slide out, and its content stays with it. */
+/** How long the panel takes to slide out; its content stays mounted meanwhile. */
 const THREAD_CLOSE_HOLD_MS = 200;
 
-/** What the history remembers of the navigation that opened a thread. */
+/** The history state of the navigation that opened a thread. */
 export interface ThreadRouteState {
   readonly threadAutoFocus?: boolean;
 }
 
 export interface ThreadPanelOptions {
-  /** The conversation, without a thread or a message. */
+  /** The conversation's route, without a thread or message. */
   readonly room: TavrineRoute | Nip29Route | undefined;
-  /** Those among which the thread's first message is looked for. */
+  /** The messages among which the thread's root is looked up. */
   readonly messages: readonly TimelineMessage[];
 }
 
 export type ThreadPanelState = ReturnType<typeof useThreadPanel>;
 
-/** The thread of a conversation that is open: the address says which. */
+/** The open thread of a conversation, according to the URL. */
 export function useThreadPanel({ room, messages }: ThreadPanelOptions) {
   const { pathname, state } = useLocation();
   const navigate = useNavigate();
@@ -49,14 +49,14 @@ export function useThreadPanel({ room, messages }: ThreadPanelOptions) {
   };
   return {
     threadRoot,
-    /** The same until the panel has slid out. */
+    /** Keeps its value until the panel has slid out. */
     lastThreadRoot: root,
-    /** The panel takes the place of the conversation, where it otherwise stands beside it. */
+    /** The panel replaces the conversation instead of being beside it. */
     expanded,
     setExpanded,
-    /** The panel hides the conversation. */
+    /** The panel covers the conversation. */
     isCovering: threadRoot !== undefined && (expanded || !hasRoomBeside),
-    /** For the column of the conversation. */
+    /** The classes of the conversation's column. */
     chatColumnClass: threadRoot && expanded ? `${CHAT_COLUMN} ${COVERED_CHAT_COLUMN}` : CHAT_COLUMN,
     autoFocus: (state as ThreadRouteState | null)?.threadAutoFocus === true,
     openThread,
@@ -72,7 +72,7 @@ export function useThreadPanel({ room, messages }: ThreadPanelOptions) {
 const CHAT_COLUMN = 'thread:transition-[flex-grow,opacity] thread:duration-300 thread:ease-out';
 const COVERED_CHAT_COLUMN = 'thread:pointer-events-none thread:grow-0 thread:overflow-hidden thread:opacity-0';
 
-/** A stand-in for a message that isn't loaded can be another object each time. */
+/** Placeholders for messages that aren't loaded can be new objects each time. */
 const isAlike = (a: TimelineMessage | undefined, b: TimelineMessage | undefined): boolean =>
   a?.id === b?.id && a?.pubkey === b?.pubkey && a?.content === b?.content;
 

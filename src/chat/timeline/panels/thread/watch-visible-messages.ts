@@ -1,7 +1,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { EVENT_ID } from '../../dom-attributes.ts';
 
-/** Tells which messages of a scroll area somebody can see now: at once, and after every change, once a frame at most. */
+/** Reports which messages of a scroll area are visible: initially and after every change, at most once per frame. */
 export function watchVisibleMessages(area: HTMLElement, onSeen: (ids: ReadonlySet<string>) => void): Release {
   let frame = 0;
   const check = () => {
