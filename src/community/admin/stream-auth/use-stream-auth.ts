@@ -11,11 +11,10 @@ import { heldControlStreamKeys } from '#src/community/protocol/editions/control-
 import { recentGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
-import { livingStreams, prepareStreamKeys } from '#src/community/sync/channels/living-streams.ts';
+import { livingStreams, prepareStreamKeys, secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
-import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useCommunity, useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { derivableStreamKeys } from './derivable-stream-keys.ts';
 
 const PASS_MS = 20_000;
@@ -27,23 +26,19 @@ export function useStreamAuth(): void {
   useEffect(() => (communities.length > 0 ? watchStreamKeys(communities) : undefined), [communities]);
 }
 
-/** Registers the streams of the community on the screen, as soon as its channels are known. */
-export function useStreamAuthFor(communityId: string | undefined): void {
-  const community = useCommunity(communityId);
-  const channels = useCommunityChannels(community);
+/**
+ * Only the open channel and the community's own streams authenticate first. The live subscription does the same later for
+ * the hundreds of other channels that a large community has.
+ */
+export function useStreamAuthFor(community: Community | undefined, channel: CommunityChannel | undefined): void {
   useEffect(() => {
     if (!community) return undefined;
-    const { relays } = community;
-    const releases = [showKeys([...heldControlStreamKeys(community), ...recentGuestbookStreamKeys(community)], relays)];
-    let isOver = false;
-    void prepareStreamKeys(channels).then(() => {
-      if (!isOver) releases.push(showKeys(streamKeysOf(channels), relays));
-    });
-    return () => {
-      isOver = true;
-      for (const release of releases) release();
-    };
-  }, [community, channels]);
+    return showKeys([...heldControlStreamKeys(community), ...recentGuestbookStreamKeys(community)], community.relays);
+  }, [community]);
+  useEffect(() => {
+    if (!community || !channel) return undefined;
+    return showKeys(secretStreamKeys(channel), community.relays);
+  }, [community, channel]);
 }
 
 function showKeys(keys: readonly StreamKey[], relays: readonly string[]): Release {

@@ -60,7 +60,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
   const rights = useMemo(() => roleRights(control, me, channel), [control, me, channel]);
   const mayPost = useWriterBinding(community, channel?.idHex, me, control, guestbook.history);
   useMemberProfiles(members);
-  useStreamAuthFor(communityId);
+  useStreamAuthFor(community, channel);
   const wireKey = community && wireKeyForCommunity(community.idHex);
   useEffect(() => {
     if (wireKey) markWireFocused(wireKey);
