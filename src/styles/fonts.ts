@@ -3,4 +3,4 @@ import '@fontsource-variable/ibm-plex-sans/wght.css';
 import '@fontsource-variable/ibm-plex-sans/wght-italic.css';
 import '@fontsource/ibm-plex-mono/400.css';
 import '@fontsource/ibm-plex-mono/600.css';
-import './emoji-face/emoji-face.css';
+import './emoji-font/emoji-font.css';

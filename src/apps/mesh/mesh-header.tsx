@@ -5,7 +5,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { ChatHeaderTitle } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
-import { PeerFace, PeerName } from '#src/chat/timeline/message/row/peer-identity.tsx';
+import { PeerAvatar, PeerName } from '#src/chat/timeline/message/row/peer-identity.tsx';
 import { ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
 import type { MeshPeer } from './fold-mesh-messages.ts';
 import { meshIdentity } from './mesh-identity.ts';
@@ -40,7 +40,7 @@ export function MeshHeader(props: MeshHeaderProps) {
   const identity = peer && meshIdentity(peer.peerID, peer.nickname);
   const glyph = (size: string) =>
     identity ? (
-      <PeerFace identity={identity} className={cn(size, 'text-[0.5rem] sidebar:text-2xs')} />
+      <PeerAvatar identity={identity} className={cn(size, 'text-[0.5rem] sidebar:text-2xs')} />
     ) : (
       <Radio aria-hidden className={size} />
     );

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
-import { PeerFace, PeerName } from '#src/chat/timeline/message/row/peer-identity.tsx';
+import { PeerAvatar, PeerName } from '#src/chat/timeline/message/row/peer-identity.tsx';
 import type { MeshPeer } from './fold-mesh-messages.ts';
 import { meshIdentity } from './mesh-identity.ts';
 
@@ -36,7 +36,7 @@ export function MeshPeerRow({ onOpen, peer, ...row }: MeshPeerRowProps) {
   const identity = meshIdentity(peer.peerID, peer.nickname);
   return (
     <MeshRow {...row} onClick={() => onOpen(peer)}>
-      <PeerFace identity={identity} className="size-6 text-xs touch:size-7" />
+      <PeerAvatar identity={identity} className="size-6 text-xs touch:size-7" />
       <PeerName identity={identity} className="min-w-0 truncate" />
     </MeshRow>
   );

@@ -10,7 +10,7 @@ import { WebxdcApp } from '../frame/webxdc-app.tsx';
 import { AppSync } from '../sync/app-sync.tsx';
 import type { MiniAppSync } from '../types.ts';
 import { WatchAlongPlayer } from '../watch/watch-along-player.tsx';
-import { AppIcon, appName } from './app-face.tsx';
+import { AppIcon, appName } from './app-icon.tsx';
 
 const MESSAGES = messageDescriptorMap({
   minimize: { id: 'appsProvider.minimize', defaultMessage: 'Minimize app' },

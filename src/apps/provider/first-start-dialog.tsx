@@ -2,7 +2,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { MiniApp } from '#src/chat/timeline/room/apps-context.ts';
 import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
-import { AppIcon, appName } from './app-face.tsx';
+import { AppIcon, appName } from './app-icon.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'appsProvider.firstStart', defaultMessage: 'Start {name}?' },

@@ -37,7 +37,7 @@ interface WatchQueueRowProps {
 
 export function WatchQueueRow({ item, isCurrent, ...props }: WatchQueueRowProps) {
   const { formatMessage } = useAppIntl();
-  const { author, isPlaylist, picture, title = formatMessage(MESSAGES.video) } = useItemFace(item);
+  const { author, isPlaylist, picture, title = formatMessage(MESSAGES.video) } = useItemPreview(item);
   const name = isPlaylist ? formatMessage(MESSAGES.playlist) : title;
   const addedBy = parsePubkey(item.addedBy ?? '');
   const subtitle = isCurrent
@@ -102,7 +102,7 @@ export function WatchQueueRow({ item, isCurrent, ...props }: WatchQueueRowProps)
   );
 }
 
-function useItemFace(item: WatchItem) {
+function useItemPreview(item: WatchItem) {
   const playable = playableOf(item);
   const ids = playable?.kind === 'youtube' ? playable : undefined;
   const isPlaylist = ids?.playlistId !== undefined;

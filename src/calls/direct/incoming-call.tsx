@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
   accept: { id: 'dmCallProvider.accept', defaultMessage: 'Accept' },
 });
 
-const FACE_PX = 96;
+const AVATAR_PX = 96;
 const stay = (event: Event) => event.preventDefault();
 
 interface IncomingCallProps {
@@ -51,7 +51,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
         }}
         contentClassName="grid justify-items-center gap-2 p-6 text-center"
       >
-        <ConversationAvatar peers={[author]} sizePx={FACE_PX} />
+        <ConversationAvatar peers={[author]} sizePx={AVATAR_PX} />
         <p id={callerId} className="max-w-full truncate text-lg font-semibold">
           <UserName pubkey={author} />
         </p>

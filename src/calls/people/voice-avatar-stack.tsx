@@ -6,7 +6,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#src/shell/ui/overlays/tooltip.tsx';
 import { getAvatarShape, shapedAvatarGapStyle } from '#src/shell/ui/people/avatar-shape.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 
 const IN_VOICE = { id: 'voicePresence.inVoice', defaultMessage: '{count} in voice' };
 
@@ -51,7 +51,7 @@ function SmallVoiceAvatar({ pubkey }: { readonly pubkey: Pubkey }) {
   const isShaped = getAvatarShape(useAuthor(pubkey).data?.metadata) !== undefined;
   return (
     <span className="flex" style={isShaped ? shapedAvatarGapStyle : undefined}>
-      <PersonFace pubkey={pubkey} className={cn('size-5', !isShaped && 'ring-2 ring-background')} />
+      <PersonAvatar pubkey={pubkey} className={cn('size-5', !isShaped && 'ring-2 ring-background')} />
     </span>
   );
 }

@@ -9,7 +9,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { getAvatarShape, shapedAvatarActiveStyle } from '#src/shell/ui/people/avatar-shape.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { VoiceTransportBadge } from '../signals/other-calls.ts';
 import { LiveBadge, MutedBadge, RecordingBadges, Sign, TransportBadge, WatchStreamBadge } from './badges.tsx';
 import { VoiceUserActionsButton, VoiceUserContextMenu } from './voice-user-menu.tsx';
@@ -82,7 +82,7 @@ function VoicePresenceRow({ canWatch, pubkey, transport, ...is }: VoicePresenceR
     <VoiceUserContextMenu {...menu}>
       <div className="group/person flex h-8 items-center gap-1.5 rounded-sm px-2 text-sm hover:bg-wash-2 touch:h-11">
         <span className="flex flex-none" style={is.isSpeaking && isShaped ? shapedAvatarActiveStyle : undefined}>
-          <PersonFace pubkey={pubkey} className={cn('size-5', is.isSpeaking && !isShaped && 'ring-2 ring-success')} />
+          <PersonAvatar pubkey={pubkey} className={cn('size-5', is.isSpeaking && !isShaped && 'ring-2 ring-success')} />
         </span>
         <span
           className={cn('min-w-0 flex-1 truncate', is.isSpeaking ? 'text-success' : 'text-muted-foreground')}

@@ -100,7 +100,7 @@ export function CallStage({ open }: CallStageProps) {
       hasOverlay={isTheater}
     />
   );
-  const faces = (
+  const avatars = (
     <AudioStage
       variant={isTheater ? 'theater' : 'docked'}
       people={audio.people}
@@ -128,7 +128,7 @@ export function CallStage({ open }: CallStageProps) {
             <ReactionsOverlay />
           </TheaterPictures>
         ) : (
-          faces
+          avatars
         )}
       </Theater>
     );
@@ -157,7 +157,7 @@ export function CallStage({ open }: CallStageProps) {
           <ReactionsOverlay />
         </DockedStage>
       ) : (
-        faces
+        avatars
       )}
     </KeptFocus>
   );

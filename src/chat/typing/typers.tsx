@@ -1,6 +1,6 @@
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { TYPING_AVATARS_MAX } from './typing-rules.ts';
-import { PersonFace } from '../timeline/message/person-face.tsx';
+import { PersonAvatar } from '../timeline/message/person-avatar.tsx';
 
 const SOMEONE = { id: 'typingIndicator.someoneTyping', defaultMessage: 'Someone is typing' };
 
@@ -12,7 +12,7 @@ export function Typers({ pubkeys }: { readonly pubkeys: readonly string[] }) {
     <div role="status" aria-label={formatMessage(SOMEONE)} className="flex h-full items-center gap-2">
       <span className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
         {pubkeys.slice(0, TYPING_AVATARS_MAX).map((pubkey) => (
-          <PersonFace key={pubkey} pubkey={pubkey} withName className="size-5" />
+          <PersonAvatar key={pubkey} pubkey={pubkey} withName className="size-5" />
         ))}
         {others > 0 && (
           <span className="num grid h-5 min-w-5 place-items-center rounded-full bg-muted px-1 text-2xs font-semibold">

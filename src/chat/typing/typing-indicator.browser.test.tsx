@@ -16,15 +16,15 @@ test.each([
       <TypingIndicator pubkeys={pubkeys} />
     </MuteListContext>,
   );
-  const faces = () =>
+  const avatars = () =>
     screen
       .getByRole('img')
       .elements()
-      .map((face) => face.getAttribute('aria-label'));
+      .map((avatar) => avatar.getAttribute('aria-label'));
   const others = () =>
     screen
       .getByText(/^\+\d/)
       .elements()
       .map((disc) => disc.textContent);
-  await expect.poll(() => [...faces(), ...others()].join(' ')).toBe(shown);
+  await expect.poll(() => [...avatars(), ...others()].join(' ')).toBe(shown);
 });

@@ -21,7 +21,7 @@ import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import { BoostedBy } from '#src/chat/render/cards/boosted-by.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { inviteUrlToPath, listingKey, type DiscoverListing } from '#src/community/admin/listings/listing-events.ts';
 import { useDiscoverUnlist } from '#src/community/admin/listings/use-discover-unlist.ts';
 import { CommunityTile } from '../join/community-tile.tsx';
@@ -185,7 +185,7 @@ function KnownCommunityCard({
         <div className="mt-auto grid grid-cols-1 justify-items-start gap-1.5 text-sm text-muted-foreground *:max-w-full">
           <ProfilePreviewCard pubkey={person}>
             <button type="button" className="flex max-w-full min-w-0 items-center gap-1.5 hover:text-foreground">
-              <PersonFace pubkey={person} className="size-5" />
+              <PersonAvatar pubkey={person} className="size-5" />
               <span className="truncate">
                 {formatMessage(MESSAGES.attribution, {
                   owned: String(isOwnerKnown),

@@ -1,7 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { useFriendsThere } from './use-friends-there.ts';
 
@@ -19,7 +19,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-const MAX_FACES = 4;
+const MAX_AVATARS = 4;
 const MAX_NAMES = 3;
 
 /** Friends who are already in the community. */
@@ -33,8 +33,8 @@ export function FriendsHere({ bundle }: { readonly bundle: InviteBundle }) {
   return (
     <div className="mt-3 flex items-center gap-2 text-sm text-muted-foreground">
       <span className="flex -space-x-2">
-        {friends.slice(0, MAX_FACES).map((pubkey) => (
-          <PersonFace key={pubkey} pubkey={pubkey} className="size-6 ring-2 ring-background" />
+        {friends.slice(0, MAX_AVATARS).map((pubkey) => (
+          <PersonAvatar key={pubkey} pubkey={pubkey} className="size-6 ring-2 ring-background" />
         ))}
       </span>
       <span className="sm:hidden">{formatMessage(MESSAGES.friendCount, { count: friends.length })}</span>

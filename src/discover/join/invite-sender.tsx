@@ -7,7 +7,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   keysSentBy: { id: 'invitesPage.detail.keysSentBy', defaultMessage: 'Keys sent by' },
@@ -34,7 +34,7 @@ export function InviteSender({ children, isCatchUp, pubkey }: InviteSenderProps)
       <ProfilePreviewCard pubkey={pubkey}>
         <button type="button" className="cut-sm -m-1 flex min-w-0 items-center gap-3 p-1 text-start hover:bg-wash">
           <span className="relative flex-none">
-            <PersonFace pubkey={pubkey} className="size-10" />
+            <PersonAvatar pubkey={pubkey} className="size-10" />
             {isFollowed && (
               <span
                 data-tip={formatMessage(MESSAGES.following)}

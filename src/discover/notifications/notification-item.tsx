@@ -10,7 +10,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { mentionNames } from '#src/notify/identities/author-identity.ts';
 import { extractNostrMentions, notificationPreviewText } from '#src/notify/text/notification-text.ts';
@@ -48,7 +48,7 @@ export function NotificationItem({ onOpen, row, source }: NotificationItemProps)
         unread ? 'bg-wash hover:bg-wash-2' : 'hover:bg-wash',
       )}
     >
-      <PersonFace pubkey={author} className="size-10" />
+      <PersonAvatar pubkey={author} className="size-10" />
       <span className="grid min-w-0 flex-1">
         <span className="flex min-w-0 items-center gap-1.5">
           <KindIcon aria-hidden className="size-3.5 flex-none text-muted-foreground" />

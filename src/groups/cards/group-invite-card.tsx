@@ -11,7 +11,7 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { GroupCardProps } from '#src/chat/render/cards/place-cards.ts';
 import { groupRoutePath } from '#src/chat/render/text/links/group-address.ts';
 import { InviteFrame } from '#src/community/page/cards/invite-frame.tsx';
-import { PlaceFace } from '#src/community/page/cards/place-face.tsx';
+import { PlaceAvatar } from '#src/community/page/cards/place-avatar.tsx';
 import { useJoinRequest } from '../data/use-join-request.ts';
 import { plainName } from '../model/plain-name.ts';
 import { useInvitedServer } from './use-invited-server.ts';
@@ -56,7 +56,7 @@ export function GroupInviteCard({ group, ...holds }: GroupCardProps) {
   return (
     <InviteFrame
       label={formatMessage(inviteCode ? MESSAGES.invited : MESSAGES.channel)}
-      face={<PlaceFace name={name} src={server.icon} className="size-11 text-base" />}
+      avatar={<PlaceAvatar name={name} src={server.icon} className="size-11 text-base" />}
       name={name}
       about={
         <>

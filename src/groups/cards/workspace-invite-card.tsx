@@ -13,7 +13,7 @@ import { useRun } from '#src/shell/ui/use-run.ts';
 import type { WorkspaceCardProps } from '#src/chat/render/cards/place-cards.ts';
 import { parseVelkInviteLink, type VelkInvite } from '#src/chat/render/text/links/velk-invite-link.ts';
 import { InviteFrame, InviteNotice, InviteSkeleton } from '#src/community/page/cards/invite-frame.tsx';
-import { PlaceFace } from '#src/community/page/cards/place-face.tsx';
+import { PlaceAvatar } from '#src/community/page/cards/place-avatar.tsx';
 import { claimVelkInvite, fetchVelkJoinPolicy } from '../model/velk-invites.ts';
 import { useInvitedServer } from './use-invited-server.ts';
 
@@ -73,7 +73,7 @@ function OpenedInvite({ invite, onTerms, ...holds }: WorkspaceInviteCardProps & 
   return (
     <InviteFrame
       label={formatMessage(MESSAGES.invited)}
-      face={<PlaceFace name={name} src={icon} className="size-11 text-base" />}
+      avatar={<PlaceAvatar name={name} src={icon} className="size-11 text-base" />}
       name={name}
       about={
         <>

@@ -20,7 +20,7 @@ import { useDmConversationName } from '#src/dm/ui/people/use-conversation-name.t
 import { VelkDmName } from '../server/velk-dm-name.tsx';
 import { useGroupParts } from '../parts.ts';
 import { GroupBannerImage } from '../server/group-banner-image.tsx';
-import { ServerFace, useServerName } from '../server/server-face.tsx';
+import { ServerAvatar, useServerName } from '../server/server-avatar.tsx';
 import { GroupJoinBar, useInviteCode } from './group-join-bar.tsx';
 import { GroupMenu } from './group-menu.tsx';
 import type { HeaderControl } from './types.ts';
@@ -144,7 +144,7 @@ function RoomTitle({ page, ref }: RoomTitleProps) {
       }
       title={isConversation ? <VelkDmName members={members} selfPubkey={me} /> : name}
       topic={topic}
-      avatar={<ServerFace relayUrl={relayUrl} className="size-8 align-top" />}
+      avatar={<ServerAvatar relayUrl={relayUrl} className="size-8 align-top" />}
       context={serverName}
     />
   );

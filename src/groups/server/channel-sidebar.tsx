@@ -22,7 +22,7 @@ import { useGroupParts } from '../parts.ts';
 import { CreateGroupDialog } from './create-group-dialog.tsx';
 import { GroupBannerImage } from './group-banner-image.tsx';
 import { GroupList } from './group-list.tsx';
-import { ServerFace, useServerName } from './server-face.tsx';
+import { ServerAvatar, useServerName } from './server-avatar.tsx';
 import { ServerMenu } from './server-menu.tsx';
 import { useNewGroups } from './use-new-groups.ts';
 
@@ -73,7 +73,7 @@ function ServerColumn({ className, onNavigate = stay, relayUrl }: ChannelSidebar
   return (
     <>
       <ChannelSidebarView
-        titleIcon={<ServerFace relayUrl={relayUrl} className="size-9" />}
+        titleIcon={<ServerAvatar relayUrl={relayUrl} className="size-9" />}
         title={
           <ServerTitle
             relayUrl={relayUrl}

@@ -26,7 +26,7 @@ import type { RelayGroup } from '../types.ts';
 import { ChannelSidebar } from './channel-sidebar.tsx';
 import { GroupBannerImage } from './group-banner-image.tsx';
 import { ServerActionsMenu } from './server-actions-menu.tsx';
-import { ServerFace, useServerName } from './server-face.tsx';
+import { ServerAvatar, useServerName } from './server-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   velkWorkspace: { id: 'serverPage.velkWorkspace', defaultMessage: 'Velk workspace' },
@@ -83,7 +83,7 @@ function ServerHeader({ relayUrl }: ServerPageProps) {
   const hasGroups = info?.supported_nips?.includes(29);
   return (
     <header className="flex items-start gap-4">
-      <ServerFace relayUrl={relayUrl} className="size-16" />
+      <ServerAvatar relayUrl={relayUrl} className="size-16" />
       <div className="min-w-0 flex-1">
         <h1 ref={takeLostFocus} tabIndex={-1} className="truncate text-xl font-semibold outline-none">
           {useServerName(relayUrl)}

@@ -13,7 +13,7 @@ import {
   DropdownMenuTrigger,
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { ServerUnreadMark } from '../following/server-unread-mark.tsx';
-import { ServerFace, useServerName } from './server-face.tsx';
+import { ServerAvatar, useServerName } from './server-avatar.tsx';
 
 const SERVERS = { id: 'quickSwitcher.scope.servers', defaultMessage: 'Servers' };
 
@@ -61,7 +61,7 @@ const ServerItem = ({ isOpen, onNavigate, relayUrl }: ServerItemProps) => (
       aria-current={isOpen ? 'page' : undefined}
       onClick={onNavigate}
     >
-      <ServerFace relayUrl={relayUrl} className="size-6!" />
+      <ServerAvatar relayUrl={relayUrl} className="size-6!" />
       <span className="min-w-0 flex-1 truncate">{useServerName(relayUrl)}</span>
       <ServerUnreadMark relayUrl={relayUrl} />
     </Link>

@@ -25,7 +25,7 @@ import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { ReplyPreviewText } from '#src/chat/timeline/message/reply-line.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
@@ -84,7 +84,7 @@ const SCOPES_OFFERED = { all: true, messages: true, channels: true, servers: HAS
 const SEARCH_DELAY_MS = 150;
 const ROWS_AT_ONCE = 12;
 const ROW_PX = 52;
-const FACE_PX = 28;
+const AVATAR_PX = 28;
 const NOBODY: ReadonlySet<string> = new Set();
 const NO_CHANNELS: readonly CommunityChannel[] = [];
 
@@ -161,7 +161,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
                 <DmItem
                   id={key}
                   peers={peers}
-                  isFaceLate={text !== '' && at >= ROWS_AT_ONCE}
+                  isAvatarLate={text !== '' && at >= ROWS_AT_ONCE}
                   list={list}
                   onSelect={() => go(pathTo(key), key)}
                 />
@@ -327,12 +327,12 @@ interface DmItemProps {
   readonly id: string;
   readonly peers: readonly Pubkey[];
   /** Loads the avatar only when it is visible: the first letter can match hundreds of people. */
-  readonly isFaceLate: boolean;
+  readonly isAvatarLate: boolean;
   readonly list: RefObject<HTMLDivElement | null>;
   readonly onSelect: () => void;
 }
 
-function DmItem({ id, isFaceLate, list, onSelect, peers }: DmItemProps) {
+function DmItem({ id, isAvatarLate, list, onSelect, peers }: DmItemProps) {
   const { formatMessage } = useAppIntl();
   const { name, searchText } = useDmConversationName(peers);
   return (
@@ -342,8 +342,8 @@ function DmItem({ id, isFaceLate, list, onSelect, peers }: DmItemProps) {
       className="[contain-intrinsic-height:2.25rem] [content-visibility:auto]"
     >
       <span className="flex size-7 flex-none">
-        <DeferredRow active={isFaceLate} minHeight={FACE_PX} rootRef={list}>
-          <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+        <DeferredRow active={isAvatarLate} minHeight={AVATAR_PX} rootRef={list}>
+          <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
         </DeferredRow>
       </span>
       <span className="min-w-0">
@@ -374,7 +374,7 @@ function MessageItem({ hit: { author, content, createdAt, id }, onSelect, source
   const line = content.replaceAll(/\s+/g, ' ').trim();
   return (
     <CommandItem value={`${line} ${id}`} onSelect={onSelect}>
-      <PersonFace pubkey={author} className="size-7" />
+      <PersonAvatar pubkey={author} className="size-7" />
       <span className="min-w-0">
         <span className="block truncate">
           <ReplyPreviewText content={content} />

@@ -97,7 +97,7 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
         void save();
       }}
     >
-      <FileCardFace
+      <FileCardContent
         icon={props.icon ?? <FileTypeIcon mime={mime} />}
         title={props.title ?? name}
         details={status === 'failed' ? formatMessage(MESSAGES.retry) : details.filter(Boolean).join(' · ')}
@@ -110,13 +110,13 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
 export const FILE_CARD_CLASS =
   'my-1 flex w-88 max-w-full items-center gap-3 rounded-lg border border-line bg-wash p-2 pe-3 text-start whitespace-normal';
 
-interface FileCardFaceProps {
+interface FileCardContentProps {
   readonly icon: ReactNode;
   readonly title: string;
   readonly details: string;
 }
 
-export const FileCardFace = ({ details, icon, title }: FileCardFaceProps) => (
+export const FileCardContent = ({ details, icon, title }: FileCardContentProps) => (
   <>
     <span className="grid size-10 flex-none place-items-center rounded-md bg-wash-2 text-muted-foreground">{icon}</span>
     <span className="grid min-w-0 flex-1">

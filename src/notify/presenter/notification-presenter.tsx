@@ -67,7 +67,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
   const navigate = useNavigate();
   return {
     ...sources,
-    isFaceShown: (pubkey) => isChosen(pubkey, false),
+    isAvatarShown: (pubkey) => isChosen(pubkey, false),
     navigate: (path) => void navigate(path),
     around: {
       self,

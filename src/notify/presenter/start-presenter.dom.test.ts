@@ -69,7 +69,7 @@ beforeEach(() => {
     queryClient,
     mediaPolicy: { proxy: '' },
     blossomServers: [],
-    isFaceShown: () => true,
+    isAvatarShown: () => true,
     navigate: (path) => void visited.push(path),
     around: {
       self: ME,
@@ -210,7 +210,7 @@ test('the picture of somebody who is known only as a member is not asked for by 
   host.queryClient.setQueryData(authorQueryKey(ANA), { metadata: { name: 'Ana', picture } });
   await receive(letter('one', 1));
   expect(shown.get(`dm:${ANA}`)?.options.icon).toBe(picture);
-  host = { ...host, isFaceShown: () => false };
+  host = { ...host, isAvatarShown: () => false };
   await receive(letter('two', 2));
   expect(shown.get(`dm:${ANA}`)?.options.icon).toBe('/favicon.png');
 });

@@ -20,7 +20,7 @@ import type { Told } from './judge-candidate.ts';
 
 export interface WordSources extends PeopleSources, PictureSources {
   /** Whether this user's avatar may be loaded. A stranger must not learn from it when and where it was shown. */
-  readonly isFaceShown: (pubkey: string) => boolean;
+  readonly isAvatarShown: (pubkey: string) => boolean;
 }
 
 /** The text of a notification: complete, or for a message, the data for its line among others. */
@@ -64,7 +64,7 @@ export async function wordCandidate(
       kind: candidate.kind,
       content,
       authorName: authorNickname ? distinctName(author, authorNickname) : person.name,
-      authorAvatar: plane !== 'dm' || sources.isFaceShown(author) ? person.avatar : undefined,
+      authorAvatar: plane !== 'dm' || sources.isAvatarShown(author) ? person.avatar : undefined,
       roomTitle: conversation ?? room?.title,
       roomImage: room?.image,
       mention: candidate.mention,

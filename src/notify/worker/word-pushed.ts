@@ -40,13 +40,13 @@ export async function wordPushed(
   const people = await findProfiles([...new Set([author, ...mentioned, ...named])], policy);
   const nameOf = (pubkey: string) =>
     people.get(pubkey)?.name ?? `${translate(NOTIFICATION_MESSAGES.anonymous)} ${anonymousId(pubkey)}`;
-  const isFaceShown = plane !== 'dm' || notes.chosenPeers?.includes(author);
+  const isAvatarShown = plane !== 'dm' || notes.chosenPeers?.includes(author);
   const data: NotificationMessageData = {
     plane,
     kind,
     content,
     authorName: authorNickname ? tellApart(author, authorNickname) : nameOf(author),
-    authorAvatar: isFaceShown ? people.get(author)?.avatar : undefined,
+    authorAvatar: isAvatarShown ? people.get(author)?.avatar : undefined,
     roomTitle:
       named.length > 0
         ? joinParticipantNames(named.map(nameOf), peers.length)

@@ -34,7 +34,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsNavContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { StatusDialog } from '../profile/own/status-part.ts';
-import { AccountAvatar, AccountName } from './account-face.tsx';
+import { AccountAvatar, AccountName } from './account-avatar.tsx';
 import { useLeaving } from './use-leaving.tsx';
 
 const MESSAGES = messageDescriptorMap({

@@ -11,7 +11,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
-import { AccountAvatar, AccountName } from './account-face.tsx';
+import { AccountAvatar, AccountName } from './account-avatar.tsx';
 
 const AccountMenu = lazyPart('page', async () => (await import('./account-menu.tsx')).AccountMenu);
 

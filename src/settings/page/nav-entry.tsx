@@ -11,7 +11,7 @@ export interface NavEntryProps extends Omit<ComponentProps<'button'>, 'title'> {
   readonly icon?: ReactNode;
   readonly tone?: SettingsTone;
   /** Replaces the icon. */
-  readonly face?: ReactNode;
+  readonly avatar?: ReactNode;
   readonly summaryClass?: string;
 }
 
@@ -22,13 +22,13 @@ export function NavEntry({
   summary,
   icon,
   tone,
-  face,
+  avatar,
   summaryClass,
   className,
   onClick,
   ...props
 }: NavEntryProps) {
-  const isShort = compact && !face;
+  const isShort = compact && !avatar;
   const look = cn(
     'cut-sm group flex w-full min-w-0 items-center gap-2.5 px-2 text-start transition-colors',
     'aria-[current]:bg-primary aria-[current]:text-primary-foreground',
@@ -38,7 +38,7 @@ export function NavEntry({
   );
   const content = (
     <>
-      {face ?? (
+      {avatar ?? (
         <SettingsIcon
           icon={icon}
           tone={tone}
@@ -46,7 +46,7 @@ export function NavEntry({
         />
       )}
       <span className="min-w-0 flex-1">
-        <span className={cn('block truncate', face ? 'font-semibold' : 'font-medium')}>{title}</span>
+        <span className={cn('block truncate', avatar ? 'font-semibold' : 'font-medium')}>{title}</span>
         {summary && !isShort && (
           <span
             className={cn(

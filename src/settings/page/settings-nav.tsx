@@ -9,7 +9,7 @@ import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsIcon } from '#src/shell/ui/settings/settings-icon.tsx';
 import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
-import { AccountAvatar, AccountName } from '../account-menu/account-face.tsx';
+import { AccountAvatar, AccountName } from '../account-menu/account-avatar.tsx';
 import { InstallEntry } from './install-entry.tsx';
 import { NavEntry } from './nav-entry.tsx';
 import type { SettingsCatalog } from './settings-catalog.tsx';
@@ -80,7 +80,7 @@ function ProfileCard({ home, compact, active, onOpen }: Omit<SettingsNavProps, '
     return (
       <NavEntry
         compact={compact}
-        face={<SettingsIcon icon={<UserRound />} className="size-9" />}
+        avatar={<SettingsIcon icon={<UserRound />} className="size-9" />}
         title={formatMessage(MESSAGES.logIn)}
         summary={formatMessage(MESSAGES.loggedOutHint)}
         className="mb-1.5"
@@ -96,7 +96,7 @@ function ProfileCard({ home, compact, active, onOpen }: Omit<SettingsNavProps, '
       compact={compact}
       data-pane="profile"
       aria-current={active === 'profile' ? 'page' : undefined}
-      face={
+      avatar={
         <span className="relative flex">
           <AccountAvatar account={currentUser} className={compact ? 'size-9' : 'size-11'} />
           {!hasName && !isLoading && (

@@ -14,7 +14,7 @@ import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   footer: {
@@ -81,7 +81,7 @@ function BlockedPersonRow({ pubkey }: { readonly pubkey: string }) {
   };
   return (
     <SettingsRow>
-      <PersonFace pubkey={pubkey} className="size-8" />
+      <PersonAvatar pubkey={pubkey} className="size-8" />
       <div className="min-w-0 flex-1">
         <p className="name truncate">
           <UserName pubkey={pubkey} name={name} />

@@ -3,7 +3,7 @@ import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 
 export interface ProfileBannerProps {
   /** The profile's owner. Set it where the banner is shown without the reader's request. */
@@ -15,7 +15,7 @@ export interface ProfileBannerProps {
 
 /** Shows an empty band if there is no image. */
 export function ProfileBanner({ pubkey, src, imeta, className }: ProfileBannerProps) {
-  const isShown = useContext(ShowFacesContext);
+  const isShown = useContext(ShowAvatarsContext);
   return (
     <div className={cn('aspect-3/1 w-full overflow-hidden bg-wash-2', className)}>
       <FallbackImage

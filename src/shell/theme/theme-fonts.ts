@@ -43,14 +43,14 @@ export function themeFontFamily(
   { ownFont, policy }: ThemeFontOptions,
 ): string | undefined {
   if (!font?.family) return undefined;
-  return catalogFace(font.family) ?? (ownFont && font.url ? uploadedFace(font.url, policy) : undefined);
+  return catalogFontFamily(font.family) ?? (ownFont && font.url ? uploadedFontFamily(font.url, policy) : undefined);
 }
 
 /** The font families for a card or editor that previews the theme. */
 export function themeFontFamilyCss(font: ThemeFont | undefined, policy: MediaPolicy): string | undefined {
   if (!font?.family) return undefined;
-  const face = font.url ? uploadedFace(font.url, policy) : catalogFace(font.family);
-  return face && `${face}, ${FALLBACK_FONTS}`;
+  const family = font.url ? uploadedFontFamily(font.url, policy) : catalogFontFamily(font.family);
+  return family && `${family}, ${FALLBACK_FONTS}`;
 }
 
 /**
@@ -62,14 +62,14 @@ export function ownFontChoice(font: ThemeFont, theme: CustomTheme): ThemeFont | 
   return font.url === theme.font?.url || font.url === theme.titleFont?.url ? undefined : font;
 }
 
-function catalogFace(family: string): string | undefined {
+function catalogFontFamily(family: string): string | undefined {
   const font = findCatalogFont(family);
   if (!font) return undefined;
   ensureFontFace(font.family, font.url);
   return `"${sanitizeFontFamily(font.family)}"`;
 }
 
-function uploadedFace(url: string, policy: MediaPolicy): string | undefined {
+function uploadedFontFamily(url: string, policy: MediaPolicy): string | undefined {
   const source = sanitizeUrl(policyMediaUrl(url, policy));
   if (!source) return undefined;
   const name = uploadedFontFaceName(source);

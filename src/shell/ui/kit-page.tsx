@@ -133,17 +133,17 @@ import { Tooltip, TooltipContent, TooltipTrigger } from './overlays/tooltip.tsx'
 import { UnreadDot } from './status/unread-dot.tsx';
 
 const NOOR = `${'0a'.repeat(30)}7f3c`;
-const FACE_URL = 'https://faces.example/ada.svg';
-const FACE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path fill="#d95d39" d="M0 0h40v40H0z"/>
+const AVATAR_URL = 'https://faces.example/ada.svg';
+const AVATAR = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path fill="#d95d39" d="M0 0h40v40H0z"/>
   <path fill="#f1a208" d="M0 40 40 0v40z"/><path fill="#202c59" d="M8 40a14 14 0 0 1 28 0z"/></svg>`;
 
 export default function KitPage({ children }: { readonly children?: ReactNode }) {
   // No server has this image. It is put into the device's cache, as after an upload.
-  const [faceReady, setFaceReady] = useState(false);
+  const [avatarReady, setAvatarReady] = useState(false);
   useEffect(() => {
-    rememberAttachmentBlob(FACE_URL, undefined, new Blob([FACE], { type: 'image/svg+xml' }));
+    rememberAttachmentBlob(AVATAR_URL, undefined, new Blob([AVATAR], { type: 'image/svg+xml' }));
     // oxlint-disable-next-line react/set-state-in-effect -- the avatars below have to come after the picture
-    setFaceReady(true);
+    setAvatarReady(true);
   }, []);
   return (
     <main className="h-dvh overflow-y-auto bg-background">
@@ -162,7 +162,7 @@ export default function KitPage({ children }: { readonly children?: ReactNode })
         <Menus />
         <Dialogs />
         <Toasts />
-        {faceReady && <People />}
+        {avatarReady && <People />}
         <Notices />
         <Lists />
         <Columns />
@@ -652,13 +652,13 @@ function People() {
   return (
     <KitSection title="People">
       <Avatar>
-        <AvatarImage src={FACE_URL} alt="Ada" />
+        <AvatarImage src={AVATAR_URL} alt="Ada" />
         <AvatarFallback>
           <AvatarInitial name="Ada" />
         </AvatarFallback>
       </Avatar>
       <Avatar shape="🌸">
-        <AvatarImage src={FACE_URL} alt="Ada, as a flower" />
+        <AvatarImage src={AVATAR_URL} alt="Ada, as a flower" />
       </Avatar>
       {['Bruno', '  clara', ''].map((name) => (
         <Avatar key={name} className="size-9">

@@ -36,7 +36,7 @@ beforeEach(async () => {
 });
 
 /** Records whether the author of a message already has an avatar when the program first renders the conversation. */
-function noteFirstFace(text: string): void {
+function noteFirstAvatar(text: string): void {
   const watcher = new MutationObserver(() => {
     const rows = document.getElementById('last-screen') ? [] : [...document.querySelectorAll('article')];
     const row = rows.find(({ textContent }) => textContent.includes(text));
@@ -64,7 +64,7 @@ test('the conversation can be read before the program has loaded, and nothing in
   });
   await page.getByRole('textbox', { name: 'Message #Chat' }).fill('a draft');
   await page.waitForFunction(isPictureKept);
-  await page.addInitScript(noteFirstFace, LAST_WORDS);
+  await page.addInitScript(noteFirstAvatar, LAST_WORDS);
   await page.reload({ waitUntil: 'commit' });
   await page.getByText(LAST_WORDS).waitFor();
   const isAtEnd = await page.getByText(LAST_WORDS).evaluate((line) => line.getBoundingClientRect().top < innerHeight);

@@ -24,15 +24,15 @@ export type RelayPlan = readonly [RealRelayProgram, RelayRules];
 export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<RealNetwork> {
   const relays = await Promise.all(plans.map(([program]) => startRealRelay(program)));
   // Avatars and emoji of the members, which are uploaded without authentication.
-  const faces = await startMediaServer();
+  const avatars = await startMediaServer();
   const uploads = await startServer('blossom-rs', ({ port }) => ({ env: { PORT: String(port) } }));
-  await seedAvatars(faces);
+  await seedAvatars(avatars);
   const events: NostrEvent[] = [];
   const places = relays.map(({ url }) => ({
     url: url as RelayUrl,
     add: (...added: readonly NostrEvent[]) => void events.push(...added),
   }));
-  const { inviteUrl } = await seedNetwork({ relays: places, media: faces, site: inject('network').app });
+  const { inviteUrl } = await seedNetwork({ relays: places, media: avatars, site: inject('network').app });
   // After a restart, rnostr overwrites the first event that it ever received with the first new one.
   const spare = finalizeEvent({ kind: 1, content: '', tags: [], created_at: nowSeconds() }, generateSecretKey());
   const distinct = [...new Map([spare, ...events].map((event) => [event.id, event])).values()];
@@ -43,8 +43,8 @@ export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<Rea
   return {
     relays: urls,
     inviteUrl,
-    openDevice: (browser) => openDeviceOn(browser, { relays: urls, media: [media, faces.url], inviteUrl: '' }),
-    close: () => Promise.all([faces, uploads, ...relays].map((server) => server.close())),
+    openDevice: (browser) => openDeviceOn(browser, { relays: urls, media: [media, avatars.url], inviteUrl: '' }),
+    close: () => Promise.all([avatars, uploads, ...relays].map((server) => server.close())),
   };
 }
 

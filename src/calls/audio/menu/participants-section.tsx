@@ -1,5 +1,5 @@
 import { Track } from 'livekit-client';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -46,7 +46,7 @@ function ParticipantVolumeRow({ participant: { identity, tracks } }: { readonly 
     <div role="group" aria-label={name} className="grid gap-1 px-2 py-1.5">
       <span className="flex items-center gap-2">
         {verified ? (
-          <PersonFace pubkey={pubkey} className="size-5" />
+          <PersonAvatar pubkey={pubkey} className="size-5" />
         ) : (
           <Avatar aria-hidden className="size-5">
             <AvatarFallback>

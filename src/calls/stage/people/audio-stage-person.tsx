@@ -12,7 +12,7 @@ import { LiveBadge, RecordingBadges } from '../../people/badges.tsx';
 import { VoiceUserContextMenu } from '../../people/voice-user-menu.tsx';
 import type { RoomParticipant } from '../../rooms/room-state.ts';
 import type { AudioAvatarSize } from '../layout/audio-avatar-size.ts';
-import { CallFace } from './call-face.tsx';
+import { CallAvatar } from './call-avatar.tsx';
 import { useParticipantIdentity } from './use-participant-identity.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -120,7 +120,7 @@ function PersonBox({ person, caption, speaking, size, theater, className, childr
   return (
     <div {...trigger} className={cn('flex flex-col items-center gap-2', className)}>
       <span className={cn('relative flex transition-transform duration-200', speaking && 'scale-105')}>
-        <CallFace person={person} isSpeaking={speaking} className={AUDIO_AVATAR_SIZES[size].avatar} />
+        <CallAvatar person={person} isSpeaking={speaking} className={AUDIO_AVATAR_SIZES[size].avatar} />
         {children}
       </span>
       <span className={cn('max-w-28 truncate font-medium', theater ? 'text-ui' : 'text-xs')}>{caption}</span>

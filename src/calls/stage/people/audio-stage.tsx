@@ -13,7 +13,7 @@ import { type CallStatusProps, CallStatusText } from '../call-status.tsx';
 import { audioAvatarSize } from '../layout/audio-avatar-size.ts';
 import { ReactionsOverlay } from '../reactions/reactions-overlay.tsx';
 import { AUDIO_AVATAR_SIZES, AudioStageParticipant, PendingPeerPerson } from './audio-stage-person.tsx';
-import { FaceBackdrop } from './call-face.tsx';
+import { AvatarBackdrop } from './call-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   call: { id: 'callStage.call', defaultMessage: 'Call' },
@@ -58,7 +58,7 @@ export function AudioStage(props: AudioStageProps) {
         !isTheater && (exiting ? 'animate-[ostrel-leave_200ms_ease-in_forwards]' : 'animate-enter'),
       )}
     >
-      <FaceBackdrop person={backdrop} veil="bg-card/80" />
+      <AvatarBackdrop person={backdrop} veil="bg-card/80" />
       <div
         className={cn(
           'relative flex w-full flex-wrap items-center justify-center gap-x-6 gap-y-4',

@@ -1,5 +1,5 @@
 import { type CSSProperties, memo, useState } from 'react';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useCallFeatures } from '../../context.ts';
 import type { VoiceReaction } from '../../types.ts';
@@ -35,7 +35,7 @@ const RisingReaction = memo(function RisingReaction({ reaction, layer }: RisingR
     >
       <span className="text-4xl leading-none">{reaction.emoji}</span>
       <span className="flex max-w-56 min-w-0 items-center gap-1 rounded-full bg-black/60 py-0.5 ps-0.5 pe-2 text-xs text-white">
-        <PersonFace pubkey={reaction.author} className="size-4!" />
+        <PersonAvatar pubkey={reaction.author} className="size-4!" />
         <span className="truncate">
           <UserName pubkey={reaction.author} />
         </span>

@@ -6,7 +6,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useStreamWatching } from '../../context.ts';
 import { LiveBadge } from '../../people/badges.tsx';
 import type { RoomParticipant } from '../../rooms/room-state.ts';
-import { FaceBackdrop } from '../people/call-face.tsx';
+import { AvatarBackdrop } from '../people/call-avatar.tsx';
 import { useParticipantIdentity } from '../people/use-participant-identity.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -25,7 +25,7 @@ export function InviteTile({ participant, owner }: InviteTileProps) {
   const { person, displayName } = useParticipantIdentity(participant);
   return (
     <div className="relative grid size-full place-content-center justify-items-center gap-2 overflow-hidden rounded-lg bg-card p-2">
-      <FaceBackdrop person={person} />
+      <AvatarBackdrop person={person} />
       <span className="relative flex max-w-full min-w-0 items-center gap-1.5 rounded-sm bg-black/60 px-1.5 py-0.5 text-xs font-medium text-white">
         <LiveBadge onWatch={() => watch(owner)} />
         <span className="truncate">{person ? <UserName pubkey={person} name={displayName} /> : displayName}</span>

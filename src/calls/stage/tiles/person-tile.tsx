@@ -2,7 +2,7 @@ import { useStreamWatching, useVoiceActivity } from '../../context.ts';
 import { LiveBadge } from '../../people/badges.tsx';
 import { VoiceUserContextMenu } from '../../people/voice-user-menu.tsx';
 import type { RoomParticipant, RoomTrack } from '../../rooms/room-state.ts';
-import { CallFace, FaceBackdrop } from '../people/call-face.tsx';
+import { CallAvatar, AvatarBackdrop } from '../people/call-avatar.tsx';
 import { useParticipantIdentity } from '../people/use-participant-identity.ts';
 import { Nameplate } from './nameplate.tsx';
 import { FocusToggleButton, RaisedHandBadge, TileCorner, TileFoot } from './tile-parts.tsx';
@@ -41,8 +41,8 @@ export function PersonTile({ participant, camera, isSpeaking, view, focused, onT
         <TrackVideo track={picture} fit={view === 'whole' ? 'contain' : 'cover'} isMirrored={isLocal} />
       ) : (
         <>
-          <FaceBackdrop person={person} />
-          <CallFace
+          <AvatarBackdrop person={person} />
+          <CallAvatar
             person={person}
             isSpeaking={isSpeaking && !camera}
             className={view === 'small' ? SIZES.small : camera ? SIZES.largeCamera : SIZES.large}

@@ -126,7 +126,7 @@ const asLightboxItem = ({ url, encryption, entries }: Attachment): LightboxItem 
 const passFocusToText = (tile: HTMLElement | null) => () => leaveFocusToText(tile);
 
 const TILE = 'relative size-24 flex-none md:size-28';
-const FACE = 'size-full overflow-hidden rounded-md bg-wash-2';
+const THUMBNAIL = 'size-full overflow-hidden rounded-md bg-wash-2';
 
 interface AttachmentTileProps {
   readonly item: Attachment;
@@ -150,7 +150,7 @@ function AttachmentTile({ item, onPreview, onEdit, onRemove, onChange }: Attachm
         data-tip={name}
         aria-label={formatMessage(opens ? MESSAGES.preview : MESSAGES.edit, { name })}
         onClick={opens ? onPreview : onEdit}
-        className={cn(FACE, 'relative block', opens && 'cursor-zoom-in')}
+        className={cn(THUMBNAIL, 'relative block', opens && 'cursor-zoom-in')}
       >
         <AttachmentThumbnail item={item} />
         {isSpoiler && (
@@ -215,7 +215,7 @@ function PendingTile({ item, onCancel }: { readonly item: PendingUpload; readonl
       : formatMessage(MESSAGES.pendingProgress, { name, phase, percent });
   return (
     <li ref={passFocusToText} aria-busy data-tip={name} className={TILE}>
-      <div className={FACE}>
+      <div className={THUMBNAIL}>
         {previewUrl && <img src={previewUrl} alt="" decoding="async" className="size-full object-cover opacity-60" />}
       </div>
       <div role="status" aria-label={state} className="absolute inset-0 grid place-items-center">

@@ -5,7 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
-import { PersonFace } from '../../timeline/message/person-face.tsx';
+import { PersonAvatar } from '../../timeline/message/person-avatar.tsx';
 import { pressHandlers } from '../complete/press-handlers.ts';
 import { MAX_ARG_VALUE_BYTES } from './command-line.ts';
 import type { BotCommandArg, BotCommandEntry } from './command-list.ts';
@@ -205,7 +205,7 @@ export function BotCommandForm({ entry, people, onSubmit, onCancel }: BotCommand
             cmd: (parts: ReactNode[]) => <b className="flex-none font-mono text-foreground">{parts}</b>,
             bot: (parts: ReactNode[]) => (
               <span className="flex min-w-0 items-center gap-1 text-foreground">
-                <PersonFace pubkey={entry.bot} className="size-4 flex-none text-2xs" />
+                <PersonAvatar pubkey={entry.bot} className="size-4 flex-none text-2xs" />
                 <bdi className="truncate">{parts}</bdi>
               </span>
             ),
@@ -281,7 +281,7 @@ function SuggestionList({ id, label, suggestions, highlighted, onChoose }: Sugge
           ref={index === highlighted ? (row) => row?.scrollIntoView({ block: 'nearest' }) : undefined}
           {...pressHandlers(() => onChoose(suggestion))}
         >
-          {suggestion.isPerson && <PersonFace pubkey={suggestion.value} className="size-4 flex-none" />}
+          {suggestion.isPerson && <PersonAvatar pubkey={suggestion.value} className="size-4 flex-none" />}
           <span className="truncate">{suggestion.label}</span>
         </div>
       ))}

@@ -8,9 +8,9 @@ import { plainLetters } from '#src/core/plain-letters.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '../../timeline/message/person-face.tsx';
+import { PersonAvatar } from '../../timeline/message/person-avatar.tsx';
 import { BotPill } from '../../timeline/message/row/bot-pill.tsx';
-import { PeerFace, PeerName } from '../../timeline/message/row/peer-identity.tsx';
+import { PeerAvatar, PeerName } from '../../timeline/message/row/peer-identity.tsx';
 import type { DisplayIdentity } from '../../timeline/message/types.ts';
 import type { Edit } from '../text/model/types.ts';
 import { CompletionList, type Completion } from './completion-list.tsx';
@@ -155,7 +155,7 @@ function MentionProfileRow({ profile: { pubkey, metadata, event } }: { readonly 
   const name = metadata.name || metadata.display_name || formatMessage(ANONYMOUS);
   return (
     <>
-      <PersonFace pubkey={pubkey} className="size-7" />
+      <PersonAvatar pubkey={pubkey} className="size-7" />
       <span className="grid min-w-0 flex-1 grid-cols-1">
         <span className="flex items-center gap-1.5">
           <span className="name truncate">
@@ -174,7 +174,7 @@ function MentionProfileRow({ profile: { pubkey, metadata, event } }: { readonly 
 
 const PeerRow = ({ identity }: Pick<NamedPeer, 'identity'>) => (
   <>
-    <PeerFace identity={identity} className="size-7" />
+    <PeerAvatar identity={identity} className="size-7" />
     <PeerName identity={identity} className="min-w-0 flex-1 truncate" />
   </>
 );

@@ -2,7 +2,7 @@ import { X, type LucideIcon } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '../../timeline/message/person-face.tsx';
+import { PersonAvatar } from '../../timeline/message/person-avatar.tsx';
 
 export interface PreviewBarProps {
   readonly icon: LucideIcon;
@@ -46,7 +46,7 @@ const keepFocus = (press: MouseEvent) => press.preventDefault();
 /** The author of the previewed message. */
 export const PreviewAuthor = ({ pubkey }: { readonly pubkey: string }) => (
   <>
-    <PersonFace pubkey={pubkey} className="size-5" />
+    <PersonAvatar pubkey={pubkey} className="size-5" />
     <span className="max-w-[45%] flex-none truncate font-semibold text-primary">
       <UserName pubkey={pubkey} />
     </span>

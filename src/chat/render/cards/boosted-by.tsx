@@ -5,7 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { BOOST_TINT } from '#src/chat/timeline/panels/members/member-boosters.ts';
 
 export const BOOST_MESSAGES = messageDescriptorMap({
@@ -19,7 +19,7 @@ export const BOOST_MESSAGES = messageDescriptorMap({
   levelTitle: { id: 'boostedBy.levelTitle', defaultMessage: 'Boost level {level}' },
 });
 
-const FACES = 3;
+const MAX_AVATARS = 3;
 
 export interface BoostedByProps {
   readonly boosts: readonly DiscoverBoost[];
@@ -40,8 +40,8 @@ export function BoostedBy({ boosts, named, showLevel = true }: BoostedByProps) {
           <button type="button" className="flex min-w-0 items-center gap-1.5 text-start hover:text-foreground">
             {icon}
             <span className="flex flex-none -space-x-1">
-              {named.slice(0, FACES).map(({ pubkey }) => (
-                <PersonFace key={pubkey} pubkey={pubkey} className="size-4" />
+              {named.slice(0, MAX_AVATARS).map(({ pubkey }) => (
+                <PersonAvatar key={pubkey} pubkey={pubkey} className="size-4" />
               ))}
             </span>
             <span className="truncate">

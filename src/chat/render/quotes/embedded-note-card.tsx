@@ -15,7 +15,7 @@ import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.ts
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { BannedUserTombstone, HiddenTombstone } from '#src/chat/timeline/message/tombstones.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { DeckCard } from '../cards/kinds/deck-card.tsx';
 import { MagazineCover } from '../cards/kinds/magazine-cover.tsx';
@@ -88,7 +88,7 @@ function QuotedEventCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
       <div className="mb-1.5 flex items-center gap-1.5 text-sm">
         <ProfilePreviewCard pubkey={pubkey}>
           <button type="button" className="flex min-w-0 items-center gap-1.5 hover:underline touch:min-h-8">
-            <PersonFace pubkey={pubkey} className="size-5 text-2xs" />
+            <PersonAvatar pubkey={pubkey} className="size-5 text-2xs" />
             <span className="name truncate">
               <UserName pubkey={pubkey} />
             </span>

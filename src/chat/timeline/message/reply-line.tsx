@@ -19,7 +19,7 @@ import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import { rememberCopiedQuote } from '../list/quotes/remembered-quote.ts';
 import { BannedUserTombstone, HiddenTombstone } from './lazy-tombstones.ts';
-import { PersonFace } from './person-face.tsx';
+import { PersonAvatar } from './person-avatar.tsx';
 import { previewPieces } from './reply-preview.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -47,7 +47,7 @@ export function ReplyContextLine({ name, pubkey, preview, thumbnail, onClick }: 
   if (!name) return null;
   return (
     <Line onClick={onClick}>
-      {pubkey && <PersonFace pubkey={pubkey} className="size-4" />}
+      {pubkey && <PersonAvatar pubkey={pubkey} className="size-4" />}
       <span className="max-w-1/2 flex-none truncate font-medium text-foreground">
         {pubkey ? <UserName pubkey={pubkey} name={name} /> : name}
       </span>

@@ -1,14 +1,14 @@
 'use no memo';
 
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { PersonFace } from './person-face.tsx';
+import { PersonAvatar } from './person-avatar.tsx';
 import { ShortAge } from './row/short-age.tsx';
 
 const REPLY_COUNT = {
   id: 'chatMessage.replyCount',
   defaultMessage: '{count} {count, plural, one {reply} other {replies}}',
 };
-const MAX_FACES = 4;
+const MAX_AVATARS = 4;
 
 export interface ThreadSummaryProps {
   readonly count: number;
@@ -22,7 +22,7 @@ export interface ThreadSummaryProps {
 /** A button under a message that opens its thread. */
 export function ThreadSummary({ count, participants, lastReplyAt, onClick }: ThreadSummaryProps) {
   const { formatMessage } = useAppIntl();
-  const others = participants.length - MAX_FACES;
+  const others = participants.length - MAX_AVATARS;
   return (
     <button
       type="button"
@@ -31,8 +31,8 @@ export function ThreadSummary({ count, participants, lastReplyAt, onClick }: Thr
     >
       {participants.length > 0 && (
         <span aria-hidden className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
-          {participants.slice(0, MAX_FACES).map((pubkey) => (
-            <PersonFace key={pubkey} pubkey={pubkey} className="size-5" />
+          {participants.slice(0, MAX_AVATARS).map((pubkey) => (
+            <PersonAvatar key={pubkey} pubkey={pubkey} className="size-5" />
           ))}
           {others > 0 && (
             <span className="num grid h-5 min-w-5 place-items-center rounded-full bg-muted px-1 text-2xs font-semibold">

@@ -5,7 +5,7 @@ import { safeNpubEncode, toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/overlays/popover.tsx';
@@ -115,7 +115,7 @@ function ProfileSearchResult({ isBusy, isFollowed, onSelect, pubkey }: ProfileSe
       className="menu-row w-full gap-2.5 text-start"
     >
       <span className="relative flex-none">
-        <PersonFace pubkey={pubkey} className="size-8" />
+        <PersonAvatar pubkey={pubkey} className="size-8" />
         {isFollowed && (
           <span
             role="img"

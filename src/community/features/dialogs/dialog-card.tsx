@@ -11,7 +11,7 @@ import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { firstImageOf, type MessageImage } from '#src/chat/timeline/message/first-image.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { byTime, dialogActivity } from './dialog-activity.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { useDialogMessages } from './use-dialog-messages.ts';
@@ -30,7 +30,7 @@ const MESSAGES = messageDescriptorMap({
   all: { id: 'pulse.all', defaultMessage: 'View all' },
   less: { id: 'pulse.less', defaultMessage: 'Show less' },
 });
-const MAX_FACES = 5;
+const MAX_AVATARS = 5;
 const FIRST_CHIPS = 6;
 const NOTHING: readonly TimelineMessage[] = [];
 
@@ -65,8 +65,8 @@ export function DialogCard({ dialog, onOpen, topicNames }: DialogCardProps) {
       <span className="mt-auto flex w-full flex-wrap items-center gap-x-3 gap-y-1 text-xs text-muted-foreground">
         {participants.length > 0 && (
           <span className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
-            {participants.slice(0, MAX_FACES).map((pubkey) => (
-              <PersonFace key={pubkey} pubkey={pubkey} className="size-6" withName />
+            {participants.slice(0, MAX_AVATARS).map((pubkey) => (
+              <PersonAvatar key={pubkey} pubkey={pubkey} className="size-6" withName />
             ))}
           </span>
         )}

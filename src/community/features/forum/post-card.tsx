@@ -14,7 +14,7 @@ import { HeldMediaPlaceholder } from '#src/chat/render/content/pictures/held-med
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { FailureLine } from '#src/chat/timeline/message/failure-line.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import type { ForumPost } from '#src/community/admin/forum/forum-threads.ts';
 import { imageAttachmentsWithDims } from '#src/community/admin/messages/message-attachments.ts';
@@ -29,7 +29,7 @@ const MESSAGES = messageDescriptorMap({
   open: { id: 'forumFeed.openPost', defaultMessage: 'Open post' },
   delete: { id: 'forumFeed.deletePost', defaultMessage: 'Delete post' },
 });
-const MAX_FACES = 3;
+const MAX_AVATARS = 3;
 
 const picturesOf = rememberPerRow(imageAttachmentsWithDims);
 
@@ -67,7 +67,7 @@ export const PostCard = memo(function PostCard(props: PostCardProps) {
         onClick={() => onOpen(post)}
         className="grid w-full grid-cols-[2.25rem_minmax(0,1fr)_auto] gap-x-3 px-4 py-3 text-start -outline-offset-2 swipes:px-3"
       >
-        <PersonFace pubkey={root.pubkey} className="size-9" />
+        <PersonAvatar pubkey={root.pubkey} className="size-9" />
         <span className="min-w-0">
           <span className="flex items-baseline gap-2">
             {isNew && <UnreadDot label={formatMessage(MESSAGES.newActivity)} className="self-center" />}
@@ -99,8 +99,8 @@ export const PostCard = memo(function PostCard(props: PostCardProps) {
           {replyCount > 0 && (
             <>
               <span aria-hidden className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25 max-sm:hidden">
-                {participants.slice(0, MAX_FACES).map((pubkey) => (
-                  <PersonFace key={pubkey} pubkey={pubkey} className="size-5" />
+                {participants.slice(0, MAX_AVATARS).map((pubkey) => (
+                  <PersonAvatar key={pubkey} pubkey={pubkey} className="size-5" />
                 ))}
               </span>
               <span

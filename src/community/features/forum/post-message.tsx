@@ -18,7 +18,7 @@ import { HoverBar } from '#src/chat/timeline/message/menu/hover-bar.tsx';
 import { MessageMenus } from '#src/chat/timeline/message/menu/message-menus.tsx';
 import { useMessageMenus } from '#src/chat/timeline/message/menu/use-message-menus.ts';
 import { MessageFooter } from '#src/chat/timeline/message/message-footer.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { EditedMark } from '#src/chat/timeline/message/row/edited-mark.tsx';
 import { onRowKeyDown } from '#src/chat/timeline/message/row/row-focus.ts';
 import { PersonMark } from '#src/chat/timeline/message/row/person-mark.tsx';
@@ -54,7 +54,7 @@ export function PostMessage(props: ChatMessageProps) {
         <header className="flex items-center gap-3 py-3">
           <ProfilePreviewCard pubkey={pubkey}>
             <button type="button" tabIndex={-1} aria-hidden className="flex-none">
-              <PersonFace pubkey={pubkey} className="size-11" />
+              <PersonAvatar pubkey={pubkey} className="size-11" />
             </button>
           </ProfilePreviewCard>
           <div className="min-w-0">

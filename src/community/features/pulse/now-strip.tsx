@@ -6,7 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { usePresence } from '#src/community/admin/presence/community-presence-beacon.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { ChannelCallsContext } from '#src/community/view/channel/channel-calls.ts';
@@ -14,7 +14,7 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { PULSE_MESSAGES } from './pulse-messages.ts';
 import { watchedRooms } from './watched-rooms.ts';
 
-const MAX_FACES = 4;
+const MAX_AVATARS = 4;
 
 export interface NowStripProps {
   readonly liveDialogs: number;
@@ -66,7 +66,7 @@ export function NowStrip({ liveDialogs, onOpenDialogs }: NowStripProps) {
             <ul className="grid gap-2">
               {online.map((pubkey) => (
                 <li key={pubkey} className="flex min-w-0 items-center gap-3">
-                  <PersonFace pubkey={pubkey} className="size-9 flex-none" />
+                  <PersonAvatar pubkey={pubkey} className="size-9 flex-none" />
                   <span className="truncate">
                     <UserName pubkey={pubkey} />
                   </span>
@@ -119,8 +119,8 @@ function RoomList({ onJoin, rooms }: RoomListProps) {
         <li key={room.idHex} className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-1">
           <span className="min-w-0 truncate font-medium">{room.name}</span>
           <span className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
-            {people.slice(0, MAX_FACES).map((pubkey) => (
-              <PersonFace key={pubkey} pubkey={pubkey} className="size-6" withName />
+            {people.slice(0, MAX_AVATARS).map((pubkey) => (
+              <PersonAvatar key={pubkey} pubkey={pubkey} className="size-6" withName />
             ))}
           </span>
           <span className="num text-sm text-muted-foreground">

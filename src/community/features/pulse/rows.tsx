@@ -9,7 +9,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { AudioMessagePlayer } from '#src/chat/render/content/audio/audio-message-player.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import type { Definition } from '../definitions/fold-definitions.ts';
 import { messagePreviewText } from '../dialogs/message-preview-text.ts';
@@ -112,7 +112,7 @@ export function ConversationRow({ conversation, isMissed = false, onOpen, topics
       {topic ? (
         <TopicIcon name={name!} icon={topic.icon} className="size-9 rounded-full!" />
       ) : (
-        <PersonFace pubkey={root.pubkey} className="size-9 flex-none" />
+        <PersonAvatar pubkey={root.pubkey} className="size-9 flex-none" />
       )}
       <span className="grid min-w-0 flex-1 gap-0.5">
         <span className="line-clamp-2 wrap-anywhere">
@@ -146,7 +146,7 @@ export function AudioRow({ item, onOpen }: AudioRowProps) {
   const { duration, encryption, fallbacks, mime, name, size, url, waveform } = media;
   return (
     <div className="flex min-w-0 items-center gap-2 px-2">
-      <PersonFace pubkey={message.pubkey} className="size-9 flex-none" withName />
+      <PersonAvatar pubkey={message.pubkey} className="size-9 flex-none" withName />
       <div className="min-w-0 flex-1">
         <AudioMessagePlayer
           src={url}
@@ -175,7 +175,7 @@ export function PersonRow({ onOpen, person }: PersonRowProps) {
   const { formatMessage } = useAppIntl();
   return (
     <button type="button" onClick={() => onOpen(person.latest)} className={ROW}>
-      <PersonFace pubkey={person.id} className="size-9 flex-none" />
+      <PersonAvatar pubkey={person.id} className="size-9 flex-none" />
       <span className="min-w-0 flex-1 truncate font-medium">
         <UserName pubkey={person.id} />
       </span>

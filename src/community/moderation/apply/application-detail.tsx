@@ -11,7 +11,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { applicationTab, isApprovalOutdated } from '#src/community/admin/apply/application-queue.ts';
 import { reasonMessage } from '#src/community/admin/apply/reason-texts.ts';
@@ -96,7 +96,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
             <ArrowLeft />
           </IconButton>
         )}
-        <PersonFace pubkey={applicant} className="size-9 flex-none" />
+        <PersonAvatar pubkey={applicant} className="size-9 flex-none" />
         <h3 className="min-w-0 truncate text-lg font-semibold">
           <UserName pubkey={applicant} />
         </h3>

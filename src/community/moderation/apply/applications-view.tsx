@@ -11,7 +11,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import {
   type ApplicationTab,
@@ -167,7 +167,7 @@ function ApplicationRow({ entry, form, isActive, onSelect }: ApplicationRowProps
       )}
       onClick={onSelect}
     >
-      <PersonFace pubkey={applicant} className="size-8 flex-none" />
+      <PersonAvatar pubkey={applicant} className="size-8 flex-none" />
       <span className="min-w-0 flex-1">
         <span className="flex items-baseline gap-2">
           <span className="truncate font-medium">

@@ -7,7 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { AuditRow } from './audit-row.ts';
@@ -59,7 +59,7 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
       data-held-menu=""
       onContextMenu={onContextMenu}
     >
-      <PersonFace pubkey={author} className="mt-0.5 size-8" />
+      <PersonAvatar pubkey={author} className="mt-0.5 size-8" />
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1 wrap-anywhere">
           <strong>

@@ -1,6 +1,6 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 
 /** The members affected by an action. */
@@ -20,7 +20,7 @@ export const TargetList = ({ targets }: { readonly targets: readonly Pubkey[] })
 function BanTargetRow({ pubkey }: { readonly pubkey: Pubkey }) {
   return (
     <div className="flex items-center gap-2 rounded-sm bg-wash px-2 py-1.5">
-      <PersonFace pubkey={pubkey} className="size-6" />
+      <PersonAvatar pubkey={pubkey} className="size-6" />
       <span className="min-w-0 truncate">
         <UserName pubkey={pubkey} />
       </span>

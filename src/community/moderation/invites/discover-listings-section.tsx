@@ -8,7 +8,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { linkSignerOf } from '#src/community/admin/invites/revoke-invite-links.ts';
 import type { DiscoverListing } from '#src/community/admin/listings/listing-events.ts';
 import type { CommunityListings } from '#src/community/admin/listings/use-discover-listings.ts';
@@ -126,7 +126,7 @@ function DiscoverListingItem({ linkCreator, listing: { source } }: DiscoverListi
   const date = new Date(source.created_at * 1000).toLocaleDateString(locale);
   return (
     <>
-      <PersonFace pubkey={source.pubkey} className="size-7" />
+      <PersonAvatar pubkey={source.pubkey} className="size-7" />
       <div className="min-w-0 grow">
         <UserName pubkey={source.pubkey} />
         <p className="text-xs text-muted-foreground">

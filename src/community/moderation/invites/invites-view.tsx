@@ -14,7 +14,7 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { JsonBlock } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { linkSignerOf, revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
 import {
@@ -380,7 +380,7 @@ function InviteCreatorRow({ count, creator, isMine, isOwner }: InviteCreatorRowP
   const { formatMessage } = useAppIntl();
   return (
     <li className="flex flex-wrap items-center gap-2">
-      <PersonFace pubkey={creator} className="size-7" />
+      <PersonAvatar pubkey={creator} className="size-7" />
       <UserName pubkey={creator} />
       {isOwner && <Pill>{formatMessage(MESSAGES.owner)}</Pill>}
       {isMine && <Pill>{formatMessage(MESSAGES.you)}</Pill>}

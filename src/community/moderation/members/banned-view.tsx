@@ -7,7 +7,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { passFocusOn } from '#src/shell/ui/focus/pass-focus-on.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
 import { useUnban } from './use-unban.ts';
@@ -42,7 +42,7 @@ export function BannedView() {
       <ul>
         {[...banned].toSorted().map((pubkey) => (
           <li key={pubkey} ref={passFocusOn} className="flex min-h-12 items-center gap-2.5 px-2">
-            <PersonFace pubkey={pubkey} className="size-8" />
+            <PersonAvatar pubkey={pubkey} className="size-8" />
             <span className="min-w-0 flex-1 truncate font-medium">
               <UserName pubkey={pubkey} />
             </span>

@@ -10,7 +10,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
@@ -140,7 +140,7 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
           {selected && <Check className="stroke-[2.5]" />}
         </button>
       )}
-      <PersonFace pubkey={pubkey} className="size-7" />
+      <PersonAvatar pubkey={pubkey} className="size-7" />
       <span className="flex min-w-0 flex-1 items-center gap-1.5">
         <span className="truncate text-base font-medium">
           <UserName pubkey={pubkey} />

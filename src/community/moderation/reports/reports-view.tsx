@@ -10,7 +10,7 @@ import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
 import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
@@ -78,7 +78,7 @@ function ReportRow({ report: { messageText, reporter, rumor } }: { readonly repo
   return (
     <li className="grid gap-2 rounded-sm bg-wash px-4 py-3">
       <p className="flex flex-wrap items-center gap-2">
-        {person ? <PersonFace pubkey={person} className="size-7" /> : <UserRound aria-hidden className="size-7" />}
+        {person ? <PersonAvatar pubkey={person} className="size-7" /> : <UserRound aria-hidden className="size-7" />}
         <strong>{person ? <UserName pubkey={person} /> : formatMessage(MESSAGES.unknown)}</strong>
         <Pill className="max-w-full">
           <span className="truncate">{reportReasonLabel(reason)}</span>

@@ -7,7 +7,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SignInButton } from '#src/shell/ui/inputs/sign-in-button.tsx';
 import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   switch: { id: 'accountSwitcher.switchAccount', defaultMessage: 'Switch account' },
@@ -29,7 +29,7 @@ export function OtherAccounts() {
           {others.map(({ id, pubkey }) => (
             <Button
               key={id}
-              icon={<PersonFace pubkey={pubkey} className="size-6" />}
+              icon={<PersonAvatar pubkey={pubkey} className="size-6" />}
               onClick={() => void switchToLogin(id)}
               {...wayTo(AccountExitScreen)}
             >

@@ -14,7 +14,7 @@ import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { makerOfLink } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -201,7 +201,7 @@ function SuspiciousActorRow({ actions, actor }: { readonly actor: SuspiciousActo
   return (
     <article ref={passFocusOn} className="grid gap-2 rounded-sm bg-destructive/8 px-4 py-3">
       <p className="flex items-start gap-2.5">
-        <PersonFace pubkey={author} className="size-8" />
+        <PersonAvatar pubkey={author} className="size-8" />
         <span className="min-w-0 self-center wrap-anywhere">
           <AppMessage {...PEOPLE.actor} values={values} />
         </span>
@@ -233,7 +233,7 @@ function TimeTravelerRow({ actions, traveler }: { readonly traveler: TimeTravele
   return (
     <article ref={passFocusOn} className="grid gap-2 rounded-sm bg-wash px-4 py-3">
       <p className="flex flex-wrap items-center gap-2">
-        <PersonFace pubkey={author} className="size-8" />
+        <PersonAvatar pubkey={author} className="size-8" />
         <strong>
           <UserName pubkey={author} />
         </strong>

@@ -20,7 +20,7 @@ import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts'
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { InviteFrame, InviteNotice, InviteSkeleton } from './invite-frame.tsx';
-import { PlaceFace } from './place-face.tsx';
+import { PlaceAvatar } from './place-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   missingSecret: {
@@ -132,7 +132,7 @@ function InvitePreviewCard({ invite, isPictureHeld, preview }: InvitePreviewCard
   return (
     <InviteFrame
       label={formatMessage(MESSAGES.invited)}
-      face={<PlaceFace name={name} communityId={bundle.community_id} src={icon} className="size-11 text-base" />}
+      avatar={<PlaceAvatar name={name} communityId={bundle.community_id} src={icon} className="size-11 text-base" />}
       name={name}
       about={
         <>

@@ -5,7 +5,7 @@ import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 
 export interface InviteFrameProps {
   readonly label: string;
-  readonly face: ReactNode;
+  readonly avatar: ReactNode;
   readonly name: string;
   /** Shown below the name. */
   readonly about: ReactNode;
@@ -13,11 +13,11 @@ export interface InviteFrameProps {
   readonly children: ReactNode;
 }
 
-export const InviteFrame = ({ about, children, face, label, name }: InviteFrameProps) => (
+export const InviteFrame = ({ about, children, avatar, label, name }: InviteFrameProps) => (
   <Frame>
     <div className="text-sm text-muted-foreground">{label}</div>
     <div className="flex flex-wrap items-center gap-3">
-      {face}
+      {avatar}
       <div className="min-w-0 flex-[1_1_5rem]">
         <bdi className="block truncate font-semibold">{name}</bdi>
         <div className="flex items-center gap-1 text-sm text-muted-foreground">{about}</div>

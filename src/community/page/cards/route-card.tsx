@@ -29,7 +29,7 @@ import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
 import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import { openedRumorToEvent } from '#src/community/view/transport/display-events.ts';
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
-import { PlaceFace } from './place-face.tsx';
+import { PlaceAvatar } from './place-avatar.tsx';
 
 /** Messages that are shown for links within the app. */
 const selfLinkRumorKey = (id = '', relay = '') => ['self-link-rumor', id, relay] as const;
@@ -234,7 +234,7 @@ interface RoutePlaceProps {
 
 const RoutePlace = ({ communityId, name, icon, channel }: RoutePlaceProps) => (
   <span className="flex min-w-0 items-center gap-2">
-    <PlaceFace name={name} communityId={communityId} src={icon} className="size-5 text-2xs" />
+    <PlaceAvatar name={name} communityId={communityId} src={icon} className="size-5 text-2xs" />
     <span className="truncate">
       <bdi className="font-semibold">{name}</bdi>
       {channel && <span className="text-muted-foreground"> · #{channel}</span>}

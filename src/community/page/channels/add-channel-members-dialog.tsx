@@ -14,7 +14,7 @@ import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { profileMatchesQuery } from '#src/chat/composer/complete/profile-match.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { listPrivateChannels } from '#src/community/admin/roles/access/plan-removal-rekey.ts';
 import { useMemberProfilesOf } from '#src/community/moderation/members/use-member-rows.ts';
 import { useRoleToggles } from '#src/community/moderation/roles/use-role-toggles.ts';
@@ -172,7 +172,7 @@ function AddChannelMemberRow({ added, onAdd, pubkey }: AddChannelMemberRowProps)
   const name = useDisplayName(pubkey, useAuthor(pubkey).data?.metadata);
   return (
     <li className="flex min-h-12 items-center gap-2.5 px-1">
-      <PersonFace pubkey={pubkey} className="size-8" />
+      <PersonAvatar pubkey={pubkey} className="size-8" />
       <span className="min-w-0 flex-1 truncate">
         <UserName pubkey={pubkey} />
       </span>

@@ -7,7 +7,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { ChromeDialogHeader } from '#src/shell/ui/overlays/dialog.tsx';
 import type { ToastContent } from '#src/shell/ui/toasts/toast.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
 import { RepositoryLabel } from '#src/community/features/git/picker/repository-label.tsx';
 import { RepositoryPicker, type RepositorySelection } from '#src/community/features/git/picker/repository-picker.tsx';
@@ -71,7 +71,7 @@ export function NewRepositoryChannel({ error, isRunning, onBack, onCreate }: New
         {picked ? (
           <>
             <div className="flex items-center gap-3 px-2">
-              <PersonFace pubkey={picked.owner} className="size-8" />
+              <PersonAvatar pubkey={picked.owner} className="size-8" />
               <RepositoryLabel owner={picked.owner} name={picked.displayName} />
             </div>
             <Input

@@ -5,7 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { activeFilterCount, toggled } from './grammar/search-filters.ts';
@@ -79,7 +79,7 @@ export function PersonChip({ onRemove, pubkey }: PersonChipProps) {
   const { data } = useAuthor(pubkey);
   return (
     <Chip label={useDisplayName(pubkey, data?.metadata)} onRemove={onRemove}>
-      <PersonFace pubkey={pubkey} className="me-1 size-4" />
+      <PersonAvatar pubkey={pubkey} className="me-1 size-4" />
       <UserName pubkey={pubkey} />
     </Chip>
   );

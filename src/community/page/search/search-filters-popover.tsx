@@ -15,7 +15,7 @@ import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useRestrictedMentionCandidates } from '#src/chat/composer/complete/use-profile-search.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { MediaFilter } from '#src/community/sync/store/message-search.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -124,7 +124,7 @@ function PeoplePicker({ filters, onChange }: SearchChipsProps) {
               onClick={() => toggle(pubkey as Pubkey)}
               className={menuRowClass({}, 'w-full')}
             >
-              <PersonFace pubkey={pubkey} className="size-6" />
+              <PersonAvatar pubkey={pubkey} className="size-6" />
               <span className="min-w-0 flex-1 truncate text-start">
                 <UserName pubkey={pubkey} />
               </span>

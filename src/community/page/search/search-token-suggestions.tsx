@@ -7,7 +7,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { CompletionList, type Completion } from '#src/chat/composer/complete/completion-list.tsx';
 import { useRestrictedMentionCandidates } from '#src/chat/composer/complete/use-profile-search.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -185,7 +185,7 @@ function datesFor(value: string) {
 
 const PersonRow = ({ pubkey }: { readonly pubkey: string }): ReactNode => (
   <>
-    <PersonFace pubkey={pubkey} className="size-6" />
+    <PersonAvatar pubkey={pubkey} className="size-6" />
     <span className="truncate">
       <UserName pubkey={pubkey} />
     </span>

@@ -5,7 +5,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { AREAS_MESSAGES } from './areas-messages.ts';
 import { AREA_KINDS } from './catalog/types.ts';
@@ -58,7 +58,7 @@ function MemberAreasCard({ pubkey, ...summary }: MemberAreasSummaryProps & { rea
   return (
     <Card className="sticky top-0 hidden p-4 @3xl:grid @3xl:gap-3">
       <div className="flex items-center gap-2.5">
-        <PersonFace pubkey={pubkey} className="size-10" />
+        <PersonAvatar pubkey={pubkey} className="size-10" />
         <span className="name truncate">{name}</span>
       </div>
       <MemberAreasSummary {...summary} />

@@ -10,7 +10,7 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { attachRepository } from '#src/community/admin/channels/channel-repositories.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { RepositoryLabel } from '#src/community/features/git/picker/repository-label.tsx';
@@ -73,7 +73,7 @@ export function ConnectRepositoryDialog({ onClose }: { readonly onClose: () => v
         {picked && (
           <div className="grid grid-cols-1 gap-2">
             <div className="flex items-center gap-3 px-2">
-              <PersonFace pubkey={picked.owner} className="size-8" />
+              <PersonAvatar pubkey={picked.owner} className="size-8" />
               <RepositoryLabel owner={picked.owner} name={picked.displayName} />
             </div>
             <ul className="max-h-80 overflow-y-auto">

@@ -9,7 +9,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { detachRepository } from '#src/community/admin/channels/channel-repositories.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { RepositoryLabel } from '#src/community/features/git/picker/repository-label.tsx';
@@ -110,7 +110,7 @@ function ConnectedRepositoryRow({ attachment, canManage, channel }: Connection &
   };
   return (
     <li className="flex min-h-13 items-center gap-3 px-3 py-2">
-      <PersonFace pubkey={address.owner} className="size-8" />
+      <PersonAvatar pubkey={address.owner} className="size-8" />
       <div className="min-w-0 flex-1">
         <RepositoryLabel owner={address.owner} name={name} />
         <span className="block truncate text-sm text-muted-foreground">#{channelName}</span>

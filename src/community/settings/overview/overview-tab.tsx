@@ -8,7 +8,7 @@ import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { ImageLightbox } from '#src/media/lightbox/lightbox.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
@@ -273,7 +273,7 @@ function OwnerRow({ pubkey }: { readonly pubkey: Pubkey }) {
   const { formatMessage } = useAppIntl();
   return (
     <div className="flex items-center gap-2">
-      <PersonFace pubkey={pubkey} className="size-6" />
+      <PersonAvatar pubkey={pubkey} className="size-6" />
       <UserName pubkey={pubkey} />
       <Pill>{formatMessage(MESSAGES.owner)}</Pill>
     </div>

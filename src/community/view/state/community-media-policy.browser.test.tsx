@@ -3,7 +3,7 @@ import { onlineManager } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import { COMMON_MEDIA_HOSTS } from '#src/core/config/deployment.ts';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { INES, JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { CommunityMediaPolicyProvider } from './community-media-policy.tsx';
 
@@ -28,19 +28,19 @@ test('nobody is shown to a host that a stranger has named, nor to a common one b
 });
 
 test('a newcomer has no face on a host that nobody knows, where it would tell who looks at it', async () => {
-  const faces = [`https://${COMMON_MEDIA_HOSTS[0]}/`, 'https://spy.example/'];
-  const profiles = new Map([MIRA, JONAH, INES].map((who, at) => [who, { picture: `${faces[at % 2]}${at}.png` }]));
+  const hosts = [`https://${COMMON_MEDIA_HOSTS[0]}/`, 'https://spy.example/'];
+  const profiles = new Map([MIRA, JONAH, INES].map((who, at) => [who, { picture: `${hosts[at % 2]}${at}.png` }]));
   const { screen } = await renderMessages(
     <CommunityMediaPolicyProvider community={undefined} trusted={new Set([MIRA])}>
       {[MIRA, JONAH, INES].map((who) => (
-        <PersonFace key={who} pubkey={who} className="size-9" />
+        <PersonAvatar key={who} pubkey={who} className="size-9" />
       ))}
     </CommunityMediaPolicyProvider>,
     { profiles },
   );
   await vi.waitFor(() => expect(screen.container.querySelectorAll('img')).toHaveLength(2));
   const shown = [...screen.container.querySelectorAll('img')].map((image) => image.src);
-  expect(shown).toEqual([`${faces[0]}0.png`, `${faces[0]}2.png`]);
+  expect(shown).toEqual([`${hosts[0]}0.png`, `${hosts[0]}2.png`]);
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { useBlossomServers, useMediaProxyList } from '#src/core/media/use-media-policy.ts';
 import { MediaHoldContext, type MediaHold } from '#src/media/hold/media-hold.ts';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 import { useTimeUntil } from '#src/chat/timeline/message/row/use-time-until.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import {
@@ -48,11 +48,11 @@ export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProvider
       knownHostsOnly &&
       isUntrustedMediaHost(pubkey as Pubkey, url, { self, proxied: proxied && !isDirect }, knownHosts),
   };
-  const showsFace = (src: string, pubkey: string | undefined) =>
+  const showsAvatar = (src: string, pubkey: string | undefined) =>
     !pubkey || !hold.media(pubkey) || !hold.host(pubkey, src);
   return (
     <MediaHoldContext value={hold}>
-      <ShowFacesContext value={showsFace}>{children}</ShowFacesContext>
+      <ShowAvatarsContext value={showsAvatar}>{children}</ShowAvatarsContext>
     </MediaHoldContext>
   );
 }

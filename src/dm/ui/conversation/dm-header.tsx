@@ -25,7 +25,7 @@ const MESSAGES = messageDescriptorMap({
   closeSearch: { id: 'dmsPage.list.closeSearch', defaultMessage: 'Close search' },
 });
 
-const FACE_PX = 28;
+const AVATAR_PX = 28;
 
 const DmCallButton = lazyPart('page', async () => (await import('./dm-call-button.tsx')).DmCallButton);
 
@@ -49,7 +49,7 @@ export function DmHeader({ conversation, controls, onBack, onBlock, onReport, on
   return (
     <ChatHeaderBar className="relative bg-background">
       {swipes && <ChatHeaderBack label={formatMessage(BACK_TO_CONVERSATIONS)} onClick={onBack} />}
-      <ConversationAvatar peers={peers} sizePx={FACE_PX} className="first:ms-2" />
+      <ConversationAvatar peers={peers} sizePx={AVATAR_PX} className="first:ms-2" />
       <h1 className="min-w-0 truncate text-base font-semibold">
         <ConversationTitle peers={peers} name={name} />
       </h1>

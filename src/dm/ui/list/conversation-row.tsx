@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
   unread: { id: 'dmsPage.row.unread', defaultMessage: 'Unread messages' },
 });
 
-const FACE_PX = 48;
+const AVATAR_PX = 48;
 /** The height reserved for a row that hasn't rendered yet. */
 export const ROW_PX = 68;
 
@@ -70,7 +70,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
       onContextMenu={(event) => props.onContextMenu(event, conversation)}
       className={cn(ROW, isActive ? 'bg-wash-3' : 'hover:bg-wash')}
     >
-      <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+      <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
       <span className="grid min-w-0 flex-1">
         <span className="flex min-w-0 items-center gap-1.5">
           <span className={cn('truncate text-base', isUnread ? 'font-semibold' : 'font-medium')}>

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { MediaHoldContext, type MediaHold } from '#src/media/hold/media-hold.ts';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 
 const HOLD_ALL: MediaHold = { mode: 'strangers', media: () => true, host: () => true };
 
@@ -18,6 +18,6 @@ export interface StrangersMediaProps {
  */
 export const StrangersMedia = ({ children, isStranger }: StrangersMediaProps) => (
   <MediaHoldContext value={isStranger ? HOLD_ALL : undefined}>
-    <ShowFacesContext value={isStranger ? showNone : showAll}>{children}</ShowFacesContext>
+    <ShowAvatarsContext value={isStranger ? showNone : showAll}>{children}</ShowAvatarsContext>
   </MediaHoldContext>
 );

@@ -17,7 +17,7 @@ import { useDmConversationName } from '../people/use-conversation-name.ts';
 
 const UNREAD = messageDescriptor({ id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' });
 
-const FACE_PX = 32;
+const AVATAR_PX = 32;
 
 export interface PeopleOnRailProps {
   readonly onNavigate?: (() => void) | undefined;
@@ -49,19 +49,19 @@ function People({ onNavigate }: PeopleOnRailProps) {
             !kept.includes(key) && !isChosenConversation(splitPeerKey(key), knownConversationKeys.includes(key))
           }
         >
-          <Face conversation={key} isUnread={unread.includes(key)} onNavigate={onNavigate} />
+          <ConversationLink conversation={key} isUnread={unread.includes(key)} onNavigate={onNavigate} />
         </StrangersMedia>
       ))}
     </div>
   );
 }
 
-interface FaceProps extends PeopleOnRailProps {
+interface ConversationLinkProps extends PeopleOnRailProps {
   readonly conversation: DmConversationKey;
   readonly isUnread: boolean;
 }
 
-function Face({ conversation, isUnread, onNavigate }: FaceProps) {
+function ConversationLink({ conversation, isUnread, onNavigate }: ConversationLinkProps) {
   const { formatMessage } = useAppIntl();
   const peers = splitPeerKey(conversation);
   const { name } = useDmConversationName(peers);
@@ -72,7 +72,7 @@ function Face({ conversation, isUnread, onNavigate }: FaceProps) {
       data-tip={name}
       className="rail-item cut flex-none"
     >
-      <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+      <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
       <span className="sr-only">{name}</span>
       {isUnread && (
         <UnreadDot label={formatMessage(UNREAD)} className="absolute top-1 right-1 ring-2 ring-chrome-deep" />

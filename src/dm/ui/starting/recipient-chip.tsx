@@ -6,7 +6,7 @@ import { ConversationAvatar } from '../people/conversation-avatar.tsx';
 import { useDmConversationName } from '../people/use-conversation-name.ts';
 
 const REMOVE = messageDescriptor({ id: 'dmsPage.recipient.remove', defaultMessage: 'Remove {name}' });
-const FACE_PX = 20;
+const AVATAR_PX = 20;
 
 export interface RecipientChipProps {
   readonly pubkey: Pubkey;
@@ -21,7 +21,7 @@ export function RecipientChip({ onRemove, pubkey }: RecipientChipProps) {
   const label = formatMessage(REMOVE, { name });
   return (
     <li className="flex max-w-full min-w-0 items-center gap-1.5 rounded-full bg-wash-2 ps-1 text-sm">
-      <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+      <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
       <span className="truncate">{name}</span>
       <button
         type="button"

@@ -13,7 +13,7 @@ const MESSAGES = messageDescriptorMap({
   noteToSelf: { id: 'dmsPage.recipient.noteToSelf', defaultMessage: 'Notes only you can read' },
 });
 
-const FACE_PX = 36;
+const AVATAR_PX = 36;
 
 export interface RecipientRowProps {
   readonly pubkey: Pubkey;
@@ -35,7 +35,7 @@ export function RecipientRow({ isActive = false, isFollowed = false, onSelect, p
       onClick={onSelect}
       className="cut-sm flex min-h-13 w-full items-center gap-3 px-2 py-1.5 text-start transition-colors duration-120 hover:bg-wash data-active:bg-wash-2"
     >
-      <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+      <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
       <span className="grid min-w-0 flex-1">
         <span className="flex min-w-0 items-center gap-1.5">
           <span className="truncate font-medium">

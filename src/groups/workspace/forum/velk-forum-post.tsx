@@ -16,7 +16,7 @@ import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { FailureLine } from '#src/chat/timeline/message/failure-line.tsx';
 import { DeleteDialog } from '#src/chat/timeline/message/menu/delete-dialog.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { EditedMark } from '#src/chat/timeline/message/row/edited-mark.tsx';
 import { joinTabOrder, noteRowFocus, onRowKeyDown } from '#src/chat/timeline/message/row/row-focus.ts';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
@@ -70,7 +70,7 @@ export const VelkForumPost = memo(function VelkForumPost(props: VelkForumPostPro
       {/* oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button below does the same */}
       <div onClick={openAsText} className="min-w-0 flex-1 cursor-pointer text-base touch:text-[1rem]">
         <header className="flex min-h-8 items-center gap-2 text-sm">
-          <PersonFace pubkey={pubkey} className="size-6" />
+          <PersonAvatar pubkey={pubkey} className="size-6" />
           <ProfilePreviewCard pubkey={pubkey}>
             <button type="button" className="name min-w-0 truncate underline-offset-3 hover:underline">
               <UserName pubkey={pubkey} />

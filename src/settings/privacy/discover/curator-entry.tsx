@@ -4,7 +4,7 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import {
   DEFAULT_CURATOR_PUBKEYS,
   isDefaultCurationKeyword,
@@ -36,7 +36,7 @@ export function CuratorEntry({ entry }: { readonly entry: string }) {
         picture={
           <span className="flex flex-none -space-x-4">
             {DEFAULT_CURATOR_PUBKEYS.map((pubkey) => (
-              <PersonFace key={pubkey} pubkey={pubkey} className="size-8 ring-2 ring-card" />
+              <PersonAvatar key={pubkey} pubkey={pubkey} className="size-8 ring-2 ring-card" />
             ))}
           </span>
         }
@@ -50,7 +50,7 @@ export function CuratorEntry({ entry }: { readonly entry: string }) {
     const { pubkey } = parsed.curation;
     return (
       <Entry
-        picture={<PersonFace pubkey={pubkey} className="size-8 flex-none" />}
+        picture={<PersonAvatar pubkey={pubkey} className="size-8 flex-none" />}
         text={<CuratorName pubkey={pubkey} />}
         detail={formatMessage(MESSAGES.seedDetail)}
       />

@@ -13,7 +13,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { QRCode } from '#src/shell/ui/qr-code.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { useCopied } from '#src/chat/render/content/use-copied.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -50,7 +50,7 @@ export function ProfileShareDialog({ open, onOpenChange }: OwnDialogProps) {
     <Dialog open={open} onOpenChange={onOpenChange}>
       <ChromeDialogContent title={formatMessage(MESSAGES.title)} aria-describedby={undefined}>
         <div className="grid justify-items-center gap-2 text-center">
-          <PersonFace pubkey={user.pubkey} className="size-16" />
+          <PersonAvatar pubkey={user.pubkey} className="size-16" />
           <h2 className="chrome-title">{formatMessage(MESSAGES.heading)}</h2>
           <p className="text-balance text-muted-foreground">
             <AppMessage

@@ -12,7 +12,7 @@ import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { OwnDialogProps } from './profile-share-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -118,7 +118,7 @@ function ServerProfileForm({ relayUrl, label: stored, isLoading, onDone }: Serve
       <figure className="grid gap-2">
         <figcaption className="caps">{formatMessage(MESSAGES.preview)}</figcaption>
         <div className="settings-panel flex gap-3 p-3">
-          {user && <PersonFace pubkey={user.pubkey} className="size-9 border-0!" />}
+          {user && <PersonAvatar pubkey={user.pubkey} className="size-9 border-0!" />}
           <div className="min-w-0 border-0!">
             <p className="flex items-baseline gap-2">
               <span

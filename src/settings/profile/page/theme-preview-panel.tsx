@@ -34,8 +34,8 @@ export function ThemePreviewPanel({ title, colors }: ThemePreviewPanelProps) {
       <div className="flex min-w-0 flex-1 flex-col">
         <p className="bg-chrome px-3 py-2 font-semibold"># general</p>
         <div className="grid flex-1 content-center gap-3 px-3">
-          <Message from="Ana" face="bg-accent" nameClass="text-primary" text={formatMessage(MESSAGES.question)} />
-          <Message from="Ben" face="bg-secondary" nameClass="" text={formatMessage(MESSAGES.answer)} isQuiet />
+          <Message from="Ana" avatar="bg-accent" nameClass="text-primary" text={formatMessage(MESSAGES.question)} />
+          <Message from="Ben" avatar="bg-secondary" nameClass="" text={formatMessage(MESSAGES.answer)} isQuiet />
         </div>
         <div className="flex gap-2 p-3">
           <span className="flex-1 rounded-md border border-input" />
@@ -50,15 +50,15 @@ export function ThemePreviewPanel({ title, colors }: ThemePreviewPanelProps) {
 
 interface MessageProps {
   readonly from: string;
-  readonly face: string;
+  readonly avatar: string;
   readonly nameClass: string;
   readonly text: string;
   readonly isQuiet?: boolean;
 }
 
-const Message = ({ from, face, nameClass, text, isQuiet }: MessageProps) => (
+const Message = ({ from, avatar, nameClass, text, isQuiet }: MessageProps) => (
   <div className="flex items-center gap-2.5">
-    <span className={`size-8 flex-none rounded-full ${face}`} />
+    <span className={`size-8 flex-none rounded-full ${avatar}`} />
     <p className="min-w-0">
       <span className={`block font-semibold ${nameClass}`}>{from}</span>
       <span className={isQuiet ? 'block text-muted-foreground' : 'block'}>{text}</span>

@@ -14,7 +14,7 @@ import { DetailPage } from '#src/shell/ui/panes/detail-page.tsx';
 import { NotFound } from '#src/shell/ui/status/not-found.tsx';
 import { isAnonymousName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { JoinButton } from '#src/discover/join/join-button.tsx';
 import { NoticePage } from '#src/discover/join/notice-page.tsx';
 import { useNip05Resolve } from '../data/use-nip05-resolve.ts';
@@ -82,7 +82,7 @@ function Invitation({ pubkey, name, about }: InvitationProps) {
   const { formatMessage } = useAppIntl();
   return (
     <div className="mx-auto grid max-w-96 justify-items-center gap-4 py-10 text-center">
-      <PersonFace pubkey={pubkey} className="size-28" />
+      <PersonAvatar pubkey={pubkey} className="size-28" />
       <h2 className="text-xl font-semibold text-balance">
         <AppMessage
           id="userPage.chatWith"

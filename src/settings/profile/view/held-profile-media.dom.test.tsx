@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { revealMedia } from '#src/media/hold/revealed-media.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { HeldProfileMedia } from './held-profile-media.tsx';
@@ -14,14 +14,14 @@ test('beside private messages a stranger’s profile loads no pictures until the
   await openScreenRelay();
   signIn(me);
   let isShown: boolean | undefined;
-  function Face(): null {
-    isShown = useContext(ShowFacesContext)('https://spy.example/face.png', stranger.pubkey);
+  function Avatar(): null {
+    isShown = useContext(ShowAvatarsContext)('https://spy.example/face.png', stranger.pubkey);
     return null;
   }
   const close = showScreen(
     <MemoryRouter initialEntries={['/dm']}>
       <HeldProfileMedia pubkey={stranger.pubkey}>
-        <Face />
+        <Avatar />
       </HeldProfileMedia>
     </MemoryRouter>,
   );

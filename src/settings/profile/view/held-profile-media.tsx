@@ -8,7 +8,7 @@ import { MediaHoldContext, useIsMediaRevealed } from '#src/media/hold/media-hold
 import { backgroundFor } from '#src/shell/routes/overlays.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 
 interface HeldProfileMediaProps {
   readonly pubkey: string;
@@ -36,10 +36,10 @@ const showAll = () => true;
 function RevealedMedia({ pubkey, children }: HeldProfileMediaProps) {
   const isRevealed = useIsMediaRevealed(pubkey);
   const hold = useContext(MediaHoldContext);
-  const showsFace = useContext(ShowFacesContext);
+  const showsAvatar = useContext(ShowAvatarsContext);
   return (
     <MediaHoldContext value={isRevealed ? undefined : hold}>
-      <ShowFacesContext value={isRevealed ? showAll : showsFace}>{children}</ShowFacesContext>
+      <ShowAvatarsContext value={isRevealed ? showAll : showsAvatar}>{children}</ShowAvatarsContext>
     </MediaHoldContext>
   );
 }

@@ -56,7 +56,7 @@ import { ProfileBanner } from '../profile-banner.tsx';
 import { ProfilePicture } from '../profile-picture.tsx';
 import { SiteLink } from '../site-link.tsx';
 import { ViewedPicture } from '../viewed-picture.tsx';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { FollowNumbers } from './follow-numbers.tsx';
 import { ProfileDetails } from './profile-details.tsx';
@@ -98,7 +98,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
   const sovra = parseSovraMembership(metadata);
   const banner = sanitizeMediaUrl(metadata?.banner);
   const { data: { theme } = {} } = useProfileTheme(pubkey);
-  const isShown = useContext(ShowFacesContext);
+  const isShown = useContext(ShowAvatarsContext);
   const look = useThemeLook(theme, pubkey);
   const { background, font, titleFont } = theme ?? {};
   const urls = [sanitizeMediaUrl(metadata?.picture), banner, background?.url, font?.url, titleFont?.url];
@@ -183,7 +183,7 @@ const VEIL = 'hsl(var(--background) / 0.8)';
 /** Applies the colours, fonts and background that the profile's owner has chosen. */
 function useThemeLook(theme: ThemeDefinition | undefined, pubkey: Pubkey): CSSProperties | undefined {
   const policy = useMediaPolicy();
-  const isShown = useContext(ShowFacesContext);
+  const isShown = useContext(ShowAvatarsContext);
   const shown = <File extends { readonly url?: string }>(file: File | undefined) =>
     file?.url && !isShown(file.url, pubkey) ? undefined : file;
   const picture = useDrawableSrc(useProxiedMediaUrl(shown(theme?.background)?.url));

@@ -13,10 +13,10 @@ import { Link } from '#src/shell/routes/router.tsx';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { CommunityIcon } from '#src/community/moderation/listings/community-icon.tsx';
 import { AreasOfPerson } from '#src/community/settings/areas/summary/areas-of-person.tsx';
 import { useSharedFollowers } from '../data/follow-numbers.ts';
@@ -129,7 +129,7 @@ function About({ entries }: { readonly entries: readonly AboutEntry[] }) {
 function Badges({ pubkey }: DetailsProps) {
   const { formatMessage } = useAppIntl();
   const { data: badges = [] } = useProfileBadges(pubkey);
-  const isShown = useContext(ShowFacesContext);
+  const isShown = useContext(ShowAvatarsContext);
   if (badges.length === 0) return null;
   return (
     <Section title={formatMessage(MESSAGES.badges)} icon={<Award aria-hidden />}>
@@ -219,7 +219,7 @@ function SharedFollowerRow({ pubkey }: { readonly pubkey: string }) {
         className="flex w-full items-center gap-2.5 rounded-md py-1 text-start hover:bg-wash touch:min-h-11"
         onClick={() => openProfile(pubkey)}
       >
-        <PersonFace pubkey={pubkey} className="size-7" />
+        <PersonAvatar pubkey={pubkey} className="size-7" />
         <span className="name truncate">
           <UserName pubkey={pubkey} name={name} />
         </span>

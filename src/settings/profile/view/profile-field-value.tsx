@@ -3,7 +3,7 @@ import { useContext, useState } from 'react';
 import { faviconUrl } from '#src/core/media/favicon-url.ts';
 import { useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
 import { sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
-import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 const IMAGE = /\.(gif|png|jpe?g|webp|avif)([?#]|$)/i;
@@ -22,7 +22,7 @@ interface ProfileFieldValueProps {
 /** Renders the value as an image, a player, a link or plain text. */
 export function ProfileFieldValue({ pubkey, value }: ProfileFieldValueProps) {
   const url = sanitizeUrl(value);
-  const isShown = useContext(ShowFacesContext);
+  const isShown = useContext(ShowAvatarsContext);
   // Media from private networks isn't loaded, but links there still work.
   const media = useProxiedMediaUrl(url && isShown(url, pubkey) ? sanitizeMediaUrl(url) : undefined);
   if (url && media && IMAGE.test(url)) {

@@ -24,7 +24,7 @@ interface GiftProfilePreviewProps {
 export function GiftProfilePreview({ self, look, photoUrl, onPickPhoto }: GiftProfilePreviewProps) {
   const { formatMessage } = useAppIntl();
   const hasPicture = Boolean(photoUrl ?? self.metadata?.picture);
-  const face = <SovraAvatar self={self} frame={look.frame} photoUrl={photoUrl} className="size-20" />;
+  const avatar = <SovraAvatar self={self} frame={look.frame} photoUrl={photoUrl} className="size-20" />;
   return (
     <div className="relative w-72 max-w-full overflow-hidden rounded-lg border border-line bg-popover text-start">
       <div className="sovra-banner h-20" />
@@ -33,7 +33,7 @@ export function GiftProfilePreview({ self, look, photoUrl, onPickPhoto }: GiftPr
           {onPickPhoto ? (
             <button type="button" className="relative z-20 grid rounded-full" onClick={onPickPhoto}>
               <span className="sr-only">{formatMessage(MESSAGES.choosePhoto)}</span>
-              {face}
+              {avatar}
               {hasPicture ? (
                 <span
                   aria-hidden
@@ -52,7 +52,7 @@ export function GiftProfilePreview({ self, look, photoUrl, onPickPhoto }: GiftPr
               )}
             </button>
           ) : (
-            face
+            avatar
           )}
         </div>
         <div className="flex max-w-full items-center gap-1.5 text-lg">

@@ -15,9 +15,9 @@ import { UserName } from './user-name.tsx';
 
 const PUBKEY = `000a${'0'.repeat(56)}7f3c`;
 const NEWCOMER = '1'.padStart(64, '0');
-const FACE_URL = 'https://faces.example/ada.png';
-const FACE = await paintPicture(8, 8);
-const OTHER_FACE = await paintPicture(4, 4);
+const AVATAR_URL = 'https://faces.example/ada.png';
+const AVATAR = await paintPicture(8, 8);
+const OTHER_AVATAR = await paintPicture(4, 4);
 
 const showPicture = (props: AvatarImageProps) =>
   render(
@@ -30,17 +30,17 @@ const showPicture = (props: AvatarImageProps) =>
   );
 
 test('the picture takes the place of the letter once it can be seen', async () => {
-  rememberAttachmentBlob(FACE_URL, undefined, FACE);
-  const screen = await showPicture({ src: FACE_URL, alt: 'Ada' });
+  rememberAttachmentBlob(AVATAR_URL, undefined, AVATAR);
+  const screen = await showPicture({ src: AVATAR_URL, alt: 'Ada' });
   await expect.element(screen.getByRole('img', { name: 'Ada' })).toBeVisible();
   await expect.element(screen.getByText('A', { exact: true })).not.toBeVisible();
 });
 
 test('a media server shows only the picture that its address names; the next one is asked when it sends another', async () => {
-  const hash = await sha256Hex(await FACE.arrayBuffer());
+  const hash = await sha256Hex(await AVATAR.arrayBuffer());
   const [lying, honest] = DEFAULT_BLOSSOM_SERVERS;
   const asked: string[] = [];
-  const answer = (url: string) => new Response(url.startsWith(honest ?? '') ? FACE : OTHER_FACE);
+  const answer = (url: string) => new Response(url.startsWith(honest ?? '') ? AVATAR : OTHER_AVATAR);
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input) => {
     asked.push(input as string);
     return answer(input as string);
@@ -56,7 +56,7 @@ test('a media server shows only the picture that its address names; the next one
 
 test('a picture that nobody can open leaves the letter', async () => {
   const encryption = { algorithm: 'aes-gcm', key: 'a'.repeat(63), nonce: 'ab' };
-  const screen = await showPicture({ src: FACE_URL, imeta: { encryption }, alt: 'Ada' });
+  const screen = await showPicture({ src: AVATAR_URL, imeta: { encryption }, alt: 'Ada' });
   await expect.element(screen.getByText('A', { exact: true })).toBeVisible();
   await expect.element(screen.getByRole('img')).not.toBeInTheDocument();
 });

@@ -56,7 +56,7 @@ export const DrawImageContext = createContext<(props: ImageElementProps) => Reac
 );
 
 /** Whether a person's avatar may load automatically, because its server learns who views it. */
-export const ShowFacesContext = createContext<(src: string, pubkey: string | undefined) => boolean>(() => true);
+export const ShowAvatarsContext = createContext<(src: string, pubkey: string | undefined) => boolean>(() => true);
 
 /** Metadata of the image from the profile's event. */
 export interface AvatarImeta {
@@ -76,7 +76,7 @@ export interface AvatarImageProps {
 
 /** The style sheet hides the fallback as soon as the image is shown, which needs no further render. */
 export function AvatarImage({ src: url, pubkey, imeta, alt = '' }: AvatarImageProps) {
-  const isShown = useContext(ShowFacesContext);
+  const isShown = useContext(ShowAvatarsContext);
   const src = url && isShown(url, pubkey) ? url : undefined;
   const drawImage = useContext(DrawImageContext);
   const picture = useFallbackImageSource(src, imeta);

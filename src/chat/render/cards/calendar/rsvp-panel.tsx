@@ -3,7 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import type { RsvpStatus, RsvpTally } from '#src/chat/timeline/fold/types.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   going: { id: 'calendarEventCard.going', defaultMessage: 'Going' },
@@ -39,7 +39,7 @@ const ANSWERS = [
   },
 ] as const;
 
-const MAX_FACES = 5;
+const MAX_AVATARS = 5;
 
 interface RsvpPanelProps {
   readonly tally: RsvpTally;
@@ -87,9 +87,9 @@ export function RsvpPanel({ tally, canRsvp, isSettingRsvp, onSet }: RsvpPanelPro
 
 const AttendeeFaces = ({ pubkeys }: { readonly pubkeys: readonly string[] }) => (
   <span className="flex items-center">
-    {pubkeys.slice(0, MAX_FACES).map((pubkey) => (
-      <PersonFace key={pubkey} pubkey={pubkey} withName className="-ms-1.5 size-6 text-2xs ring-2 ring-card" />
+    {pubkeys.slice(0, MAX_AVATARS).map((pubkey) => (
+      <PersonAvatar key={pubkey} pubkey={pubkey} withName className="-ms-1.5 size-6 text-2xs ring-2 ring-card" />
     ))}
-    {pubkeys.length > MAX_FACES && <span className="num ms-1">+{pubkeys.length - MAX_FACES}</span>}
+    {pubkeys.length > MAX_AVATARS && <span className="num ms-1">+{pubkeys.length - MAX_AVATARS}</span>}
   </span>
 );

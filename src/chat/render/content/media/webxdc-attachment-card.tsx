@@ -6,7 +6,7 @@ import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
 import { webxdcUrlRealtimeTopic } from '#src/core/realtime-topic.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { FILE_CARD_CLASS, FileAttachmentCard, FileCardFace } from '#src/media/files/file-attachment-card.tsx';
+import { FILE_CARD_CLASS, FileAttachmentCard, FileCardContent } from '#src/media/files/file-attachment-card.tsx';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import type { FileToken } from '#src/chat/render/text/types.ts';
@@ -60,7 +60,7 @@ export function WebxdcAttachmentCard(props: WebxdcAttachmentCardProps) {
     const sessionId = topic || webxdcUrlRealtimeTopic(url, messageId);
     return (
       <div className={FILE_CARD_CLASS}>
-        <FileCardFace icon={picture} title={title} details={kind} />
+        <FileCardContent icon={picture} title={title} details={kind} />
         <LaunchButton {...{ apps, home, sessionId }} app={{ type: 'webxdc', url, name: title, encryption }} />
       </div>
     );

@@ -9,7 +9,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
-import { PersonFace } from '../person-face.tsx';
+import { PersonAvatar } from '../person-avatar.tsx';
 import { tintOf } from '../row/name-look.ts';
 import { EmojiGlyph } from './emoji-glyph.tsx';
 import type { ReactionImage } from './reaction-image.ts';
@@ -64,7 +64,7 @@ function ReactorRow({ pubkey }: { readonly pubkey: string }) {
   const { displayName, color } = useAuthorDisplay(pubkey, data?.metadata);
   return (
     <div className="flex h-8 items-center gap-2 px-2">
-      <PersonFace pubkey={pubkey} className="size-5" />
+      <PersonAvatar pubkey={pubkey} className="size-5" />
       <span className={cn('name truncate font-medium', color && 'tinted')} style={tintOf(color)}>
         <UserName pubkey={pubkey} name={displayName} />
       </span>

@@ -11,7 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/
 import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import type { DisplayIdentity } from '../types.ts';
 import { tintOf } from './name-look.ts';
-import { PeerFace, peerGround, PeerName } from './peer-identity.tsx';
+import { PeerAvatar, peerGround, PeerName } from './peer-identity.tsx';
 
 const MESSAGES = messageDescriptorMap({
   copyPeerId: { id: 'meshProfilePreviewCard.copyPeerId', defaultMessage: 'Copy peer id' },
@@ -70,7 +70,7 @@ function MeshProfilePreviewCard({ peerID, identity, isSelf, onMessage, onMention
       <div className={cn('h-16', peerGround(identity.color))} style={tintOf(identity.color)} />
       <div className="-mt-8 grid justify-items-start gap-1 px-4 pb-4">
         <span className="rounded-full bg-popover p-1">
-          <PeerFace identity={identity} className="size-16 text-2xl" />
+          <PeerAvatar identity={identity} className="size-16 text-2xl" />
         </span>
         <PeerName identity={identity} className="text-lg wrap-anywhere" />
         <CopyPeerId peerID={peerID} />

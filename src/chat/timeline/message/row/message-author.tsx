@@ -14,7 +14,7 @@ import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.ts
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { BotPill } from './bot-pill.tsx';
-import { AUTHOR_LINE, FACE, initialOf, tintOf } from './name-look.ts';
+import { AUTHOR_LINE, AVATAR, initialOf, tintOf } from './name-look.ts';
 import { PersonMark } from './person-mark.tsx';
 
 export interface AuthorLineProps {
@@ -42,7 +42,7 @@ export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorPro
   return (
     <>
       <ProfilePreviewCard pubkey={pubkey}>
-        <button type="button" tabIndex={-1} aria-hidden className={FACE} {...sovraFrameStyle(sovra?.frame)}>
+        <button type="button" tabIndex={-1} aria-hidden className={AVATAR} {...sovraFrameStyle(sovra?.frame)}>
           <Avatar shape={getAvatarShape(data?.metadata)} className="size-9">
             {picture && <AvatarImage pubkey={pubkey} src={picture} imeta={data?.imeta?.picture} />}
             <AvatarFallback>

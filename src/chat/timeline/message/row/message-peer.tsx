@@ -6,8 +6,8 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { DisplayIdentity } from '../types.ts';
 import type { MeshActions } from './mesh-profile-preview.tsx';
 import type { AuthorLineProps } from './message-author.tsx';
-import { AUTHOR_LINE, FACE } from './name-look.ts';
-import { PeerFace, PeerName } from './peer-identity.tsx';
+import { AUTHOR_LINE, AVATAR } from './name-look.ts';
+import { PeerAvatar, PeerName } from './peer-identity.tsx';
 
 const MeshProfilePreview = lazyPart(
   'page',
@@ -33,10 +33,10 @@ export function MessagePeer({ id, identity, mesh, badges, children }: MessagePee
   return (
     <>
       {opensCard(
-        <button type="button" tabIndex={-1} aria-hidden className={cn('rounded-full', FACE)}>
-          <PeerFace identity={identity} className="size-9" />
+        <button type="button" tabIndex={-1} aria-hidden className={cn('rounded-full', AVATAR)}>
+          <PeerAvatar identity={identity} className="size-9" />
         </button>,
-      ) ?? <PeerFace identity={identity} className={FACE} />}
+      ) ?? <PeerAvatar identity={identity} className={AVATAR} />}
       <div id={id} className={AUTHOR_LINE}>
         {opensCard(
           <button type="button" className="flex min-w-0 text-start hover:underline">

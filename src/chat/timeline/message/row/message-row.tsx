@@ -15,7 +15,7 @@ import { EditedMark } from './edited-mark.tsx';
 import type { MeshActions } from './mesh-profile-preview.tsx';
 import { MessageAuthor } from './message-author.tsx';
 import './message-row.css';
-import { AUTHOR_LINE, FACE } from './name-look.ts';
+import { AUTHOR_LINE, AVATAR } from './name-look.ts';
 import { whenPointerRests } from './pointer-rest.ts';
 import { joinTabOrder, noteRowFocus, onRowKeyDown } from './row-focus.ts';
 import { useDoubleTap } from './use-double-tap.ts';
@@ -228,7 +228,7 @@ function AuthorLine({ id, ...props }: WhoAndWhenProps) {
   if (!identityOverride) return <MessageAuthor {...parts} pubkey={pubkey} />;
   const place = (
     <>
-      <span className={FACE} />
+      <span className={AVATAR} />
       <div id={id} className={AUTHOR_LINE}>
         <span className="name truncate">{identityOverride.name}</span>
         {parts.children}

@@ -9,7 +9,13 @@ import { initialOf, tintOf } from './name-look.ts';
 export const peerGround = (color: string | undefined): string =>
   color ? 'bg-[color-mix(in_srgb,var(--tint)_20%,transparent)]' : 'bg-wash-2';
 
-export function PeerFace({ identity, className }: { readonly identity: DisplayIdentity; readonly className?: string }) {
+export function PeerAvatar({
+  identity,
+  className,
+}: {
+  readonly identity: DisplayIdentity;
+  readonly className?: string;
+}) {
   const { name, color } = identity;
   return (
     <span

@@ -14,7 +14,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { formatZapAmount } from '#src/wallet/zaps/format-zap-amount.ts';
 import type { Zap, ZapTally } from '#src/wallet/zaps/types.ts';
-import { PersonFace } from '../person-face.tsx';
+import { PersonAvatar } from '../person-avatar.tsx';
 import type { ChatMessageProps } from '../types.ts';
 import { zapAction } from './zap-action.ts';
 
@@ -90,7 +90,7 @@ function ZapRow({ zap: { comment, pubkey, rail, sats } }: { readonly zap: Zap })
   return (
     <div className="px-2 py-1">
       <p className="flex items-center gap-2">
-        <PersonFace pubkey={pubkey} className="size-5" />
+        <PersonAvatar pubkey={pubkey} className="size-5" />
         <span className="min-w-0 flex-1 truncate font-medium">
           <UserName pubkey={pubkey} name={name} />
         </span>

@@ -18,7 +18,7 @@ import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.ts
 import { NamePlaceholder, UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { roleColorHex } from '../../fold/role-color.ts';
-import { PersonFace } from '../../message/person-face.tsx';
+import { PersonAvatar } from '../../message/person-avatar.tsx';
 import { BotPill } from '../../message/row/bot-pill.tsx';
 import { tintOf } from '../../message/row/name-look.ts';
 import { BOOST_TINT, MemberBoostersContext } from './member-boosters.ts';
@@ -102,7 +102,7 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
       <ProfilePreviewCard pubkey={pubkey}>
         <button type="button" className="flex min-w-0 items-center gap-2.5 text-start after:absolute after:inset-0">
           <span className="relative grid flex-none" {...sovraFrameStyle(sovra?.frame)}>
-            <PersonFace pubkey={pubkey} className={cn('size-8', presence === 'offline' && 'opacity-50')} />
+            <PersonAvatar pubkey={pubkey} className={cn('size-8', presence === 'offline' && 'opacity-50')} />
             {(presence === 'online' || presence === 'away') && (
               <span
                 role="img"

@@ -10,7 +10,7 @@ import type { RoomBots } from '#src/chat/composer/bots/use-bot-flags.ts';
 import { CompletionList, type Completion } from '#src/chat/composer/complete/completion-list.tsx';
 import { useTypedQuery, type TypedQuery } from '#src/chat/composer/complete/use-typed-query.ts';
 import type { Edit } from '#src/chat/composer/text/model/types.ts';
-import { PersonFace } from '../../message/person-face.tsx';
+import { PersonAvatar } from '../../message/person-avatar.tsx';
 import { filterSlashCommands, type SlashCapability, type SlashCommand } from './slash-commands.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -69,12 +69,12 @@ export function SlashCommandAutocomplete({
     else onInsertCommand({ start: 0, end: content.length, replacement: `/${command.name} ` });
   };
   const offered = open && bots ? matchingEntries(bots.entries, open.query) : [];
-  const entryRow = (entry: BotCommandEntry, section: string, heading: ReactNode, face?: ReactNode): Completion => ({
+  const entryRow = (entry: BotCommandEntry, section: string, heading: ReactNode, avatar?: ReactNode): Completion => ({
     key: `${section} ${botRecentOf(entry)}`,
     heading,
     row: (
       <>
-        {face}
+        {avatar}
         <BotCommandRow {...entry} />
       </>
     ),
@@ -90,7 +90,7 @@ export function SlashCommandAutocomplete({
         entry,
         'recent',
         index === 0 && formatMessage(MESSAGES.recent),
-        <PersonFace pubkey={entry.bot} className="size-4 flex-none" withName />,
+        <PersonAvatar pubkey={entry.bot} className="size-4 flex-none" withName />,
       ),
     );
   const byBot = [...new Set(offered.map(({ bot }) => bot))].flatMap((bot) =>
@@ -145,7 +145,7 @@ function matchingEntries(entries: readonly BotCommandEntry[], typed: string): re
 
 const BotIdentityChip = ({ pubkey }: { readonly pubkey: string }) => (
   <>
-    <PersonFace pubkey={pubkey} className="size-4 flex-none" />
+    <PersonAvatar pubkey={pubkey} className="size-4 flex-none" />
     <span className="truncate">
       <UserName pubkey={pubkey} />
     </span>

@@ -9,7 +9,7 @@ import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { GitRepository } from '../model/git-repository.ts';
 import { isRepositoryInput, parseRepositoryInput } from './parse-repository-input.ts';
 import { rankRepositoryMatches, useGitRepositoryDirectory } from './repository-directory.ts';
@@ -181,7 +181,7 @@ function DirectoryRow({ isConnected, onSelect, repository }: DirectoryRowProps) 
       className="flex min-h-12 w-full min-w-0 items-center gap-3 rounded-sm px-2 py-1 text-start enabled:hover:bg-wash-2 disabled:opacity-60"
       onClick={onSelect}
     >
-      <PersonFace pubkey={owner} className="size-8" />
+      <PersonAvatar pubkey={owner} className="size-8" />
       <span className="min-w-0 flex-1">
         <RepositoryLabel owner={owner} name={name} />
         <span className="block truncate text-sm text-muted-foreground">

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { TicketView } from '../model/ticket-view.ts';
 import { ContributionHeatMap } from './contribution-heat-map.tsx';
 import {
@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
   noPeople: { id: 'projectsView.noPeople', defaultMessage: 'No people yet.' },
 });
 const MAX_RECENT = 20;
-const MAX_FACES = 18;
+const MAX_AVATARS = 18;
 
 interface ProjectsOverviewProps {
   readonly repositories: readonly ProjectRepository[];
@@ -64,8 +64,8 @@ export function ProjectsOverview({ onTab, repositories, row, tickets }: Projects
       <section className="grid grid-cols-1 gap-2">
         <h2 className="font-semibold">{formatMessage(MESSAGES.people)}</h2>
         <div className="flex flex-wrap gap-1.5">
-          {people.slice(0, MAX_FACES).map((pubkey) => (
-            <PersonFace key={pubkey} pubkey={pubkey} className="size-8" withName />
+          {people.slice(0, MAX_AVATARS).map((pubkey) => (
+            <PersonAvatar key={pubkey} pubkey={pubkey} className="size-8" withName />
           ))}
           {people.length === 0 && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.noPeople)}</p>}
         </div>

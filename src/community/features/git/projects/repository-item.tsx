@@ -8,7 +8,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { peopleOf, type ProjectRepository } from './project-repositories.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -25,7 +25,7 @@ const MESSAGES = messageDescriptorMap({
   prCount: { id: 'projectsView.prCount', defaultMessage: '{count, plural, one {# PR} other {# PRs}}' },
   issueCount: { id: 'projectsView.issueCount', defaultMessage: '{count, plural, one {# issue} other {# issues}}' },
 });
-const MAX_FACES = 5;
+const MAX_AVATARS = 5;
 
 export interface RepositoryItemProps {
   readonly repository: ProjectRepository;
@@ -91,10 +91,10 @@ export function RepositoryItem({ counts, isCard, isSelected, onToggle, repositor
       {isCard && <p className="line-clamp-2 text-sm wrap-anywhere">{text}</p>}
       <div className="flex flex-wrap items-center gap-3 text-sm text-muted-foreground">
         <span className="flex items-center -space-x-1.5">
-          {people.slice(0, MAX_FACES).map((pubkey) => (
-            <PersonFace key={pubkey} pubkey={pubkey} className="size-6" withName />
+          {people.slice(0, MAX_AVATARS).map((pubkey) => (
+            <PersonAvatar key={pubkey} pubkey={pubkey} className="size-6" withName />
           ))}
-          {people.length > MAX_FACES && <span className="num ps-2.5">+{people.length - MAX_FACES}</span>}
+          {people.length > MAX_AVATARS && <span className="num ps-2.5">+{people.length - MAX_AVATARS}</span>}
         </span>
         <span>
           <AppMessage {...MESSAGES.prs} values={{ count: counts.pullRequests, n: emphasised }} />

@@ -4,7 +4,7 @@ import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { GitActivity } from '../model/git-activities.ts';
 import { gitStatusName } from '../model/ticket-status.ts';
 import { CiRunsEntry } from './ci-runs-entry.tsx';
@@ -164,7 +164,7 @@ interface AuthoredRowProps {
 /** An activity with an author, laid out like a message. */
 const AuthoredRow = ({ author, children, does }: AuthoredRowProps) => (
   <div className="mt-3 grid grid-cols-[2.25rem_minmax(0,1fr)] gap-x-3 py-0.5 pe-6 ps-4 text-base touch:text-[1rem] swipes:px-3">
-    <PersonFace pubkey={author} className="size-9" />
+    <PersonAvatar pubkey={author} className="size-9" />
     <div className="grid min-w-0 justify-items-start gap-0.5">
       <p className="text-sm text-muted-foreground wrap-anywhere">
         <span className="me-0.5 font-semibold text-foreground">

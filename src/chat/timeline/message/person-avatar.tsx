@@ -6,7 +6,7 @@ import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 
-export interface PersonFaceProps {
+export interface PersonAvatarProps {
   readonly pubkey: string;
   readonly className: string;
   /** Gives the avatar an accessible name. For avatars without a name beside them. */
@@ -14,7 +14,7 @@ export interface PersonFaceProps {
 }
 
 /** A person's small avatar. */
-export function PersonFace({ pubkey, className, withName = false }: PersonFaceProps) {
+export function PersonAvatar({ pubkey, className, withName = false }: PersonAvatarProps) {
   const { data } = useAuthor(pubkey);
   const name = useDisplayName(pubkey, data?.metadata);
   const naming = withName ? { role: 'img', 'aria-label': name, 'data-tip': name } : { 'aria-hidden': true };

@@ -1,7 +1,7 @@
 import { communityMark } from '#src/community/view/community-mark.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 
-interface PlaceFaceProps {
+interface PlaceAvatarProps {
   readonly name: string;
   /** Only set for communities. */
   readonly communityId?: string | undefined;
@@ -10,7 +10,7 @@ interface PlaceFaceProps {
 }
 
 /** A community's picture or a placeholder. */
-export function PlaceFace({ name, communityId = '', src, className }: PlaceFaceProps) {
+export function PlaceAvatar({ name, communityId = '', src, className }: PlaceAvatarProps) {
   const picture = src ?? communityMark(communityId);
   return (
     <span

@@ -2,13 +2,13 @@ import { useContext } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
-import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { getAvatarShape, shapedAvatarActiveStyle } from '#src/shell/ui/people/avatar-shape.ts';
-import { Avatar, AvatarFallback, ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+import { Avatar, AvatarFallback, ShowAvatarsContext } from '#src/shell/ui/people/avatar.tsx';
 
-export interface CallFaceProps {
+export interface CallAvatarProps {
   /** `undefined` for a connection that nobody has claimed. */
   readonly person: Pubkey | undefined;
   readonly isSpeaking?: boolean;
@@ -17,7 +17,7 @@ export interface CallFaceProps {
 }
 
 /** Somebody's avatar, with a ring while they speak. */
-export function CallFace({ person, isSpeaking = false, className }: CallFaceProps) {
+export function CallAvatar({ person, isSpeaking = false, className }: CallAvatarProps) {
   const { data } = useAuthor(person);
   const isShaped = getAvatarShape(data?.metadata) !== undefined;
   return (
@@ -29,7 +29,7 @@ export function CallFace({ person, isSpeaking = false, className }: CallFaceProp
       style={isSpeaking && isShaped ? shapedAvatarActiveStyle : undefined}
     >
       {person ? (
-        <PersonFace pubkey={person} className={className} />
+        <PersonAvatar pubkey={person} className={className} />
       ) : (
         <Avatar aria-hidden className={className}>
           <AvatarFallback>?</AvatarFallback>
@@ -39,16 +39,16 @@ export function CallFace({ person, isSpeaking = false, className }: CallFaceProp
   );
 }
 
-interface FaceBackdropProps {
+interface AvatarBackdropProps {
   readonly person: Pubkey | undefined;
   /** Darkens the background, so that what lies over it can be read. */
   readonly veil?: string;
 }
 
 /** A person's avatar, blurred, as a background. */
-export function FaceBackdrop({ person, veil = 'bg-black/40' }: FaceBackdropProps) {
+export function AvatarBackdrop({ person, veil = 'bg-black/40' }: AvatarBackdropProps) {
   const { data } = useAuthor(person);
-  const isShown = useContext(ShowFacesContext);
+  const isShown = useContext(ShowAvatarsContext);
   const src = sanitizeMediaUrl(data?.metadata?.picture);
   return (
     src &&

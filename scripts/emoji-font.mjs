@@ -1,11 +1,11 @@
-// Generates src/styles/emoji-face/ from its package. Run `node scripts/emoji-face.mjs` after an update. The package's
+// Generates src/styles/emoji-font/ from its package. Run `node scripts/emoji-font.mjs` after an update. The package's
 // font was made for a single browser. Others drop the variation selector for emoji (U+FE0F) when they render, and would
 // split a man shrugging into a person and a symbol. Also removes the glyph names, which nothing uses.
 import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { brotliCompressSync, brotliDecompressSync, constants } from 'node:zlib';
 
 const PACKAGE = 'node_modules/twemoji-colr-font';
-const FOLDER = 'src/styles/emoji-face';
+const FOLDER = 'src/styles/emoji-font';
 const PICTURE_SIGN = 0xfe0f;
 const HEADER_BYTES = 48;
 /** The numbers of table tags in the WOFF2 format, for the tables of this font. */

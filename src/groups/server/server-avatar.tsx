@@ -8,13 +8,13 @@ import { serverNameOf } from '../model/plain-name.ts';
 /** The server's own name, or its address. */
 export const useServerName = (relayUrl: string): string => serverNameOf(useRelayInfo(relayUrl).data, relayUrl);
 
-export interface ServerFaceProps {
+export interface ServerAvatarProps {
   readonly relayUrl: string;
   readonly className?: string;
 }
 
 /** The image of a server, or its first letter. */
-export function ServerFace({ className, relayUrl }: ServerFaceProps) {
+export function ServerAvatar({ className, relayUrl }: ServerAvatarProps) {
   const [initial = '·'] = Array.from(useServerName(relayUrl).toUpperCase());
   const icon = useProxiedMediaUrl(sanitizeMediaUrl(useRelayInfo(relayUrl).data?.icon));
   return (
