@@ -13,7 +13,7 @@ import { watchLegacyOutbox } from './legacy/legacy-outbox.ts';
 import { watchLegacyMessages } from './legacy/watch-legacy-messages.ts';
 import { setUnreadDms } from './read-marks/unread-dms.ts';
 import { useUnreadConversations } from './read-marks/use-unread-conversations.ts';
-import { watchDmOutbox } from './send/send-letters.ts';
+import { watchDmOutbox } from './send/send-dm.ts';
 import { useDmDelivery } from './send/use-dm-delivery.ts';
 import { DecryptConsentGate } from './side/decrypt-consent-gate.tsx';
 import { watchRemovals } from './store/watch-removals.ts';

@@ -39,13 +39,13 @@ export class Person {
   }
 
   /** A direct message as relays deliver it. `createdAt` sets the wrap's date. */
-  async letter(reader: Person, rumor: Rumor, createdAt?: number): Promise<NostrEvent> {
+  async dm(reader: Person, rumor: Rumor, createdAt?: number): Promise<NostrEvent> {
     const wrap = await giftWrapSeal(await sealRumor(rumor, reader.pubkey, this.signer), reader.pubkey);
     return createdAt === undefined ? wrap : withOwnId({ ...wrap, created_at: createdAt });
   }
 
   /** As older apps write it (NIP-04). */
-  async oldLetter(reader: Person, text: string, createdAt = nowSeconds()): Promise<NostrEvent> {
+  async legacyDm(reader: Person, text: string, createdAt = nowSeconds()): Promise<NostrEvent> {
     const content = await this.signer.nip04!.encrypt(reader.pubkey, text);
     return this.signer.signEvent({ kind: 4, content, tags: [['p', reader.pubkey]], created_at: createdAt });
   }

@@ -17,7 +17,7 @@ import { useDm17Context } from '#src/dm/inbox/use-dm17-context.ts';
 import { APP_UPDATE_KIND } from '#src/dm/protocol/kinds.ts';
 import { buildDmRumor, dm17RowOf, placeInSecond } from '#src/dm/protocol/rumor.ts';
 import { dm17ExternalContentTags } from '#src/dm/protocol/rumor-tags.ts';
-import { subscribeDmOutbox, type UnsentLetter, unsentLettersOf } from '#src/dm/send/dm-outbox.ts';
+import { subscribeDmOutbox, type UnsentDm, unsentDmsOf } from '#src/dm/send/dm-outbox.ts';
 import { useDmDelivery } from '#src/dm/send/use-dm-delivery.ts';
 import { queryDm17AppUpdates } from '#src/dm/store/conversation-rows.ts';
 import type { Dm17RumorRow, DmConversationKey } from '#src/dm/types.ts';
@@ -53,7 +53,7 @@ export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, session
   useWireScopes((scopes) => {
     if (scopes.has(dmThreadScope(conversation))) void queryClient.invalidateQueries({ queryKey });
   });
-  const unsent = useSyncExternalStore(subscribeDmOutbox, () => unsentLettersOf(self, conversation));
+  const unsent = useSyncExternalStore(subscribeDmOutbox, () => unsentDmsOf(self, conversation));
 
   const hasOthers = peers.some((peer) => peer !== self);
   const topic = delivery && hasOthers && hasRealtimeNode() && isRealtimeTopicId(sessionId) ? sessionId : undefined;
@@ -84,7 +84,7 @@ export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, session
 /** Adds updates that haven't reached everyone, in their positions. */
 function withUnsent(
   rows: readonly Dm17RumorRow[],
-  unsent: readonly UnsentLetter[],
+  unsent: readonly UnsentDm[],
   sessionId: string,
 ): readonly Dm17RumorRow[] {
   const known = new Set(rows.map(({ rumorId }) => rumorId));

@@ -13,7 +13,7 @@ import {
 import { openEphemeralWrap, subscribeEphemeralInbox } from '#src/dm/inbox/ephemeral-inbox.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { mayDecryptQuietly } from '#src/dm/inbox/take-letters.ts';
+import { mayDecryptQuietly } from '#src/dm/inbox/take-dms.ts';
 import { ephemeralWrap, sealRumor } from '#src/dm/protocol/gift-wrap.ts';
 import { buildDmRumor } from '#src/dm/protocol/rumor.ts';
 import type { Dm17Context } from '#src/dm/types.ts';

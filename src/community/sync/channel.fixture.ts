@@ -26,7 +26,7 @@ export function newMember(): FixtureMember {
   return { sk, pubkey: getPublicKey(sk) as Pubkey };
 }
 
-interface Letter {
+interface MessageFields {
   readonly kind?: number;
   readonly tags?: string[][];
   readonly from?: FixtureMember;
@@ -53,8 +53,8 @@ export class ChannelFixture {
   }
 
   /** A sealed message, signed by its author. */
-  async seal(content: string, letter: Letter = {}): Promise<NostrEvent> {
-    const { kind = CHAT_MESSAGE_KIND, tags = [], from = this.member, at = deviceSeconds(), epoch = 0n } = letter;
+  async seal(content: string, fields: MessageFields = {}): Promise<NostrEvent> {
+    const { kind = CHAT_MESSAGE_KIND, tags = [], from = this.member, at = deviceSeconds(), epoch = 0n } = fields;
     const allTags = [...channelBindingTags(this.idHex, epoch), ...tags];
     const rumor = buildStreamRumor({ kind, content, tags: allTags, pubkey: from.pubkey, ms: at * 1000 });
     const signer = { signEvent: async (template: EventTemplate) => signWithSecretKey(template, from.sk, from.pubkey) };
@@ -62,7 +62,7 @@ export class ChannelFixture {
   }
 
   /** Wraps the seal for relays. `at` defaults to the message's own time. */
-  wrap(seal: NostrEvent, { at = seal.created_at, epoch = 0n }: Pick<Letter, 'at' | 'epoch'> = {}): NostrEvent {
+  wrap(seal: NostrEvent, { at = seal.created_at, epoch = 0n }: Pick<MessageFields, 'at' | 'epoch'> = {}): NostrEvent {
     const { group } = this.stream(epoch);
     const content = encryptForStream(group.convKey, JSON.stringify(seal));
     const wrap = { kind: STREAM_WRAP_KIND, content, tags: [], created_at: at, pubkey: group.pk };
@@ -71,9 +71,9 @@ export class ChannelFixture {
   }
 
   /** A message as it looks after it was opened. */
-  async row(content: string, letter?: Letter): Promise<OpenedRumorRow> {
-    const wrap = this.wrap(await this.seal(content, letter), { epoch: letter?.epoch });
-    const [row] = await openChatBatch([wrap], this.channel(letter?.epoch ?? 0n));
+  async row(content: string, fields?: MessageFields): Promise<OpenedRumorRow> {
+    const wrap = this.wrap(await this.seal(content, fields), { epoch: fields?.epoch });
+    const [row] = await openChatBatch([wrap], this.channel(fields?.epoch ?? 0n));
     if (!row) throw new Error('The message could not be opened');
     return row;
   }

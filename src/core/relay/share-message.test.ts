@@ -3,15 +3,15 @@ import type { NostrFilter } from '../contracts/events.ts';
 import { filtersOf, shareMessage } from './share-message.ts';
 
 const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)];
-const letters = { kinds: [1059], '#p': [ana] };
+const dmFilter = { kinds: [1059], '#p': [ana] };
 
 test.each<[string, boolean, NostrFilter, NostrFilter]>([
   ['other kinds', true, { kinds: [0], until: 9 }, { kinds: [1], '#e': [ana] }],
   ['other authors', true, { authors: [ana], until: 9 }, { authors: [ben] }],
   ['the newest of the same authors', true, { authors: [ana], since: 5 }, { authors: [ana, ben], limit: 9 }],
-  ['more of the same', true, { ...letters, limit: 9 }, { ...letters, since: 5 }],
+  ['more of the same', true, { ...dmFilter, limit: 9 }, { ...dmFilter, since: 5 }],
   ['an older page of the same authors', false, { authors: [ana], limit: 9 }, { authors: [ana], until: 5 }],
-  ['a part of the same', false, { ...letters, limit: 9 }, { ...letters, '#k': ['3'] }],
+  ['a part of the same', false, { ...dmFilter, limit: 9 }, { ...dmFilter, '#k': ['3'] }],
   ['only what is new', false, { authors: [ana], limit: 0 }, { authors: [ana], limit: 9 }],
 ])('%s can share a message: %s', (_, isShared, filter, other) => {
   const requests = [{ filters: [filter] }, { filters: [other] }];

@@ -8,7 +8,7 @@ const ownDatabases = async () =>
 
 test('two tabs share the database, and a wipe in one leaves nothing in either', async () => {
   const otherTab = new IndexedDBSarvikDB();
-  const letters = Array.from({ length: 200 }, (_, n) => ({
+  const messages = Array.from({ length: 200 }, (_, n) => ({
     id: String(n).padStart(64, '0'),
     pubkey: 'a'.repeat(64),
     created_at: 1000 + (n >> 1),
@@ -16,20 +16,20 @@ test('two tabs share the database, and a wipe in one leaves nothing in either', 
     tags: [['channel', 'general']],
     content: `letter ${n}`,
   }));
-  await Promise.all(letters.map((letter) => getLocalDb().tenant('t2:c').event(letter)));
+  await Promise.all(messages.map((message) => getLocalDb().tenant('t2:c').event(message)));
   await getLocalDb().kv.set('k', { n: 1 });
   const newest = await otherTab.tenant('t2:c').query([{ '#channel': ['general'], limit: 3 }]);
   expect(newest.map(({ content }) => content)).toEqual(['letter 198', 'letter 199', 'letter 196']);
   expect(await otherTab.kv.get('k')).toEqual({ n: 1 });
 
-  const writing = otherTab.tenant('t2:c').event({ ...letters[0]!, id: 'f'.repeat(64) });
+  const writing = otherTab.tenant('t2:c').event({ ...messages[0]!, id: 'f'.repeat(64) });
   await wipeLocalDatabases();
   await writing.catch(() => {}); // this write may come too late to be stored
   expect(await ownDatabases()).toEqual([]);
 
   // The other tab doesn't know of the logout yet. Its writes must not recreate the database.
   await otherTab.kv.set('k', 'late');
-  await expect(otherTab.tenant('t2:c').event(letters[0]!)).rejects.toThrow('closed');
+  await expect(otherTab.tenant('t2:c').event(messages[0]!)).rejects.toThrow('closed');
   expect(await ownDatabases()).toEqual([]);
   expect(localStorage.getItem(OWED_DELETIONS_KEY)).toBeNull();
 });

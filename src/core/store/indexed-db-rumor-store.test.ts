@@ -157,24 +157,24 @@ test('what was removed can be written again', async () => {
   expect(await store.query([{}])).toEqual([rumor('a')]);
 });
 
-const letter = (id: string, peer: string, createdAt: number, content: string) =>
+const message = (id: string, peer: string, createdAt: number, content: string) =>
   rumor(id, { created_at: createdAt, content, tags: [['peer', peer]] });
-const letters = [
-  letter('1', 'ana', 10, 'Hello there'),
-  letter('2', 'ana', 20, 'hello, and goodbye'),
-  letter('3', 'ben', 15, 'Lunch at 12:30?'),
-  letter('4', 'ben', 40, 'goodbye'),
-  letter('5', 'cho', 30, 'hello'),
+const messages = [
+  message('1', 'ana', 10, 'Hello there'),
+  message('2', 'ana', 20, 'hello, and goodbye'),
+  message('3', 'ben', 15, 'Lunch at 12:30?'),
+  message('4', 'ben', 40, 'goodbye'),
+  message('5', 'cho', 30, 'hello'),
   rumor('6', { created_at: 50, content: 'hello from nobody' }),
 ];
 const peerTerms = ({ tags }: Rumor) => tags.map(([, peer]) => `conv:${peer}`);
 
 describe('search', () => {
   /** Stores events before the terms are known, as an older build did. */
-  async function openLetters() {
+  async function openMessages() {
     const name = `letters ${++stores}`;
     const before = openStore(name);
-    await Promise.all(letters.map((event) => before.event(event)));
+    await Promise.all(messages.map((event) => before.event(event)));
     before.close();
     const store = openStore(name);
     let marked = false;
@@ -195,13 +195,13 @@ describe('search', () => {
     ['nothing for two distinct namespaces', { search: 'distinct:conv distinct:x' }, []],
     ['nothing for a text without meaning', { search: '""' }, []],
   ])('finds %s', async (_, filter, ids) => {
-    const store = await openLetters();
+    const store = await openMessages();
     expect(idsOf(await store.query([filter]))).toEqual(ids);
   });
 
   test('a tenant without terms finds nothing by them', async () => {
     const store = openStore();
-    await store.event(letters[0] as Rumor);
+    await store.event(messages[0] as Rumor);
     expect(await store.query([{ search: 'conv:ana' }, { search: 'distinct:conv' }])).toEqual([]);
   });
 });

@@ -35,10 +35,10 @@ const open = (name: string) =>
 const settled = (promise: Promise<void>) =>
   Promise.race([promise.then(() => true), new Promise<false>((resolve) => setImmediate(() => resolve(false)))]);
 
-const letter = { id: 'a', pubkey: 'ana', created_at: 1, kind: 9, tags: [], content: 'hello' };
+const message = { id: 'a', pubkey: 'ana', created_at: 1, kind: 9, tags: [], content: 'hello' };
 
 test('a wipe leaves nothing, and the next database starts empty', async () => {
-  await localDb.getLocalDb().tenant('t2:c').event(letter);
+  await localDb.getLocalDb().tenant('t2:c').event(message);
   await localDb.getLocalDb().kv.set('k', 1);
   (await open('ostrel:unknown')).close();
   (await open('elsewhere')).close();
@@ -50,7 +50,7 @@ test('a wipe leaves nothing, and the next database starts empty', async () => {
 
 test('what another page holds open is deleted by the next start', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  await localDb.getLocalDb().tenant('main').event(letter);
+  await localDb.getLocalDb().tenant('main').event(message);
   await open('ostrel:t:main');
   const { deleteDatabases } = await import('./delete-databases.ts');
   // The second request waits for the first, and no browser reports that it is blocked.
@@ -64,7 +64,7 @@ test('what another page holds open is deleted by the next start', async () => {
   globalThis.indexedDB = new IDBFactory();
   storage.clear();
   await startPage();
-  await localDb.getLocalDb().tenant('main').event(letter);
+  await localDb.getLocalDb().tenant('main').event(message);
   localDb.getLocalDb().close();
   for (const [key, value] of noted) storage.set(key, value);
   await startPage();

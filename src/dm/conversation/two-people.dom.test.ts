@@ -72,7 +72,7 @@ test('two people talk, and a new device has all of it', async () => {
 });
 
 test('whoever opens the list for the first time is not told that it is empty before their signer was asked', async () => {
-  relay.add(await ana.letter(bo, ana.rumor([bo], { content: 'Ahoy' })));
+  relay.add(await ana.dm(bo, ana.rumor([bo], { content: 'Ahoy' })));
   startAs('visitor');
   const { openListDevice } = await import('./dm-device.fixture.tsx');
   const { setDecryptConsent } = await import('#src/accounts/login/decrypt-consent.ts');
@@ -89,7 +89,7 @@ test('whoever opens the list for the first time is not told that it is empty bef
 test('nobody’s clock holds the timer: who turns it off has turned it off', async () => {
   const hers = await startDevice('mate', ana, bo);
   const change = { kind: 1740, content: '', tags: [['timer', '60']], createdAt: nowSeconds() + 1_800 };
-  relay.add(await bo.letter(ana, bo.rumor([ana], change)));
+  relay.add(await bo.dm(ana, bo.rumor([ana], change)));
   await vi.waitFor(() => expect(hers.screen.timer).toBe(60), SOON);
   await hers.screen.setTimer(0);
   await vi.waitFor(() => expect(hers.screen.timer).toBe(0), SOON);
@@ -98,7 +98,7 @@ test('nobody’s clock holds the timer: who turns it off has turned it off', asy
 test('whoever scrolls up gets what lies on the relays, and what disappears does so by itself', async () => {
   const now = nowSeconds();
   const old = Array.from({ length: 40 }, (_, at) => ({ content: `${at}`, createdAt: now - 900_000 + at }));
-  relay.add(...(await Promise.all(old.map((fields) => ana.letter(bo, ana.rumor([bo], fields), fields.createdAt)))));
+  relay.add(...(await Promise.all(old.map((fields) => ana.dm(bo, ana.rumor([bo], fields), fields.createdAt)))));
   const his = await startDevice('sailor', bo, ana);
   // A relay that was unreachable is queried once it is back.
   const { noteRelayClosed, noteRelayOpened } = await import('#src/core/relay/relay-cooldown.ts');
@@ -110,7 +110,7 @@ test('whoever scrolls up gets what lies on the relays, and what disappears does 
   while (his.screen.hasMore) await his.screen.loadOlder();
   expect(textsOf(his)).toEqual(old.map(({ content }) => content));
   const tags = [['expiration', `${nowSeconds() + 2}`]];
-  relay.add(await ana.letter(bo, ana.rumor([bo], { content: 'psst', tags })));
+  relay.add(await ana.dm(bo, ana.rumor([bo], { content: 'psst', tags })));
   await vi.waitFor(() => expect(textsOf(his)).toHaveLength(41), SOON);
   await vi.waitFor(() => expect(latestOf(his)).toEqual(['psst']), SOON);
   await vi.waitFor(() => expect(textsOf(his)).toHaveLength(40), SOON);

@@ -20,8 +20,8 @@ import { joinPeerKey, recipientsOf, splitPeerKey } from '../conversation-key.ts'
 import { useDm17Context } from '../inbox/use-dm17-context.ts';
 import { PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
 import { dm17RowOf } from '../protocol/rumor.ts';
-import { subscribeDmOutbox, unsentLettersOf } from '../send/dm-outbox.ts';
-import { discardLetters, retryLetters } from '../send/send-letters.ts';
+import { subscribeDmOutbox, unsentDmsOf } from '../send/dm-outbox.ts';
+import { discardDm, retryDm } from '../send/send-dm.ts';
 import { useDmDelivery } from '../send/use-dm-delivery.ts';
 import {
   type DmWriter,
@@ -126,7 +126,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
     }
   });
 
-  const unsent = useSyncExternalStore(subscribeDmOutbox, () => unsentLettersOf(self, key));
+  const unsent = useSyncExternalStore(subscribeDmOutbox, () => unsentDmsOf(self, key));
   const unsentRows = unsent.flatMap(({ entry }) =>
     entry.rumors.flatMap((rumor) => dm17RowOf(rumor, entry.viewer) ?? []),
   );
@@ -198,8 +198,8 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
     removeReaction: (id) => deleteMessage(id, REACTION_KIND),
     deleteMessage,
     sendStatusFor: (id) => unsent.find(({ entry }) => entry.id === id)?.status,
-    retry: (id) => delivery && retryLetters(delivery, id as EventId),
-    discard: (id) => delivery && discardLetters(delivery, id as EventId),
+    retry: (id) => delivery && retryDm(delivery, id as EventId),
+    discard: (id) => delivery && discardDm(delivery, id as EventId),
     ...older,
   };
 }

@@ -32,7 +32,7 @@ import type { Dm17Context, Dm17ConversationRow, Dm17RumorRow } from '../types.ts
 import { readDmCursor } from './dm-cursor.ts';
 import { walkDmHistory } from './history-topic.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
-import { noteArrivalOf, takeLetters } from './take-letters.ts';
+import { noteArrivalOf, takeDms } from './take-dms.ts';
 import { dm17HistoryWalk } from './walk-history.ts';
 import { readInbox, watchDmInbox } from './watch-inbox.ts';
 
@@ -58,8 +58,8 @@ afterEach(async () => {
 afterAll(() => Promise.all(relays.map((relay) => relay.close())));
 
 /** Direct messages from Ana. The dates are those of their wraps. */
-const lettersAt = (...dates: readonly number[]): Promise<NostrEvent[]> =>
-  Promise.all(dates.map((date, at) => ana.letter(me, ana.rumor([me], { content: `${at}` }), date)));
+const dmsAt = (...dates: readonly number[]): Promise<NostrEvent[]> =>
+  Promise.all(dates.map((date, at) => ana.dm(me, ana.rumor([me], { content: `${at}` }), date)));
 const received = async (): Promise<string[]> =>
   (await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).map(({ content }) => content).toSorted();
 const names = (count: number) => Array.from({ length: count }, (_, at) => `${at}`).toSorted();
@@ -70,13 +70,11 @@ async function walkToTheEnd(context: Dm17Context): Promise<void> {
 
 test('a new device gets every message, also of relays that send few at once, and many of one second', async () => {
   const now = nowSeconds();
-  const letters = await lettersAt(
-    ...Array.from({ length: 30 }, (_, at) => (at < 20 ? now - 500_000 : now - at * 1_000)),
-  );
+  const dms = await dmsAt(...Array.from({ length: 30 }, (_, at) => (at < 20 ? now - 500_000 : now - at * 1_000)));
   const [first, second] = relays as [TestRelay, TestRelay];
   first.script({ maxEvents: 4 });
-  first.add(...letters.slice(0, 3), ...letters.slice(20));
-  second.add(...letters.slice(0, 25));
+  first.add(...dms.slice(0, 3), ...dms.slice(20));
+  second.add(...dms.slice(0, 25));
   const context = me.context();
   expect(await scanDm17Inbox(context)).toBe(true);
   await walkToTheEnd(context);
@@ -90,8 +88,8 @@ test('a new device gets every message, also of relays that send few at once, and
 test('a new device behind an extension gets the whole history', async () => {
   setDecryptConsent('allowed');
   const now = nowSeconds();
-  const letters = await lettersAt(...Array.from({ length: 1_000 }, (_, at) => now - at * 600));
-  for (const relay of relays) relay.add(...letters);
+  const dms = await dmsAt(...Array.from({ length: 1_000 }, (_, at) => now - at * 600));
+  for (const relay of relays) relay.add(...dms);
   const context = me.context(undefined, { method: 'extension', openSecretKey: undefined });
   await scanDm17Inbox(context);
   for (let step = 0; step < 40 && (await dm17HistoryWalk(context)).hasMore; step++);
@@ -113,11 +111,11 @@ test('a message is found of which the answer to the live request says nothing', 
   // The scan that `goLive` starts is then skipped, because this one was just now.
   await scanDm17Inbox(context);
   const now = nowSeconds();
-  const [letter] = await lettersAt(now - 100_000);
+  const [dm] = await dmsAt(now - 100_000);
   const invites = Array.from({ length: 100 }, (_, at) =>
-    withOwnId({ ...letter!, tags: [...letter!.tags, ['k', '3313']], created_at: now - at }),
+    withOwnId({ ...dm!, tags: [...dm!.tags, ['k', '3313']], created_at: now - at }),
   );
-  relay.add(letter!, ...invites);
+  relay.add(dm!, ...invites);
   goLive(context);
   await expect.poll(received).toEqual(['0']);
 });
@@ -127,7 +125,7 @@ test('what came while the connection was broken is there soon after it is back',
   const context = me.context([relay.url]);
   goLive(context);
   const now = nowSeconds();
-  const [first, ...missed] = await lettersAt(now, ...Array.from({ length: 12 }, () => now), now - 100_000);
+  const [first, ...missed] = await dmsAt(now, ...Array.from({ length: 12 }, () => now), now - 100_000);
   relay.add(first!);
   await expect.poll(received).toEqual(['0']);
   relay.script({ down: true });
@@ -143,7 +141,7 @@ test('a look at the last minutes hides nothing that came while the device slept'
   const context = me.context([relay.url]);
   const asleep = nowSeconds();
   const awake = asleep + 259_200;
-  const [first, ...others] = await lettersAt(asleep, asleep - 100_000, awake);
+  const [first, ...others] = await dmsAt(asleep, asleep - 100_000, awake);
   relay.add(first!);
   await scanDm17Inbox(context);
   vi.setSystemTime(awake * 1000);
@@ -164,7 +162,7 @@ test('a clock that was a month ahead hides nothing that came until then', async 
   const context = me.context([relay.url]);
   const now = nowSeconds();
   const day = 86_400;
-  const [first, missed] = await lettersAt(now, now + 10 * day);
+  const [first, missed] = await dmsAt(now, now + 10 * day);
   relay.add(first!);
   vi.setSystemTime((now + 30 * day) * 1000);
   await scanDm17Inbox(context);
@@ -178,9 +176,9 @@ test('a new device finds messages that lie buried under junk', async () => {
   const [relay] = relays as [TestRelay];
   relay.script({ maxEvents: 10 });
   const now = nowSeconds();
-  const [letter] = await lettersAt(now - 1_000);
-  const junk = Array.from({ length: 80 }, (_, at) => withOwnId({ ...letter!, content: 'junk', created_at: now - at }));
-  relay.add(letter!, ...junk);
+  const [dm] = await dmsAt(now - 1_000);
+  const junk = Array.from({ length: 80 }, (_, at) => withOwnId({ ...dm!, content: 'junk', created_at: now - at }));
+  relay.add(dm!, ...junk);
   markBootSettled();
   const releases = [startSync(), walkDmHistory(me.context([relay.url]))];
   onTestFinished(() => releases.forEach((release) => release()));
@@ -189,7 +187,7 @@ test('a new device finds messages that lie buried under junk', async () => {
 
 test('the history of a relay that could not be reached is read once it can', async () => {
   const [relay] = relays as [TestRelay];
-  relay.add(...(await lettersAt(nowSeconds() - 900_000)));
+  relay.add(...(await dmsAt(nowSeconds() - 900_000)));
   for (let failures = 0; failures < 3; failures++) noteRelayClosed(relay.url);
   markBootSettled();
   const releases = [startSync(), walkDmHistory(me.context([relay.url]))];
@@ -203,7 +201,7 @@ test('junk of one second, more than a relay gives, does not have the same read f
   const relay = await startTestRelay({ maxEvents: 4 });
   onTestFinished(() => relay.close());
   const now = nowSeconds();
-  const [old, late] = await lettersAt(now - 100_000, now - 50_000);
+  const [old, late] = await dmsAt(now - 100_000, now - 50_000);
   const junk = Array.from({ length: 12 }, (_, at) => withOwnId({ ...old!, content: `${at}`, created_at: now }));
   const context = me.context([relay.url]);
   relay.add(old!);
@@ -216,7 +214,7 @@ test('junk of one second, more than a relay gives, does not have the same read f
 
 test('a wrap that is dated in the future keeps nothing else from coming', async () => {
   const now = nowSeconds();
-  const [ahead, ...others] = await lettersAt(now + 9_000_000, now - 100_000, now - 5);
+  const [ahead, ...others] = await dmsAt(now + 9_000_000, now - 100_000, now - 5);
   relays[0]?.add(ahead!);
   const context = me.context();
   await scanDm17Inbox(context);
@@ -228,9 +226,9 @@ test('a wrap that is dated in the future keeps nothing else from coming', async 
 test('messages wait for a signer that is away, and a hostile one costs only itself', async () => {
   setDecryptConsent('allowed');
   const now = nowSeconds();
-  const letters = await lettersAt(now - 10, now - 20, now - 30);
-  const junk = withOwnId({ ...letters[0]!, content: 'no cipher text', created_at: now - 15 });
-  relays[0]?.add(...letters, junk);
+  const dms = await dmsAt(now - 10, now - 20, now - 30);
+  const junk = withOwnId({ ...dms[0]!, content: 'no cipher text', created_at: now - 15 });
+  relays[0]?.add(...dms, junk);
   let isAway = true;
   const { nip44 } = me.signer;
   const decrypt = (peer: string, text: string) =>
@@ -242,12 +240,12 @@ test('messages wait for a signer that is away, and a hostile one costs only itse
   isAway = false;
   expect(await scanDm17Inbox(context)).toBe(true);
   expect(await received()).toEqual(names(3));
-  expect(await takeLetters(context, [junk])).toMatchObject({ isDone: true, unopened: 0 });
+  expect(await takeDms(context, [junk])).toMatchObject({ isDone: true, unopened: 0 });
 });
 
 test('a message waits for a signer that falls silent time and again', async () => {
   setDecryptConsent('allowed');
-  relays[0]?.add(...(await lettersAt(nowSeconds() - 10)));
+  relays[0]?.add(...(await dmsAt(nowSeconds() - 10)));
   const { nip44 } = me.signer;
   // Answers only the second request, which checks whether the signer is available.
   let requests = 0;
@@ -262,7 +260,7 @@ test('a message waits for a signer that falls silent time and again', async () =
 
 test('messages wait while another account is chosen in the signer', async () => {
   setDecryptConsent('allowed');
-  relays[0]?.add(...(await lettersAt(nowSeconds() - 10)));
+  relays[0]?.add(...(await dmsAt(nowSeconds() - 10)));
   const outside = { method: 'extension', openSecretKey: undefined } as const;
   expect(await scanDm17Inbox(me.context(undefined, { ...outside, signer: new Person().signer }))).toBe(false);
   expect(await scanDm17Inbox(me.context(undefined, outside))).toBe(true);
@@ -270,7 +268,7 @@ test('messages wait while another account is chosen in the signer', async () => 
 });
 
 test('nobody is asked to open many messages before they have agreed', async () => {
-  relays[0]?.add(...(await lettersAt(nowSeconds())));
+  relays[0]?.add(...(await dmsAt(nowSeconds())));
   const context = me.context(undefined, { method: 'extension', openSecretKey: undefined });
   expect(await scanDm17Inbox(context)).toBe(false);
   expect(JSON.stringify(relays[0]?.received)).not.toContain(me.pubkey);
@@ -284,9 +282,9 @@ test('what comes while somebody reads is opened once they agree, without another
   let isAsked = false;
   const releases = [watchDmInbox(context), registerDecryptConsentPrompt(() => (isAsked = true))];
   onTestFinished(() => releases.forEach((release) => release()));
-  const [unread, read] = await lettersAt(nowSeconds(), nowSeconds());
-  const arrive = (letter: NostrEvent) =>
-    routeWireEvents(new Promise(() => {}), [letter], { relay: relays[0]!.url, live: true });
+  const [unread, read] = await dmsAt(nowSeconds(), nowSeconds());
+  const arrive = (dm: NostrEvent) =>
+    routeWireEvents(new Promise(() => {}), [dm], { relay: relays[0]!.url, live: true });
   await arrive(unread!);
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(isAsked).toBe(false);
@@ -300,11 +298,11 @@ test('what comes while somebody reads is opened once they agree, without another
 test('whoever notifies hears of what others write now', async () => {
   const heard: NotifyCandidate[] = [];
   const release = onNotifyCandidates((candidates) => heard.push(...candidates));
-  const [old, fresh] = await lettersAt(nowSeconds() - 900_000, nowSeconds());
-  const own = await me.letter(me, me.rumor([ana]));
+  const [old, fresh] = await dmsAt(nowSeconds() - 900_000, nowSeconds());
+  const own = await me.dm(me, me.rumor([ana]));
   const context = me.context();
-  await takeLetters(context, [old!], { isHistory: true });
-  await takeLetters(context, [fresh!, own]);
+  await takeDms(context, [old!], { isHistory: true });
+  await takeDms(context, [fresh!, own]);
   release();
   expect(heard).toMatchObject([
     { plane: 'dm', author: ana.pubkey, body: '1', roomKey: `dm:${ana.pubkey}`, wrapId: fresh?.id },
@@ -316,9 +314,9 @@ test('a late message stands where it came, and a changed one where it stood', as
   const [late, changed] = [[], [['edited', `${now}`]]].map((tags) =>
     ana.rumor([me], { content: `${tags.length}`, createdAt: now - 600, tags }),
   );
-  const letters = [await ana.letter(me, late!), await ana.letter(me, changed!)];
-  noteArrivalOf(letters, now);
-  await takeLetters(me.context(), letters);
+  const dms = [await ana.dm(me, late!), await ana.dm(me, changed!)];
+  noteArrivalOf(dms, now);
+  await takeDms(me.context(), dms);
   const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
   expect(Object.fromEntries(rows.map(({ arrivedAt, content }) => [content, arrivedAt]))).toEqual({ 0: now });
 });
@@ -330,9 +328,9 @@ test.each([
 ])('what somebody writes %s stays in its order', async (_, dates) => {
   const now = nowSeconds();
   const rumors = dates.map((at) => ana.rumor([me], { content: `${at}`, createdAt: now + at }));
-  const letters = await Promise.all(rumors.map((rumor) => ana.letter(me, rumor)));
-  noteArrivalOf(letters, now);
-  await takeLetters(me.context(), letters.toReversed());
+  const dms = await Promise.all(rumors.map((rumor) => ana.dm(me, rumor)));
+  noteArrivalOf(dms, now);
+  await takeDms(me.context(), dms.toReversed());
   const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
   expect(rows.toSorted(byArrival).map(({ content }) => Number(content))).toEqual(dates);
   const [{ latest }] = (await loadDmRows(me.pubkey)) as [Dm17ConversationRow];
@@ -342,12 +340,12 @@ test.each([
 test('a message that is sent once more stays where it stood', async () => {
   const now = nowSeconds();
   const rumor = ana.rumor([me], { createdAt: now - 600 });
-  await takeLetters(me.context(), [await ana.letter(me, rumor)]);
+  await takeDms(me.context(), [await ana.dm(me, rumor)]);
   const shown: Dm17RumorRow[] = [];
   const release = subscribeOptimisticDmRows(me.pubkey, (rows) => shown.push(...rows));
-  const again = await ana.letter(me, rumor);
+  const again = await ana.dm(me, rumor);
   noteArrivalOf([again], now);
-  await takeLetters(me.context(), [again]);
+  await takeDms(me.context(), [again]);
   release();
   const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
   expect([...shown, ...rows].map(arrivalTimeOf)).toEqual([now - 600, now - 600]);
@@ -366,7 +364,7 @@ test('what the phone has seen coming while the app slept stands where it came', 
   const arrival = { at: now - 60, sent: now - 600, conv: ana.pubkey, in: true };
   await getLocalDb().kv.set(dmArrivalPrefix(me.pubkey) + rumor.id, arrival);
   shell.emit('App', 'appStateChange', { isActive: true });
-  await takeLetters(me.context(), [await ana.letter(me, rumor)]);
+  await takeDms(me.context(), [await ana.dm(me, rumor)]);
   const rows = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
   expect(rows.map(({ arrivedAt }) => arrivedAt)).toEqual([now - 60]);
 });
@@ -376,7 +374,7 @@ test.each([
   ['edited message', [['edited', '1']]],
 ])('a %s that is dated ahead stands where it was found', async (_, tags) => {
   const now = nowSeconds();
-  relays[0]?.add(await ana.letter(me, ana.rumor([me], { createdAt: now + 1_000, tags })));
+  relays[0]?.add(await ana.dm(me, ana.rumor([me], { createdAt: now + 1_000, tags })));
   await scanDm17Inbox(me.context());
   const [row] = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
   expect(arrivalTimeOf(row!) - now).toBeLessThan(100);
@@ -385,7 +383,7 @@ test.each([
 test('a relay that hides letters before the login has not been read', async () => {
   const [relay] = relays as [TestRelay];
   relay.script({ login: 'streams' });
-  relay.add(...(await lettersAt(nowSeconds() - 900_000)));
+  relay.add(...(await dmsAt(nowSeconds() - 900_000)));
   let approve = () => {};
   const approval = new Promise<void>((resolve) => {
     approve = resolve;

@@ -4,7 +4,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { startTestRelay } from '../../../test/network/relay.ts';
 import { Person, withOwnId } from '../person.fixture.ts';
-import type { LetterDevice } from './letter-device.fixture.ts';
+import type { InboxDevice } from './inbox-device.fixture.ts';
 
 const DAYS = 10;
 const MESSAGES_A_DAY = 100;
@@ -33,7 +33,7 @@ test('devices that are closed for days, cut off and sent junk end with all messa
     for (let at = 0; at < MESSAGES_A_DAY; at++) {
       const [author, other] = random() < 0.5 ? [ana, bo] : [bo, ana];
       const [age, text] = [random(), `${day}, ${at}`];
-      const copies = await Promise.all([ana, bo].map((reader) => letter(author, other, reader, text, age)));
+      const copies = await Promise.all([ana, bo].map((reader) => writeDm(author, other, reader, text, age)));
       const reached = random() < 0.3 ? relays : [relays[Math.floor(random() * 2)]!];
       for (const relay of reached) relay.add(...copies);
       for (const relay of relays) {
@@ -50,7 +50,7 @@ test('devices that are closed for days, cut off and sent junk end with all messa
       else await pass(random() * PAUSE_MS);
     }
   }
-  const wrap = await letter(bo, ana, ana, '', 0);
+  const wrap = await writeDm(bo, ana, ana, '', 0);
   const content = await wrapAuthor.signer.nip44!.encrypt(ana.pubkey, 'junk');
   const junk = Array.from({ length: JUNK }, (_, at) =>
     withOwnId({ ...wrap, content, created_at: wrap.created_at - at }),
@@ -88,7 +88,7 @@ async function takeTurns(count: number): Promise<void> {
 }
 
 /** Creates a device with separate modules and databases. */
-async function newDevice({ inbox, secretKey }: Person, id: number): Promise<LetterDevice> {
+async function newDevice({ inbox, secretKey }: Person, id: number): Promise<InboxDevice> {
   vi.resetModules();
   vi.doMock('#src/core/names/databases.ts', async (load) => ({
     ...(await load<object>()),
@@ -96,7 +96,7 @@ async function newDevice({ inbox, secretKey }: Person, id: number): Promise<Lett
     KV_CHANGES_CHANNEL: `${id}:changes`,
     tenantDatabaseName: (tenant: string) => `${id}:t:${tenant}`,
   }));
-  const { LetterDevice: Device } = await import('./letter-device.fixture.ts');
+  const { InboxDevice: Device } = await import('./inbox-device.fixture.ts');
   return new Device(secretKey, inbox);
 }
 
@@ -106,7 +106,7 @@ async function newDevice({ inbox, secretKey }: Person, id: number): Promise<Lett
 const wrapAuthor = new Person();
 
 /** `age` is the fraction of the two days by which a wrap can be backdated. */
-async function letter(author: Person, other: Person, reader: Person, text: string, age: number): Promise<NostrEvent> {
+async function writeDm(author: Person, other: Person, reader: Person, text: string, age: number): Promise<NostrEvent> {
   const seal = (from: Person, value: object) => from.signer.nip44!.encrypt(reader.pubkey, JSON.stringify(value));
   const content = await seal(author, author.rumor([other], { content: text }));
   return withOwnId({

@@ -14,8 +14,8 @@ import { PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/w
 import { markDmSynced } from '../store/synced-marks.ts';
 import type { Dm17Context } from '../types.ts';
 import { type DmSyncCursor, mergeDmCursor, readDmCursor } from './dm-cursor.ts';
-import { askForLetters, LetterPass, lettersFor } from './letter-pass.ts';
-import { mayDecryptQuietly } from './take-letters.ts';
+import { queryDmWraps, DmPass, dmWrapFilter } from './dm-pass.ts';
+import { mayDecryptQuietly } from './take-dms.ts';
 
 interface ScanOptions {
   /** Covers the whole period in which new wraps can be dated, with a scan that starts after this call. */
@@ -107,7 +107,7 @@ async function runScan(
   const [startSecs, startMs, steadyStartMs] = [nowSeconds(), deviceMs(), steadyMs()];
   const plans = await planRelays(context, state);
   if (plans.length === 0) return true;
-  const pass = new LetterPass(context, { interactive });
+  const pass = new DmPass(context, { interactive });
   const take = async (wraps: readonly NostrEvent[]) => {
     await pass.take(wraps);
     if (pass.opened > 0) noteStored();
@@ -186,7 +186,7 @@ async function scanRelay(
   const { relay: url, since } = plan;
   const bounds = { ...(since !== undefined && { since }), limit: PAGE_WRAPS };
   const turn = isAwaited || since === undefined ? undefined : 'later';
-  const firstPage = await askForLetters(context, url, bounds, { turn });
+  const firstPage = await queryDmWraps(context, url, bounds, { turn });
   const dates = firstPage.map(({ created_at }) => created_at);
   const newest = Math.max(0, ...dates);
   if (since === undefined) {
@@ -196,7 +196,7 @@ async function scanRelay(
   const { stoppedAt } = await walkPlanePages({
     relay: context.nostr.relay(url),
     url,
-    filter: { ...lettersFor(context.self), ...bounds },
+    filter: { ...dmWrapFilter(context.self), ...bounds },
     firstPage,
     isExhaustive: firstPage.length >= PAGE_WRAPS,
     onPage: async (wraps) => {

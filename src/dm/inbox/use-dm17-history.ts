@@ -5,7 +5,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useRested } from '#src/core/sync/return-visit.ts';
 import type { Dm17Context } from '../types.ts';
 import { hasNoConversations, walkDmHistory } from './history-topic.ts';
-import { mayDecryptQuietly } from './take-letters.ts';
+import { mayDecryptQuietly } from './take-dms.ts';
 import { useDm17Context } from './use-dm17-context.ts';
 import { hasOlderWraps } from './walk-history.ts';
 

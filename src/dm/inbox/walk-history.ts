@@ -11,7 +11,7 @@ import { needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import type { Dm17Context } from '../types.ts';
 import { type DmSyncCursor, mergeDmCursor, readDmCursor } from './dm-cursor.ts';
-import { askForLetters, LetterPass } from './letter-pass.ts';
+import { queryDmWraps, DmPass } from './dm-pass.ts';
 import { readOlderPage } from './read-older-page.ts';
 
 interface WalkOptions {
@@ -54,7 +54,7 @@ async function walkStep(context: Dm17Context, options: WalkOptions): Promise<His
   await relayTimeSettled();
   const startSecs = nowSeconds();
   const cursor = await readDmCursor(self);
-  const pass = new LetterPass(context, { interactive, isHistory: true, signal });
+  const pass = new DmPass(context, { interactive, isHistory: true, signal });
   const walks = await Promise.all(
     unreadRelays(relays, cursor).map((relay) => walkRelay(context, relay, cursor.relayOldest?.[relay], pass, options)),
   );
@@ -92,7 +92,7 @@ async function walkRelay(
   context: Dm17Context,
   relay: RelayUrl,
   from: number | undefined,
-  pass: LetterPass,
+  pass: DmPass,
   { interactive, signal }: WalkOptions,
 ): Promise<RelayWalk> {
   const turn = interactive ? undefined : 'bulk';
@@ -100,7 +100,7 @@ async function walkRelay(
   let hasMoved = false;
   try {
     for (let page = 0; page < pagesPerStep(context) && !signal?.aborted; page++) {
-      const ask = (bounds: NostrFilter) => askForLetters(context, relay, bounds, { signal, turn });
+      const ask = (bounds: NostrFilter) => queryDmWraps(context, relay, bounds, { signal, turn });
       const older = await readOlderPage(ask, until, wrapsPerPage(context));
       hasMoved = true;
       until = older.until;

@@ -12,7 +12,7 @@ import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
 import { clearArrivalTimeCache } from '../store/arrival-times.ts';
 import type { Dm17Context } from '../types.ts';
 import { oweDmScan, scanDm17Inbox } from './scan-inbox.ts';
-import { noteArrivalOf, takeLetters } from './take-letters.ts';
+import { noteArrivalOf, takeDms } from './take-dms.ts';
 
 const SCAN_EVERY_MS = 60_000;
 /** After this time in the background, sockets and timers may have been suspended. */
@@ -41,7 +41,7 @@ export function watchDmInbox(context: Dm17Context): Release {
   const seen = new BoundedSet<string>(MAX_SEEN);
   const releases = [
     registerWireHandler('letters', {
-      accepts: (event) => isLetterFor(event, context.self),
+      accepts: (event) => isDmFor(event, context.self),
       async take(wraps, source) {
         const fresh = wraps.filter(({ id }) => seen.addNew(id));
         acceptLiveDmWraps(context, fresh, source);
@@ -97,7 +97,7 @@ class CatchUpScans {
 }
 
 /** Excludes invites to communities, which use the same kind of wrap and have a tag that says so. */
-const isLetterFor = ({ kind, tags }: NostrEvent, self: string): boolean =>
+const isDmFor = ({ kind, tags }: NostrEvent, self: string): boolean =>
   kind === GIFT_WRAP_KIND &&
   tags.some(([name, value]) => name === 'p' && value === self) &&
   !tags.some(([name, value]) => name === 'k' && value === String(DIRECT_INVITE_KIND));
@@ -105,7 +105,7 @@ const isLetterFor = ({ kind, tags }: NostrEvent, self: string): boolean =>
 /** An external signer may take minutes, and the relay has other events to deliver, so this doesn't wait. */
 function acceptLiveDmWraps(context: Dm17Context, wraps: readonly NostrEvent[], { live }: WireSource): void {
   if (live) noteArrivalOf(wraps, nowSeconds());
-  void takeLetters(context, wraps, { interactive: readers > 0 }).then(({ isDone }) => {
+  void takeDms(context, wraps, { interactive: readers > 0 }).then(({ isDone }) => {
     // The next scan fetches them again.
     if (!isDone) oweDmScan(context.self);
   });

@@ -19,7 +19,7 @@ import { deliverToInbox } from '../send/deliver-to-inbox.ts';
 import type { DmDelivery } from '../send/types.ts';
 import { LEGACY_MESSAGE_KIND } from './legacy-messages.ts';
 
-export interface LegacyLetter {
+export interface LegacyOutboxEntry {
   readonly id: string;
   readonly viewer: Pubkey;
   readonly peer: Pubkey;
@@ -32,62 +32,62 @@ export interface LegacyLetter {
   readonly state: 'sending' | 'failed' | 'arrived';
 }
 
-const letters = new KvPrefixMap<LegacyLetter>({ prefix: LEGACY_DM_OUTBOX_PREFIX });
+const entries = new KvPrefixMap<LegacyOutboxEntry>({ prefix: LEGACY_DM_OUTBOX_PREFIX });
 /** Messages sent by this page. They keep their rows in the conversation, also after they are loaded from the store. */
-const sent = new BoundedMap<string, LegacyLetter>(100);
-let known: readonly LegacyLetter[] = [];
+const sent = new BoundedMap<string, LegacyOutboxEntry>(100);
+let known: readonly LegacyOutboxEntry[] = [];
 
 /** Also loads the stored messages. */
 export function subscribeLegacyOutbox(listener: () => void): Release {
   void legacyOutboxReady();
-  return letters.subscribe(listener);
+  return entries.subscribe(listener);
 }
 
 export function legacyOutboxReady(): Promise<void> {
   registerExitReset('old-style outbox', () => sent.clear());
-  return letters.ready();
+  return entries.ready();
 }
 
 /**
  * The unsent messages of all accounts, and those sent by this page. Returns the same array while its content is
  * unchanged.
  */
-export function legacyLetters(): readonly LegacyLetter[] {
-  const current = [...sent.values(), ...unsentLetters()];
-  if (current.length !== known.length || current.some((letter, at) => letter !== known[at])) known = current;
+export function legacyOutbox(): readonly LegacyOutboxEntry[] {
+  const current = [...sent.values(), ...unsentEntries()];
+  if (current.length !== known.length || current.some((entry, at) => entry !== known[at])) known = current;
   return known;
 }
 
 /** The message is in the conversation when this returns. */
-export function sendLegacyLetter(
+export function sendLegacyMessage(
   delivery: DmDelivery,
   store: Promise<EventStore>,
-  letter: Pick<LegacyLetter, 'peer' | 'text' | 'createdAt'>,
+  message: Pick<LegacyOutboxEntry, 'peer' | 'text' | 'createdAt'>,
 ): void {
   const id = `pending:${randomId()}`;
-  letters.set(id, { id, viewer: delivery.self, ...letter, state: 'sending' });
+  entries.set(id, { id, viewer: delivery.self, ...message, state: 'sending' });
   void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
 }
 
 /** For a message that the user saw fail. */
-export function retryLegacyLetter(delivery: DmDelivery, store: Promise<EventStore>, id: string): void {
+export function retryLegacyMessage(delivery: DmDelivery, store: Promise<EventStore>, id: string): void {
   patch(id, ({ state }) => ({ state: state === 'failed' ? 'sending' : state }));
   void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
 }
 
 /** Removes the message immediately. Resolves when it is deleted from the device. */
-export async function discardLegacyLetter(id: string): Promise<void> {
-  letters.delete(id);
-  await letters.latest(id);
+export async function discardLegacyMessage(id: string): Promise<void> {
+  entries.delete(id);
+  await entries.latest(id);
 }
 
 /** Sends messages left by earlier pages, and retries those that no relay has accepted, whenever this may succeed. */
 export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStore>): Release =>
   watchUnsent({
     ready: legacyOutboxReady,
-    isWaiting: () => unsentLetters().some(({ viewer }) => viewer === delivery.self),
+    isWaiting: () => unsentEntries().some(({ viewer }) => viewer === delivery.self),
     send() {
-      for (const { id, viewer } of unsentLetters()) {
+      for (const { id, viewer } of unsentEntries()) {
         // Another tab may be sending it.
         if (viewer === delivery.self) void ifTabLockIsFree(deliveryLock(id), () => resume(delivery, store, id));
       }
@@ -96,27 +96,27 @@ export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStor
 
 async function resume(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
   // Another tab may just have sent it.
-  const letter = await letters.latest(id);
+  const entry = await entries.latest(id);
   // External signers may prompt the user, so they are only used when the user sends the message.
-  if (letter?.event || delivery.method === 'nsec') await deliver(delivery, store, id);
+  if (entry?.event || delivery.method === 'nsec') await deliver(delivery, store, id);
   else patch(id, () => ({ state: 'failed' }));
 }
 
-const unsentLetters = (): LegacyLetter[] => letters.ids().flatMap((id) => letters.get(id) ?? []);
+const unsentEntries = (): LegacyOutboxEntry[] => entries.ids().flatMap((id) => entries.get(id) ?? []);
 
 /** Does nothing if the message is gone because it was delivered or discarded. */
-function patch(id: string, change: (letter: LegacyLetter) => Partial<LegacyLetter>): void {
-  if (letters.get(id)) void letters.update(id, (letter) => letter && { ...letter, ...change(letter) });
+function patch(id: string, change: (entry: LegacyOutboxEntry) => Partial<LegacyOutboxEntry>): void {
+  if (entries.get(id)) void entries.update(id, (entry) => entry && { ...entry, ...change(entry) });
 }
 
 /** Never rejects; the message's state says what happened. */
 async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
-  const letter = letters.get(id);
-  if (!letter) return;
+  const entry = entries.get(id);
+  if (!entry) return;
   try {
-    const event = letter.event ?? (await sign(delivery, letter));
-    const inbox = await delivery.inboxRelaysOf(letter.peer);
-    if (letter.state !== 'arrived') {
+    const event = entry.event ?? (await sign(delivery, entry));
+    const inbox = await delivery.inboxRelaysOf(entry.peer);
+    if (entry.state !== 'arrived') {
       // The account's own relays come later, because they would show the message as sent on its other devices.
       const ownRelays = inbox.length > 0 ? [] : delivery.ownRelays;
       await deliverToInbox({ ...delivery, ownRelays }, inbox, event, () => {});
@@ -124,9 +124,9 @@ async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: str
       patch(id, () => ({ state: 'arrived' }));
     }
     if (inbox.length > 0) await deliverToInbox(delivery, [], event, () => {});
-    const arrived = letters.get(id);
+    const arrived = entries.get(id);
     if (arrived) sent.set(id, arrived);
-    letters.delete(id);
+    entries.delete(id);
     announceWireScopes([DM_SCOPE]);
   } catch {
     // The signer was unavailable or refused, or no relay was reachable. The user can try again.
@@ -134,7 +134,7 @@ async function deliver(delivery: DmDelivery, store: Promise<EventStore>, id: str
   }
 }
 
-async function sign({ signer }: DmDelivery, { createdAt, id, peer, text }: LegacyLetter): Promise<NostrEvent> {
+async function sign({ signer }: DmDelivery, { createdAt, id, peer, text }: LegacyOutboxEntry): Promise<NostrEvent> {
   if (!signer.nip04) throw new Error('NIP-04 encryption not supported by signer');
   const content = await signer.nip04.encrypt(peer, text);
   const tags = [['p', peer]];

@@ -36,8 +36,8 @@ const { signal } = new AbortController();
 test('no page loses messages that share a second, however few a relay sends at a time', async () => {
   [me, ana, floors] = [new Person(), new Person(), new Map()];
   const now = nowSeconds();
-  const letters = Array.from({ length: 90 }, (_, at) => ana.oldLetter(me, `${at}`, now - 100 * Math.floor(at / 9)));
-  relays[0].add(...(await Promise.all(letters)));
+  const messages = Array.from({ length: 90 }, (_, at) => ana.legacyDm(me, `${at}`, now - 100 * Math.floor(at / 9)));
+  relays[0].add(...(await Promise.all(messages)));
   relays[0].script({ maxEvents: 20 });
   const source = sourceOf();
   await source.fetchNew(signal);
@@ -49,8 +49,8 @@ test('no page loses messages that share a second, however few a relay sends at a
 test('messages dated far ahead keep no others from being read', async () => {
   [me, ana, floors] = [new Person(), new Person(), new Map()];
   const now = nowSeconds();
-  const letters = Array.from({ length: 60 }, (_, at) => ana.oldLetter(me, 'in 2100', 4_102_444_800 + at));
-  relays[0].add(await ana.oldLetter(me, 'now', now), ...(await Promise.all(letters)));
+  const messages = Array.from({ length: 60 }, (_, at) => ana.legacyDm(me, 'in 2100', 4_102_444_800 + at));
+  relays[0].add(await ana.legacyDm(me, 'now', now), ...(await Promise.all(messages)));
   relays[0].script({ maxEvents: 20 });
   const source = sourceOf();
   await source.fetchNew(signal);
@@ -62,7 +62,7 @@ test('a relay that was away is asked for all the time since it last answered', a
   [me, ana, floors] = [new Person(), new Person(), new Map()];
   const hourAgo = nowSeconds() - 3_600;
   for (const { url } of relays) floors.set(url, hourAgo);
-  relays[1].add(await ana.oldLetter(me, 'anybody?', hourAgo + 60));
+  relays[1].add(await ana.legacyDm(me, 'anybody?', hourAgo + 60));
   relays[1].script({ closeRequests: 'error: restarting' });
   expect(await sourceOf().fetchNew(signal)).toBe(true);
   relays[1].script();
@@ -77,12 +77,12 @@ test('a relay that was away is asked for all the time since it last answered', a
 test('a conversation shows its newest message, and whether the account has written in it', async () => {
   const [bo, cy, eve] = [new Person(), new Person(), new Person()];
   const [question, answer, spam, own, ahead, alone] = await Promise.all([
-    me.oldLetter(ana, 'question', 1),
-    ana.oldLetter(me, 'answer', 2),
-    eve.oldLetter(me, 'spam', 4),
-    bo.oldLetter(me, 'hi', 3),
-    ana.oldLetter(me, 'in 2100', 4_102_444_800),
-    cy.oldLetter(me, 'in 2100', 4_102_444_800),
+    me.legacyDm(ana, 'question', 1),
+    ana.legacyDm(me, 'answer', 2),
+    eve.legacyDm(me, 'spam', 4),
+    bo.legacyDm(me, 'hi', 3),
+    ana.legacyDm(me, 'in 2100', 4_102_444_800),
+    cy.legacyDm(me, 'in 2100', 4_102_444_800),
   ]);
   const events = [question, answer, spam, own, ahead, alone];
   expect(legacyConversations(events, me.pubkey, new Set([eve.pubkey]))).toEqual([

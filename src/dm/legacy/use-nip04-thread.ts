@@ -9,11 +9,11 @@ import { useDmDelivery } from '../send/use-dm-delivery.ts';
 import { chatSnapshotKey, readChatSnapshot, usePersistChatSnapshot } from '../snapshots/chat-snapshots.ts';
 import { dmPeerOf } from './legacy-messages.ts';
 import {
-  discardLegacyLetter,
-  type LegacyLetter,
-  legacyLetters,
-  retryLegacyLetter,
-  sendLegacyLetter,
+  discardLegacyMessage,
+  type LegacyOutboxEntry,
+  legacyOutbox,
+  retryLegacyMessage,
+  sendLegacyMessage,
   subscribeLegacyOutbox,
 } from './legacy-outbox.ts';
 import type { PullFloors } from './legacy-source.ts';
@@ -42,9 +42,9 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
     new Map(snapshot.map(({ content, id }) => [id, content])),
   );
 
-  const letters = useSyncExternalStore(subscribeLegacyOutbox, legacyLetters);
-  const isOwn = (letter: LegacyLetter) => letter.viewer === self && letter.peer === peer;
-  const own = letters.filter(isOwn);
+  const outbox = useSyncExternalStore(subscribeLegacyOutbox, legacyOutbox);
+  const isOwn = (entry: LegacyOutboxEntry) => entry.viewer === self && entry.peer === peer;
+  const own = outbox.filter(isOwn);
   const isRead = reader !== undefined && !stored.isLoading;
   const rows = isRead ? nip04Rows(events, own, textOf) : snapshot;
   const messages = rows.filter(({ id }) => !isRemovedMessage(id));
@@ -63,20 +63,20 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
       if (!ready) throw new Error('No recipient');
       await relayTimeSettled();
       // `latestSecs` may not include messages written just before this one.
-      const written = legacyLetters()
+      const written = legacyOutbox()
         .filter(isOwn)
         .map(({ createdAt }) => createdAt);
       const createdAt = dateAfter(Math.max(latestSecs ?? 0, ...written));
-      const letter = { peer: ready.peer, text: text.trim(), createdAt };
-      if (letter.text) sendLegacyLetter(ready.delivery, eventStore, letter);
+      const message = { peer: ready.peer, text: text.trim(), createdAt };
+      if (message.text) sendLegacyMessage(ready.delivery, eventStore, message);
     },
     retry(id) {
-      const letter = own.find((row) => row.event?.id === id || row.id === id);
-      if (delivery && letter?.state === 'failed') retryLegacyLetter(delivery, eventStore, letter.id);
+      const entry = own.find((row) => row.event?.id === id || row.id === id);
+      if (delivery && entry?.state === 'failed') retryLegacyMessage(delivery, eventStore, entry.id);
     },
     discard(id) {
-      const letter = own.find((row) => row.event?.id === id || row.id === id);
-      if (letter?.state === 'failed') void discardLegacyLetter(letter.id);
+      const entry = own.find((row) => row.event?.id === id || row.id === id);
+      if (entry?.state === 'failed') void discardLegacyMessage(entry.id);
     },
     loadOlder: stored.loadOlder,
     hasMore: stored.hasMore,

@@ -16,8 +16,8 @@ test('whoever notifies hears once of what others write the old way', async () =>
     onNotifyCandidates((candidates) => heard.push(...candidates)),
     subscribeWireScopes((changed) => scopes.push(...changed)),
   ];
-  const letters = [await ana.oldLetter(me, 'psst'), await me.oldLetter(ana, 'yes?')];
-  for (let relay = 0; relay < 2; relay++) await routeWireEvents(getEventStore(), letters, { live: true });
+  const messages = [await ana.legacyDm(me, 'psst'), await me.legacyDm(ana, 'yes?')];
+  for (let relay = 0; relay < 2; relay++) await routeWireEvents(getEventStore(), messages, { live: true });
   expect(heard).toMatchObject([{ plane: 'dm', author: ana.pubkey, roomKey: `dm:${ana.pubkey}`, mention: true }]);
   expect(heard[0]?.body).toBeUndefined();
   await expect.poll(() => scopes).toContain(`dm-thread:${ana.pubkey}`);

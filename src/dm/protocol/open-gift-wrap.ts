@@ -3,7 +3,7 @@ import type { Signer } from '#src/core/contracts/signer.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { forgetDecryptCacheEntry } from '#src/accounts/signers/decrypt-cache.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } from './read-letter.ts';
+import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } from './read-message.ts';
 
 interface OpenOptions {
   readonly wrapKind?: number;

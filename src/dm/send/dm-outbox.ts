@@ -21,11 +21,11 @@ const GRACE_MS = 500;
 
 const entries = new KvPrefixMap<DmOutboxEntry>({ prefix: DM_OUTBOX_PREFIX });
 export const dmDeliveries = new Deliveries({ graceMs: GRACE_MS, stored: (id) => entries.latest(id) });
-/** The last result of `unsentLettersOf` by conversation, so that it stays the same array while unchanged. */
-const known = new BoundedMap<string, readonly UnsentLetter[]>(16);
-const NONE: readonly UnsentLetter[] = [];
+/** The last result of `unsentDmsOf` by conversation, so that it stays the same array while unchanged. */
+const known = new BoundedMap<string, readonly UnsentDm[]>(16);
+const NONE: readonly UnsentDm[] = [];
 
-export interface UnsentLetter {
+export interface UnsentDm {
   readonly entry: DmOutboxEntry;
   readonly status: DmSendStatus;
 }
@@ -96,17 +96,17 @@ function asShown(entry: DmOutboxEntry): DmOutboxEntry {
 }
 
 /** Oldest first. Returns the same array while its content is unchanged. */
-export function unsentLettersOf(
+export function unsentDmsOf(
   viewer: Pubkey | undefined,
   conversation: DmConversationKey | undefined,
-): readonly UnsentLetter[] {
+): readonly UnsentDm[] {
   if (!viewer || !conversation) return NONE;
   const unsent = dmOutboxOf(viewer)
     .filter(({ peers }) => joinPeerKey(peers) === conversation)
     .map((entry) => ({ entry: asShown(entry), status: statusOf(entry) }));
   const key = `${viewer}:${conversation}`;
   const before = known.get(key) ?? NONE;
-  const isSame = ({ entry, status }: UnsentLetter, at: number) =>
+  const isSame = ({ entry, status }: UnsentDm, at: number) =>
     entry === before[at]?.entry && status === before[at].status;
   if (unsent.length === before.length && unsent.every(isSame)) return before;
   known.renew(key, unsent);

@@ -10,18 +10,18 @@ import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { foldConversation } from '../conversation/fold-conversation.ts';
 import { joinPeerKey } from '../conversation-key.ts';
-import { sendLegacyLetter, watchLegacyOutbox } from '../legacy/legacy-outbox.ts';
+import { sendLegacyMessage, watchLegacyOutbox } from '../legacy/legacy-outbox.ts';
 import { scanDm17Inbox } from '../inbox/scan-inbox.ts';
 import { closeConnections, Person } from '../person.fixture.ts';
 import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
 import { dm17RowOf } from '../protocol/rumor.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
-import { dmOutboxReady, subscribeDmOutbox, type UnsentLetter, unsentLettersOf } from './dm-outbox.ts';
-import { discardLetters, retryLetters, watchDmOutbox } from './send-letters.ts';
+import { dmOutboxReady, subscribeDmOutbox, type UnsentDm, unsentDmsOf } from './dm-outbox.ts';
+import { discardDm, retryDm, watchDmOutbox } from './send-dm.ts';
 import type { Dm17RumorRow } from '../types.ts';
 import type { DmDelivery } from './types.ts';
-import { countUnsentLetters, discardUnsentLetters } from './unsent-letters.ts';
+import { countUnsentDms, discardUnsentDms } from './unsent-dms.ts';
 import { type DmWriter, writeDeletion, writeEdit, writeMessage, writeReaction } from './write-in-conversation.ts';
 
 let home: TestRelay;
@@ -50,7 +50,7 @@ const writerTo = (people: readonly Person[], changes: Partial<DmDelivery> = {}):
   peers: peersOf(...people),
   lifetimeSecs: 0,
 });
-const unsentTo = (...people: readonly Person[]) => unsentLettersOf(me.pubkey, joinPeerKey(peersOf(...people)));
+const unsentTo = (...people: readonly Person[]) => unsentDmsOf(me.pubkey, joinPeerKey(peersOf(...people)));
 const statusTo = (...people: readonly Person[]) => unsentTo(...people).map(({ status }) => status);
 
 /** The messages that a user sees after a full scan of the inbox. */
@@ -129,27 +129,27 @@ test('messages that would be lost with the account are counted', async () => {
   const writer = writerTo([ana]);
   writeMessage(writer, 'not yet');
   writeReaction(writer, { id: 'a'.repeat(64), kind: 14 }, '+', []);
-  const letter = { peer: ana.pubkey, text: 'the old way', createdAt: nowSeconds() };
-  sendLegacyLetter(writer.delivery, getEventStore(), letter);
+  const message = { peer: ana.pubkey, text: 'the old way', createdAt: nowSeconds() };
+  sendLegacyMessage(writer.delivery, getEventStore(), message);
   await expect.poll(() => statusTo(ana)).toEqual(['failed', 'failed']);
-  expect(await countUnsentLetters(me.pubkey)).toBe(2);
-  expect(await countUnsentLetters(ana.pubkey)).toBe(0);
+  expect(await countUnsentDms(me.pubkey)).toBe(2);
+  expect(await countUnsentDms(ana.pubkey)).toBe(0);
   away.script();
   const releases = [watchDmOutbox(writer.delivery), watchLegacyOutbox(writer.delivery, getEventStore())];
-  await expect.poll(() => countUnsentLetters(me.pubkey)).toBe(0);
+  await expect.poll(() => countUnsentDms(me.pubkey)).toBe(0);
   for (const release of releases) release();
 });
 
 test('what was given up with a logout does not go out when the account comes back', async () => {
   away.script({ down: true });
   writeMessage(writerTo([ana]), 'better not');
-  sendLegacyLetter(me.delivery([ana]), getEventStore(), { peer: ana.pubkey, text: 'nor this', createdAt: 1 });
+  sendLegacyMessage(me.delivery([ana]), getEventStore(), { peer: ana.pubkey, text: 'nor this', createdAt: 1 });
   await expect.poll(() => statusTo(ana)).toEqual(['failed']);
-  await discardUnsentLetters(ana.pubkey);
-  expect(await countUnsentLetters(me.pubkey)).toBe(2);
-  await discardUnsentLetters(me.pubkey);
+  await discardUnsentDms(ana.pubkey);
+  expect(await countUnsentDms(me.pubkey)).toBe(2);
+  await discardUnsentDms(me.pubkey);
   await reload();
-  expect(await countUnsentLetters(me.pubkey)).toBe(0);
+  expect(await countUnsentDms(me.pubkey)).toBe(0);
 });
 
 test('a page that is closed while it sends loses and doubles nothing', async () => {
@@ -189,7 +189,7 @@ test('a clock that is ahead gives up no message that is to disappear', async () 
 });
 
 test.each([
-  ['sent again', (delivery: DmDelivery, row: Dm17RumorRow) => retryLetters(delivery, row.rumorId), 'hello'],
+  ['sent again', (delivery: DmDelivery, row: Dm17RumorRow) => retryDm(delivery, row.rumorId), 'hello'],
   ['changed', (delivery: DmDelivery, row: Dm17RumorRow) => writeEdit(writerTo([ana], delivery), row, 'hi'), 'hi'],
 ])('a message whose time ran out before it was sent stays, and begins anew when it is %s', async (_, act, text) => {
   away.script({ down: true });
@@ -201,7 +201,7 @@ test.each([
   const delivery = me.delivery([ana]);
   const release = watchDmOutbox(delivery);
   await expect(expect.poll(() => unsentTo(ana), { timeout: 1_000 }).toEqual([])).rejects.toThrow();
-  const [{ entry, status }] = unsentTo(ana) as [UnsentLetter];
+  const [{ entry, status }] = unsentTo(ana) as [UnsentDm];
   const shown = foldConversation([dm17RowOf(entry.rumors[0]!, me.pubkey)!], nowSeconds()).messages;
   expect([status, shown.length]).toEqual(['failed', 1]);
   act(delivery, shown[0]!);
@@ -219,7 +219,7 @@ test('a signer that was away is asked again only when the person wants it', asyn
   const delivery = me.delivery([ana], { method: 'bunker' });
   const release = watchDmOutbox(delivery);
   await expect(expect.poll(() => unsentTo(ana), { timeout: 500 }).toEqual([])).rejects.toThrow();
-  retryLetters(delivery, unsentTo(ana)[0]!.entry.id);
+  retryDm(delivery, unsentTo(ana)[0]!.entry.id);
   await expect.poll(() => unsentTo(ana)).toEqual([]);
   release();
   expect(await readBy(ana, me)).toEqual(['signed later']);
@@ -244,7 +244,7 @@ test('what is taken back disappears also where it has arrived', async () => {
   await expect.poll(() => statusTo(ana, bo)).toEqual(['failed']);
   expect(await readBy(bo, ana, me)).toEqual(['oops']);
   away.script();
-  discardLetters(writer.delivery, unsentTo(ana, bo)[0]!.entry.id);
+  discardDm(writer.delivery, unsentTo(ana, bo)[0]!.entry.id);
   await expect.poll(() => unsentTo(ana, bo)).toEqual([]);
   expect(await readBy(bo, ana, me)).toEqual([]);
   expect(await readBy(me, ana, bo)).toEqual([]);
@@ -265,8 +265,8 @@ test('messages are edited and deleted for everybody', async () => {
 });
 
 test.each([
-  ['sent again', retryLetters, 'better'],
-  ['given up', discardLetters, 'first'],
+  ['sent again', retryDm, 'better'],
+  ['given up', discardDm, 'first'],
 ])('a group has a changed message once while somebody can’t be reached, and when it is %s', async (_, act, last) => {
   const writer = writerTo([ana, bo]);
   writeMessage(writer, 'first');

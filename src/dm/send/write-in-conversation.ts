@@ -21,8 +21,8 @@ import {
 } from '../protocol/rumor-tags.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
 import type { AppUpdateInfo, Dm17RumorRow, DmConversationKey } from '../types.ts';
-import { getDmOutboxEntry, isOverdue, unsentLettersOf } from './dm-outbox.ts';
-import { discardLetters, newRumor, sendLetters, writeAnew } from './send-letters.ts';
+import { getDmOutboxEntry, isOverdue, unsentDmsOf } from './dm-outbox.ts';
+import { discardDm, newRumor, sendDm, writeAnew } from './send-dm.ts';
 import type { DmDelivery } from './types.ts';
 
 export interface DmWriter {
@@ -55,7 +55,7 @@ export function writeReaction(
 ): void {
   const expiresAt = expiresAtFor(REACTION_KIND, nowSeconds() * 1000, lifetimeSecs);
   const tags = dm17ReactionTags(peers, target.id, target.kind, { emojiTags, expiresAt });
-  sendLetters(delivery, {
+  sendDm(delivery, {
     peers,
     rumors: [newRumor({ kind: REACTION_KIND, content, tags, pubkey: delivery.self })],
   });
@@ -68,7 +68,7 @@ export async function writeDeletion(writer: DmWriter, id: string, kind: number):
   // and its deletion.
   if (!unsent || unsent.state === 'arrived')
     return writeAtOnce(writer, DELETION_KIND, dm17DeletionTags(writer.peers, id, kind));
-  await storeOwnRumors(writer.delivery.self, discardLetters(writer.delivery, id as EventId, true));
+  await storeOwnRumors(writer.delivery.self, discardDm(writer.delivery, id as EventId, true));
 }
 
 /** The newest change wins. `lastSecs` is the date of the previous one, which may be ahead. */
@@ -84,7 +84,7 @@ export function writeEdit(
   const { deletion, replacement } = editDm17Message(edited, peers, content, emojis);
   const unsent = getDmOutboxEntry(edited.rumorId);
   if (unsent && isOverdue(unsent)) return writeAnew(delivery, unsent, replacement);
-  sendLetters(delivery, { peers, rumors: [replacement, deletion], replaces: edited.rumorId });
+  sendDm(delivery, { peers, rumors: [replacement, deletion], replaces: edited.rumorId });
 }
 
 function write(
@@ -96,7 +96,7 @@ function write(
   const key = joinPeerKey(peers);
   const last = lastWritten.get(key);
   // `latest` may not include messages written just before this one.
-  const unsent = unsentLettersOf(delivery.self, key).map(({ entry }) => entry.rumors[0]!);
+  const unsent = unsentDmsOf(delivery.self, key).map(({ entry }) => entry.rumors[0]!);
   const own = last?.pubkey === delivery.self ? [...unsent, last] : unsent;
   const seenSecs = Math.max(latest ? arrivalTimeOf(latest) : 0, lastUpdateSecs);
   const createdAt = dateAfter(Math.max(seenSecs, ...own.map(({ created_at: at }) => at)));
@@ -106,7 +106,7 @@ function write(
   ];
   const rumor = newRumor({ kind, content, tags, createdAt, pubkey: delivery.self });
   lastWritten.renew(key, rumor);
-  sendLetters(delivery, { peers, rumors: [rumor], firstContact: !latest });
+  sendDm(delivery, { peers, rumors: [rumor], firstContact: !latest });
 }
 
 /**
@@ -125,6 +125,6 @@ async function writeAtOnce(
   createdAt = nowSeconds(),
 ): Promise<void> {
   const rumor = newRumor({ kind, content: '', tags, createdAt, pubkey: delivery.self });
-  sendLetters(delivery, { peers, rumors: [rumor] });
+  sendDm(delivery, { peers, rumors: [rumor] });
   await storeOwnRumors(delivery.self, [rumor]);
 }

@@ -41,10 +41,10 @@ async function startDevice(
 const textsOf = ({ screen }: TalkDevice) => screen.transport.messages.map(({ content }) => content);
 const find = ({ screen }: TalkDevice, text: string) =>
   screen.transport.messages.find(({ content }) => content === text)!;
-const oldLetters = () => relay.events.filter(({ kind }) => kind === 4);
+const legacyMessages = () => relay.events.filter(({ kind }) => kind === 4);
 
 test('old-style and private messages stand in one conversation, and each can what its kind can', async () => {
-  relay.add(await ana.oldLetter(bo, 'long ago', nowSeconds() - 1_000));
+  relay.add(await ana.legacyDm(bo, 'long ago', nowSeconds() - 1_000));
   const hers = await startDevice('ana', ana, bo);
   const his = await startDevice('bo', bo, ana);
   for (const device of [hers, his]) {
@@ -99,7 +99,7 @@ test('an old-style message that no relay takes is kept over a restart, and sent 
   await vi.waitFor(() => expect(textsOf(again)).toEqual(['hello?']), SOON);
   relay.script();
   again.screen.transport.retry!(find(again, 'hello?'));
-  await vi.waitFor(() => expect(oldLetters()).toHaveLength(1), SOON);
+  await vi.waitFor(() => expect(legacyMessages()).toHaveLength(1), SOON);
   await vi.waitFor(() => expect(again.screen.transport.sendStatusFor!(find(again, 'hello?').id)).toBeUndefined(), SOON);
   expect(textsOf(again)).toEqual(['hello?']);
 });
@@ -120,12 +120,12 @@ test('nothing goes out the old way before the person has agreed', async () => {
 test('only people whom the account knows make it unread, and no closed conversation', async () => {
   const hers = await startDevice('ana', ana, bo);
   expect(hers.screen.likelihood).toBe('unknown');
-  relay.add(await bo.letter(ana, bo.rumor([ana], { content: 'hi, stranger' })));
+  relay.add(await bo.dm(ana, bo.rumor([ana], { content: 'hi, stranger' })));
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(['hi, stranger']), SOON);
   expect(hers.screen.likelihood).toBe('likely');
   expect(hers.screen.hasUnread).toBe(false);
   await hers.screen.send('hi', []);
-  relay.add(await bo.letter(ana, bo.rumor([ana], { content: 'friends?', createdAt: nowSeconds() + 2 })));
+  relay.add(await bo.dm(ana, bo.rumor([ana], { content: 'friends?', createdAt: nowSeconds() + 2 })));
   await vi.waitFor(() => expect(hers.screen.hasUnread).toBe(true), SOON);
   hers.screen.closeConversation(joinPeerKey([bo.pubkey]), hers.screen.transport.messages.at(-1));
   await vi.waitFor(() => expect(hers.screen.hasUnread).toBe(false), SOON);

@@ -9,7 +9,7 @@ import { TypingLog } from '#src/chat/typing/typing-log.ts';
 import { isFreshSignal, type TypingSignal } from '#src/chat/typing/typing-rules.ts';
 import { isWithinClockWindow } from '#src/community/sync/wire/watch-group-wraps.ts';
 import { joinPeerKey } from '../conversation-key.ts';
-import { mayDecryptQuietly } from '../inbox/take-letters.ts';
+import { mayDecryptQuietly } from '../inbox/take-dms.ts';
 import { ephemeralWrap, sealRumor } from '../protocol/gift-wrap.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
 import type { Dm17Context, Dm17RumorRow, DmConversationKey } from '../types.ts';

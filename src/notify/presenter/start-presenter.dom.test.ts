@@ -93,7 +93,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const letter = (text: string, afterSecs: number, from = ANA): NotifyCandidate => ({
+const dm = (text: string, afterSecs: number, from = ANA): NotifyCandidate => ({
   plane: 'dm',
   author: from,
   createdAt: START_MS / 1000 + afterSecs,
@@ -112,17 +112,17 @@ async function receive(...candidates: readonly NotifyCandidate[]) {
 }
 
 test('a conversation has one notification, which goes on until it is read', async () => {
-  await receive(letter('one', 1), letter('two', 1), letter('two', 1));
+  await receive(dm('one', 1), dm('two', 1), dm('two', 1));
   expect(texts()).toEqual(['Ana: one\ntwo']);
   expect(sounds.splice(0)).toEqual(['ding']);
-  for (const text of ['three', 'four', 'five', 'six']) await receive(letter(text, 3));
+  for (const text of ['three', 'four', 'five', 'six']) await receive(dm(text, 3));
   expect(texts()).toEqual(['Ana: two\nthree\nfour\nfive\nsix']);
   expect(sounds.splice(0)).toHaveLength(3);
 
   readUntil = START_MS / 1000 + 3;
   memory.forgetRead(() => readUntil);
   expect(texts()).toEqual([]);
-  await receive(letter('seven', 8));
+  await receive(dm('seven', 8));
   expect(texts()).toEqual(['Ana: seven']);
   expect(sounds.splice(0)).toEqual(['ding']);
   shown.get(`dm:${ANA}`)?.onclick?.();
@@ -131,7 +131,7 @@ test('a conversation has one notification, which goes on until it is read', asyn
 });
 
 test('what was missed stands in its order, and stays until its newest message is read', async () => {
-  await receive(letter('late', 5), letter('early', 3));
+  await receive(dm('late', 5), dm('early', 3));
   expect(texts()).toEqual(['Ana: early\nlate']);
   memory.forgetRead(() => START_MS / 1000 + 3);
   expect(texts()).toHaveLength(1);
@@ -144,7 +144,7 @@ test('a device whose clock was ahead when the page was opened tells what comes t
   const stopWatching = memory.watchClock();
   release = startPresenter(memory, () => host);
   setClockOffset(-600_000);
-  await receive(letter('old', -1), letter('new', 1));
+  await receive(dm('old', -1), dm('new', 1));
   expect(texts()).toEqual(['Ana: new']);
   stopWatching();
   resetClockOffset();
@@ -154,28 +154,28 @@ test.each([
   [
     'changed',
     [
-      { ...letter('2', 3), content: 'two', edited: true },
-      { ...letter('', 9), deletes: ['to'] },
+      { ...dm('2', 3), content: 'two', edited: true },
+      { ...dm('', 9), deletes: ['to'] },
     ],
     'one\ntwo',
   ],
-  ['deleted', [{ ...letter('', 9), deletes: ['to'] }], 'one'],
+  ['deleted', [{ ...dm('', 9), deletes: ['to'] }], 'one'],
 ] as const)('what is %s after it was told is so in its notification, without a sound', async (_, corrections, left) => {
-  await receive(letter('one', 1), letter('to', 3));
+  await receive(dm('one', 1), dm('to', 3));
   // Longer than the pause after a sound.
   await vi.advanceTimersByTimeAsync(3_000);
   sounds.length = 0;
   for (const correction of corrections) await receive(correction);
   expect([texts(), sounds]).toEqual([[`Ana: ${left}`], []]);
-  await receive(letter('three', 10));
+  await receive(dm('three', 10));
   expect(texts()).toEqual([`Ana: ${left}\nthree`]);
-  await receive({ ...letter('', 9), deletes: ['three'] });
+  await receive({ ...dm('', 9), deletes: ['three'] });
   expect(texts()).toEqual([`Ana: ${left}`]);
 
   // Dismissed notifications don't come back.
   shown.get(`dm:${ANA}`)?.onclose?.();
   shown.clear();
-  await receive({ ...letter('', 9), deletes: ['one'] });
+  await receive({ ...dm('', 9), deletes: ['one'] });
   expect(texts()).toEqual([]);
 });
 
@@ -192,7 +192,7 @@ test('whoever was told of a message in a group is not called again when it is ch
 
 test('strangers are told without names and words, and as if they were one', async () => {
   const strangers = Array.from({ length: 6 }, (_, at) => `${at + 4}`.repeat(64) as Pubkey);
-  await receive(...strangers.map((stranger) => letter(`buy this ${stranger}`, 1, stranger)));
+  await receive(...strangers.map((stranger) => dm(`buy this ${stranger}`, 1, stranger)));
   expect(texts()).toEqual(['Message request: You have a new message request']);
   expect(memory.pastOf(REQUESTS_TAG)?.soundMs).toHaveLength(6);
 });
@@ -201,17 +201,17 @@ test('a group is told by its name, and each line by its writer', async () => {
   const peer = [ANA, BEN].join();
   const room = { peer, roomKey: `dm:${peer}`, readKey: `dm:${peer}`, mention: false };
   host = { ...host, around: { ...host.around, isKnownConversation: () => true } };
-  await receive({ ...letter('I stay', 1), ...room }, { ...letter('I quit', 2, BEN), ...room });
+  await receive({ ...dm('I stay', 1), ...room }, { ...dm('I quit', 2, BEN), ...room });
   expect(texts()).toEqual(['Ana, Ben: Ana: I stay\nBen: I quit']);
 });
 
 test('the picture of somebody who is known only as a member is not asked for by a private message', async () => {
   const picture = 'https://newcomer.example/me.png';
   host.queryClient.setQueryData(authorQueryKey(ANA), { metadata: { name: 'Ana', picture } });
-  await receive(letter('one', 1));
+  await receive(dm('one', 1));
   expect(shown.get(`dm:${ANA}`)?.options.icon).toBe(picture);
   host = { ...host, isAvatarShown: () => false };
-  await receive(letter('two', 2));
+  await receive(dm('two', 2));
   expect(shown.get(`dm:${ANA}`)?.options.icon).toBe('/favicon.png');
 });
 
@@ -227,7 +227,7 @@ test.each([
     showNotification: async (title: string, options: NotificationOptions) => new Recorded(title, options),
   };
   vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } });
-  await receive(letter('hello', 1));
+  await receive(dm('hello', 1));
   expect(texts()).toEqual(['Ana: hello']);
 });
 
@@ -247,20 +247,20 @@ test('while push is on, a hidden page leaves the telling to the worker, but for 
   // Longer than the pause after the sound of a previous test.
   await vi.advanceTimersByTimeAsync(60_000);
 
-  await receive(letter('hidden', 1));
+  await receive(dm('hidden', 1));
   expect(texts()).toEqual([]);
   expect(sounds.splice(0)).toEqual(['ding']);
   const ports = [{ postMessage: () => {} }];
   const data = { type: 'sarvik-push-open', eventId: 'wrap' };
   worker.dispatchEvent(Object.assign(new Event('message'), { data, ports }));
-  await receive({ ...letter('handed over', 1), wrapId: 'wrap' });
+  await receive({ ...dm('handed over', 1), wrapId: 'wrap' });
   expect(texts()).toEqual(['Ana: handed over']);
 });
 
 test('an account that is left says nothing more, not even what was on its way', async () => {
-  dispatchNotifyCandidates([letter('secret', 1)]);
+  dispatchNotifyCandidates([dm('secret', 1)]);
   announceAccountExit(ME, ANA);
-  await receive(letter('another', 2));
+  await receive(dm('another', 2));
   expect(texts()).toEqual([]);
 });
 
@@ -270,8 +270,8 @@ test('a tab that nobody sees is silent about what is read in another one at this
   // Longer than the pause after the sound of a previous test.
   await vi.advanceTimersByTimeAsync(120_000);
   setTimeout(() => (readUntil = START_MS / 1000 + 1), 300);
-  await receive(letter('read', 1));
+  await receive(dm('read', 1));
   expect([texts(), sounds]).toEqual([[], []]);
-  await receive(letter('unread', 2));
+  await receive(dm('unread', 2));
   expect([texts(), sounds]).toEqual([['Ana: unread'], ['ding']]);
 });

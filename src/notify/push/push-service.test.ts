@@ -19,7 +19,7 @@ import { webPushTarget } from './sync/web-push-target.ts';
 
 const ME = 'e'.repeat(64) as Pubkey;
 const RELAY = 'wss://a.example' as RelayUrl;
-const LETTERS = { id: 'sarvik-dm17', relays: [RELAY], filter: { kinds: [1059], '#p': [ME] } };
+const DM_SPEC = { id: 'sarvik-dm17', relays: [RELAY], filter: { kinds: [1059], '#p': [ME] } };
 const READY = { groups: true, dm: true, tavrine: true };
 
 let relay: TestRelay;
@@ -83,7 +83,7 @@ function newSync(registration = newBrowser(), changes: Partial<PushSync> = {}): 
     kind: 'sync',
     target: webPushTarget(client, () => ({ registration, identity, options })),
     pubkey: ME,
-    specs: [LETTERS],
+    specs: [DM_SPEC],
     notificationSettingsReady: true,
     planes: READY,
     prepareConfig: async () => {},
@@ -141,7 +141,7 @@ test('registers once, and again when the service has forgotten the device', asyn
       auth: 'a',
       vapid_private_key: identity.vapidPrivateKey,
     },
-    subscriptions: [{ filters: [LETTERS.filter], relays: [RELAY] }],
+    subscriptions: [{ filters: [DM_SPEC.filter], relays: [RELAY] }],
   });
   await syncPushWatches(sync, isCurrent);
   service.forget();

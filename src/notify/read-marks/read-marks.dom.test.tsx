@@ -72,8 +72,8 @@ test('notifications go when all that they tell has been read', async () => {
 
 test('a letter that only the page could open stops notifying once somebody is among the letters', async () => {
   const close = vi.fn<() => void>();
-  const letter = { data: { url: '/dm', roomKey: '', newestMs: 5 }, close };
-  const registration = { getNotifications: async () => [letter] };
+  const notification = { data: { url: '/dm', roomKey: '', newestMs: 5 }, close };
+  const registration = { getNotifications: async () => [notification] };
   vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } });
   vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   await show(<ReadMarkerDismissal />);

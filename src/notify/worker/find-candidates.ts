@@ -12,7 +12,7 @@ import { isRefusal } from '#src/community/sync/opening/opened-wraps.ts';
 import { readWrap } from '#src/community/sync/opening/read-wrap.ts';
 import { channelCandidates } from '#src/community/sync/wire/channel-candidates.ts';
 import { dm17NotifyCandidates } from '#src/dm/inbox/dm-candidates.ts';
-import { openLetter } from '#src/dm/inbox/opening/open-letter.ts';
+import { openDm } from '#src/dm/inbox/opening/open-dm.ts';
 import { legacyCandidate } from '#src/dm/legacy/legacy-candidate.ts';
 import { LEGACY_MESSAGE_KIND } from '#src/dm/legacy/legacy-messages.ts';
 import { isMessageKind } from '#src/dm/protocol/kinds.ts';
@@ -21,19 +21,19 @@ import type { PolicyStream, WorkerNotificationPolicy } from '../push/policy/type
 import type { PushedEvent } from './types.ts';
 
 /** A private message that only the page's signer can decrypt. */
-export const CLOSED_LETTER = 'closed letter';
+export const ENCRYPTED_DM = 'closed letter';
 
 export function findCandidates(
   { event, relay }: PushedEvent,
   policy: WorkerNotificationPolicy,
   stream: PolicyStream | undefined,
   nowMs: number,
-): readonly NotifyCandidate[] | typeof CLOSED_LETTER {
+): readonly NotifyCandidate[] | typeof ENCRYPTED_DM {
   if (event.kind === STREAM_WRAP_KIND) {
     if (stream) return fromStream(event, stream, policy.self, nowMs);
     if (!isAddressedTo(event, policy.self)) return [];
-    if (policy.sk !== undefined) return fromLetter(event, policy.sk, policy.self, nowMs);
-    return mayBeMessage(event) ? CLOSED_LETTER : [];
+    if (policy.sk !== undefined) return fromDm(event, policy.sk, policy.self, nowMs);
+    return mayBeMessage(event) ? ENCRYPTED_DM : [];
   }
   // Only their signature proves who has written these.
   if (!eventIdMatches(event) || !signatureEngine().verify(event)) return [];
@@ -76,8 +76,8 @@ function mayBeMessage({ tags }: NostrEvent): boolean {
   return kind === undefined || isMessageKind(Number(kind));
 }
 
-function fromLetter(wrap: NostrEvent, sk: string, self: Pubkey, nowMs: number): NotifyCandidate[] {
-  const result = openLetter(wrap, { self, secretKey: hexToBytes(sk), nowSecs: Math.floor(nowMs / 1000) });
+function fromDm(wrap: NostrEvent, sk: string, self: Pubkey, nowMs: number): NotifyCandidate[] {
+  const result = openDm(wrap, { self, secretKey: hexToBytes(sk), nowSecs: Math.floor(nowMs / 1000) });
   return 'row' in result ? dm17NotifyCandidates([result.row], self) : [];
 }
 

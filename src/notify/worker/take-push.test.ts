@@ -181,51 +181,51 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     () => writeInChannel(pier!, 'Ahoy', writer),
     [],
   ],
-  ['a letter from a friend', [], () => friend.letter(me, friend.rumor([me], words)), [`${FRIEND}: Are you there?`]],
+  ['a letter from a friend', [], () => friend.dm(me, friend.rumor([me], words)), [`${FRIEND}: Are you there?`]],
   [
     'an encrypted picture from a friend',
     [],
-    () => friend.letter(me, friend.rumor([me], { content: FILE, tags: [['imeta', `url ${FILE}`, 'm image/png']] })),
+    () => friend.dm(me, friend.rumor([me], { content: FILE, tags: [['imeta', `url ${FILE}`, 'm image/png']] })),
     [`${FRIEND}: Sent an image`],
   ],
   [
     'a letter from a stranger',
     [],
-    () => stranger.letter(me, stranger.rumor([me], words)),
+    () => stranger.dm(me, stranger.rumor([me], words)),
     ['Message request: You have a new message request'],
   ],
-  ['a stranger who is not wanted', [{ policy: 'off' }], () => stranger.letter(me, stranger.rumor([me], words)), []],
+  ['a stranger who is not wanted', [{ policy: 'off' }], () => stranger.dm(me, stranger.rumor([me], words)), []],
   [
     'a stranger who is welcome',
     [{ policy: 'full' }],
-    () => stranger.letter(me, stranger.rumor([me], words)),
+    () => stranger.dm(me, stranger.rumor([me], words)),
     [`${nameless(stranger)}: Are you there?`],
   ],
   [
     'a letter in a muted conversation',
     [{ dmLevels: { [friend.pubkey]: 'nothing' } }],
-    () => friend.letter(me, friend.rumor([me], words)),
+    () => friend.dm(me, friend.rumor([me], words)),
     [],
   ],
-  ['a letter to somebody else', [], () => friend.letter(stranger, friend.rumor([stranger], words)), []],
+  ['a letter to somebody else', [], () => friend.dm(stranger, friend.rumor([stranger], words)), []],
   [
     'a letter that only another program can open',
     [{ sk: undefined }],
-    () => friend.letter(me, friend.rumor([me], words)),
+    () => friend.dm(me, friend.rumor([me], words)),
     ['OSTREL: New direct message'],
   ],
   [
     'an invite that only another program can open',
     [{ sk: undefined }],
-    async () => wrapDirectInvite(await friend.letter(me, friend.rumor([me], words)), me.pubkey),
+    async () => wrapDirectInvite(await friend.dm(me, friend.rumor([me], words)), me.pubkey),
     [],
   ],
-  ['an old-style message', [], () => friend.oldLetter(me, 'Hello'), [`${FRIEND}: Sent you a direct message`]],
+  ['an old-style message', [], () => friend.legacyDm(me, 'Hello'), [`${FRIEND}: Sent you a direct message`]],
   ['a message in a group on a relay', [], async () => messageInGroup('Kettle on'), [`Chat: ${FRIEND}: Kettle on`]],
   [
     'an old-style message that somebody has forged',
     [],
-    async () => ({ ...(await friend.oldLetter(me, 'Hello')), sig: '0'.repeat(128) }),
+    async () => ({ ...(await friend.legacyDm(me, 'Hello')), sig: '0'.repeat(128) }),
     [],
   ],
 ])('%s', async (_, policy, event, shows) => {
@@ -238,11 +238,10 @@ test('in a group each line says who wrote it, and people can be told only of wha
   const crew = [friend, stranger].toSorted((a, b) => (a.pubkey < b.pubkey ? -1 : 1));
   const key = crew.map(({ pubkey }) => pubkey).join();
   const title = crew.map(nameless).join(', ');
-  const fromFriend = async (content: string) =>
-    push(await friend.letter(me, friend.rumor([me, stranger], { content })));
+  const fromFriend = async (content: string) => push(await friend.dm(me, friend.rumor([me, stranger], { content })));
   await leavePolicy({ knownConversations: [key] });
   await fromFriend('I stay');
-  await push(await stranger.letter(me, stranger.rumor([me, friend], { content: 'I quit' })));
+  await push(await stranger.dm(me, stranger.rumor([me, friend], { content: 'I quit' })));
   expect(texts()).toEqual([`${title}: ${FRIEND}: I stay\n${nameless(stranger)}: I quit`]);
 
   shown.clear();
@@ -256,14 +255,14 @@ test('in a group each line says who wrote it, and people can be told only of wha
 test('strangers share one notification, and only the first of them calls', async () => {
   await leavePolicy();
   for (const writer of [stranger, new Person()]) {
-    await push(await writer.letter(me, writer.rumor([me], words)));
+    await push(await writer.dm(me, writer.rumor([me], words)));
     expect([...shown.values()]).toMatchObject([{ title: 'Message request', renotify: false }]);
   }
 });
 
 test('a letter that is changed or deleted is so in its notification, and calls nobody again', async () => {
   await leavePolicy();
-  const send = async (rumor: Rumor) => push(await friend.letter(me, rumor));
+  const send = async (rumor: Rumor) => push(await friend.dm(me, rumor));
   const [first, second] = ['Ahoi', 'Land in sight'].map((content, at) =>
     friend.rumor([me], { content, createdAt: at + 1 }),
   );
@@ -283,7 +282,7 @@ test('a letter is heard of at once on a device whose clock is behind', async () 
   await leavePolicy();
   const { notes, policy } = (await readWorkerPolicy())!;
   await storeWorkerPolicy(policy, { ...notes, clockOffsetMs: 120_000 });
-  await push(await friend.letter(me, friend.rumor([me], { ...words, createdAt: deviceSeconds() + 120 })));
+  await push(await friend.dm(me, friend.rumor([me], { ...words, createdAt: deviceSeconds() + 120 })));
   expect(texts()).toEqual([`${FRIEND}: Are you there?`]);
 });
 

@@ -15,12 +15,12 @@ import { readWorkerPolicy, type WorkerKnowledge } from '../push/policy/worker-va
 import { WORKER_DISABLED } from '../push/sync/worker-switch.ts';
 import { correctNotification } from '../text/room-lines.ts';
 import { claimFrom, isTakenByPage } from './ask-page.ts';
-import { CLOSED_LETTER, findCandidates } from './find-candidates.ts';
+import { ENCRYPTED_DM, findCandidates } from './find-candidates.ts';
 import { judgePushed } from './judge-pushed.ts';
 import { readPushed } from './read-pushed.ts';
 import { type NotifyingRoom, showInRoom, type Words } from './show-in-room.ts';
 import type { NotifierScope } from './types.ts';
-import { closedLetterContent, unreadableContent, wordPushed } from './word-pushed.ts';
+import { encryptedDmContent, unreadableContent, wordPushed } from './word-pushed.ts';
 
 const SEEN = 'seen/';
 const MAX_SEEN = 512;
@@ -70,11 +70,11 @@ async function notify(
   setAppIntl(createAppIntl(policy.locale ?? 'en', policy.messages));
   await Promise.race([loadStoredBlocklist(notes.blocklistAuthors), sleep(STORE_PATIENCE_MS)]);
   const candidates = findCandidates(pushed, policy, stream, nowMs());
-  if (candidates === CLOSED_LETTER) {
+  if (candidates === ENCRYPTED_DM) {
     // The sender may be a stranger, and the user may have turned off notifications about those.
     if (!policy.directMessages || policy.policy === 'off') return;
     const room = { roomKey: '', tag: '', url: '/dm', ms: event.created_at * 1000 };
-    if (await claimFrom(await scope.openPages(), event.id, '')) await show(scope, room, closedLetterContent());
+    if (await claimFrom(await scope.openPages(), event.id, '')) await show(scope, room, encryptedDmContent());
     return;
   }
   for (const candidate of candidates) {

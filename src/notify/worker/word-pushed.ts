@@ -61,7 +61,7 @@ export async function wordPushed(
 }
 
 /** For private messages that only the page can decrypt, because the worker doesn't have the account's key. */
-export const closedLetterContent = (): Words =>
+export const encryptedDmContent = (): Words =>
   plain(translate(NOTIFICATION_MESSAGES.appName), translate(NOTIFICATION_MESSAGES.newDirectMessage));
 
 export const unreadableContent = (): Words =>

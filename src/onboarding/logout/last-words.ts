@@ -22,7 +22,7 @@ import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
 import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
-import { countUnsentLetters, discardUnsentLetters } from '#src/dm/send/unsent-letters.ts';
+import { countUnsentDms, discardUnsentDms } from '#src/dm/send/unsent-dms.ts';
 import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
 
 export interface Unsent {
@@ -100,7 +100,7 @@ async function areKeysOwed(pubkey: Pubkey): Promise<boolean> {
 
 export async function countUnsentMessages(pubkey: Pubkey): Promise<number> {
   await outboxReady();
-  return unsentEntries(pubkey).length + (await countUnsentLetters(pubkey));
+  return unsentEntries(pubkey).length + (await countUnsentDms(pubkey));
 }
 
 /** Call it after telling the user that these are lost. They must not be sent if the account returns. */
@@ -111,7 +111,7 @@ export async function discardUnsentMessages(pubkey: Pubkey): Promise<void> {
   for (const id of ids) removeOutboxEntry(id);
   // The page reloads soon. Reading them after the deletion ensures that it is complete.
   await Promise.all([
-    discardUnsentLetters(pubkey),
+    discardUnsentDms(pubkey),
     ...ids.map(latestOutboxEntry),
     // If another account remains, the communities stay on the device and would show these messages as sent.
     ...entries.map(({ channelIdHex, communityIdHex, rumorId }) =>

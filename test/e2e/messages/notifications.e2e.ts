@@ -54,8 +54,8 @@ test('a mention, a reply and a private message notify once, and lead to what was
   const [from, to] = (['bob', 'alice'] as const).map((name) => new Person([], memberNamed(name).secretKey));
   await write('antennas', `nostr:${safeNpubEncode(to!.pubkey)} which cable?`, naming('alice'));
   await write('build-logs', 'It holds', [['q', 'a'.repeat(64)], ...naming('alice')]);
-  const letter = await from!.letter(to!, from!.rumor([to!], { content: 'Coffee?' }));
-  for (const relay of inject('network').relays) await publish(relay, letter);
+  const dm = await from!.dm(to!, from!.rumor([to!], { content: 'Coffee?' }));
+  for (const relay of inject('network').relays) await publish(relay, dm);
 
   await expect
     .poll(async () => (await tellingOf(alice)).toSorted())

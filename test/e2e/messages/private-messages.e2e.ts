@@ -132,7 +132,7 @@ test('a member is no stranger, and a link to a message leads whoever takes part 
   const steps = Array.from({ length: 40 }, (_, at) =>
     farid!.rumor([lin!], { content: `Step ${at}`, createdAt: now() }),
   );
-  for (const step of steps) await publish(relayUrl(), await farid!.letter(lin!, step));
+  for (const step of steps) await publish(relayUrl(), await farid!.dm(lin!, step));
   // If both had the same second, the link could be sorted above them.
   await expect.poll(now).toBeGreaterThan(steps[0]!.created_at);
   await composer(from).fill(link);
@@ -158,7 +158,7 @@ test('a stranger waits apart and loads nothing, until the first answer', async (
   const picture = 'https://watching.example/pixel.png';
   const send = async (name: MemberName, content: string) => {
     const reader = new Person([], memberNamed(name).secretKey);
-    await publish(relay, await stranger.letter(reader, stranger.rumor([reader], { content })));
+    await publish(relay, await stranger.dm(reader, stranger.rumor([reader], { content })));
   };
   const profile = JSON.stringify({ name: 'Mallory', picture, banner: picture });
   await publish(relay, await stranger.signer.signEvent({ kind: 0, tags: [], content: profile, created_at: now() }));

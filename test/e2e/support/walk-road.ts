@@ -45,7 +45,7 @@ export async function walkRoad(browser: Browser, road: Road, enter: (page: Page)
   await say('I have come by the link.', page, owner, greta);
   await say('Welcome to the roof!', owner, page, greta);
   await sendPicture(page, owner);
-  await sendLetter(page, owner);
+  await sendDm(page, owner);
 
   await ban(owner, 'Greta');
   await greta.getByRole('heading', { name: 'You are banned' }).waitFor();
@@ -74,7 +74,7 @@ async function sendPicture(from: Page, to: Page): Promise<void> {
 }
 
 /** Sends the owner a direct message from an unknown user. */
-async function sendLetter(from: Page, owner: Page): Promise<void> {
+async function sendDm(from: Page, owner: Page): Promise<void> {
   await from.getByRole('link', { name: /^Direct messages/ }).click();
   await from.getByRole('complementary').getByRole('button', { name: 'New message' }).click();
   const search = from.getByRole('searchbox', { name: /^Search a name/ });
@@ -85,11 +85,11 @@ async function sendLetter(from: Page, owner: Page): Promise<void> {
 
   await owner.getByRole('link', { name: /^Direct messages/ }).click();
   // The message is listed as a request until the owner's device knows that the sender is a member.
-  const letter = owner.getByRole('link', { name: /Where is the ladder\?/ });
+  const conversation = owner.getByRole('link', { name: /Where is the ladder\?/ });
   const requests = owner.getByRole('button', { name: /^Message requests/ });
-  await letter.or(requests).first().waitFor();
-  if (!(await letter.isVisible())) await requests.click();
-  await letter.click();
+  await conversation.or(requests).first().waitFor();
+  if (!(await conversation.isVisible())) await requests.click();
+  await conversation.click();
   await say('Behind the door.', owner, owner);
   const answer = messageOf(from, 'Behind the door.').first();
   // With an external signer, the user has to allow decryption first.

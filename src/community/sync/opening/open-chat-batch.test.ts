@@ -39,7 +39,7 @@ const writerStream: ChannelStream = { epoch: 2n, group: writerGroup, writer: { e
 const sk = generateSecretKey();
 const signer = { signEvent: async (template: EventTemplate): Promise<NostrEvent> => finalizeEvent(template, sk) };
 
-interface Letter {
+interface MessageFields {
   readonly stream?: ChannelStream;
   readonly tags?: string[][];
   readonly atSecs?: number;
@@ -47,11 +47,14 @@ interface Letter {
   readonly forge?: (seal: NostrEvent) => NostrEvent;
 }
 
-async function write(content: string, { stream = first, atSecs = 1_000, ...letter }: Letter = {}): Promise<NostrEvent> {
-  const tags = letter.tags ?? channelBindingTags(idHex, stream.epoch);
+async function write(
+  content: string,
+  { stream = first, atSecs = 1_000, ...fields }: MessageFields = {},
+): Promise<NostrEvent> {
+  const tags = fields.tags ?? channelBindingTags(idHex, stream.epoch);
   const rumor = buildStreamRumor({ kind: 9, content, tags, pubkey: getPublicKey(sk) as Pubkey, ms: atSecs * 1000 });
-  const seal = await sealStreamRumor(rumor, letter.sealKind ?? ENCRYPTED_SEAL_KIND, stream.group, signer);
-  return wrapStreamSeal(letter.forge?.(seal) ?? seal, stream.group, nowSeconds());
+  const seal = await sealStreamRumor(rumor, fields.sealKind ?? ENCRYPTED_SEAL_KIND, stream.group, signer);
+  return wrapStreamSeal(fields.forge?.(seal) ?? seal, stream.group, nowSeconds());
 }
 
 const channelWith = (...streams: ChannelStream[]) => ({ idHex, streams });
@@ -75,7 +78,7 @@ test.each([
 
 describe('leaves out one message and no other', () => {
   const binding = channelBindingTags(idHex, 2n);
-  test.each<[string, Letter]>([
+  test.each<[string, MessageFields]>([
     ['under a plain seal', { sealKind: PLAIN_SEAL_KIND }],
     ['with a forged signature', { forge: (seal) => ({ ...seal, sig: 'ab'.repeat(64) }) }],
     ['with a seal that is no event', { forge: () => ({ kind: 20013 }) as NostrEvent }],
@@ -85,8 +88,8 @@ describe('leaves out one message and no other', () => {
     ['without a writer epoch at a writer address', { stream: writerStream }],
     ['with two writer epochs', { stream: writerStream, tags: [...binding, ['wepoch', '3'], ['wepoch', '3']] }],
     ['with a writer epoch in another spelling', { stream: writerStream, tags: [...binding, ['wepoch', '03']] }],
-  ])('%s', async (_, letter) => {
-    const wraps = [await write('before'), await write('bad', letter), await write('after')];
+  ])('%s', async (_, fields) => {
+    const wraps = [await write('before'), await write('bad', fields), await write('after')];
     expect(await read(wraps, first, writerStream)).toEqual(['before', 'after']);
   });
 });

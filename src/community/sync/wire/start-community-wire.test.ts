@@ -52,8 +52,8 @@ const channelInput = (rules: Partial<WireChannelInput> = {}): WireChannelInput =
     ...rules,
   };
 };
-const write = async (content: string, letter?: Parameters<ChannelFixture['seal']>[1]) =>
-  general.wrap(await general.seal(content, letter));
+const write = async (content: string, fields?: Parameters<ChannelFixture['seal']>[1]) =>
+  general.wrap(await general.seal(content, fields));
 const texts = () => shown.map(({ content }) => content);
 
 beforeEach(async () => {
@@ -144,13 +144,13 @@ describe('what may notify', () => {
   const toMe = [['p', me.pubkey]];
   const path = (messageId: string) => `/c/${general.communityIdHex}/${general.idHex}/m/${messageId}`;
   const candidatesOf = async (
-    letter: { kind?: number; tags?: string[][]; from?: typeof me },
+    fields: { kind?: number; tags?: string[][]; from?: typeof me },
     rules: Partial<WireChannelInput> = {},
     content = '  many\n words  ',
   ) => {
     const input = channelInput(rules);
     followStreams({ channels: [input], planes: [] });
-    await routeWireEvents(getEventStore(), [await write(content, { from: other, ...letter })], { live: true });
+    await routeWireEvents(getEventStore(), [await write(content, { from: other, ...fields })], { live: true });
     return candidates;
   };
 

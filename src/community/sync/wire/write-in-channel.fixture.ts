@@ -11,7 +11,7 @@ import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import type { FixtureMember } from '../channel.fixture.ts';
 
-interface Letter {
+interface MessageFields {
   readonly kind?: number;
   readonly tags?: readonly string[][];
   /** In seconds. Default: now. */
@@ -22,7 +22,7 @@ export async function writeInChannel(
   { current, idHex }: CommunityChannel,
   content: string,
   from: FixtureMember,
-  { at, kind = CHAT_MESSAGE_KIND, tags = [] }: Letter = {},
+  { at, kind = CHAT_MESSAGE_KIND, tags = [] }: MessageFields = {},
 ): Promise<NostrEvent> {
   const allTags = [...channelBindingTags(idHex, current.epoch), ...tags];
   const ms = at === undefined ? deviceMs() : at * 1000;

@@ -13,7 +13,7 @@ import { PushSession } from './push-session.ts';
 import { webPushPath } from './web-push-path.ts';
 
 const ME = 'e'.repeat(64) as Pubkey;
-const LETTERS = {
+const DM_SPEC = {
   id: 'sarvik-dm17',
   relays: ['wss://a.example' as RelayUrl],
   filter: { kinds: [1059], '#p': [ME] },
@@ -52,7 +52,7 @@ const path: PushPath = {
 
 const inputs = (changes: Partial<NotificationConfig> = {}): PushInputs => ({
   config: {
-    specs: [LETTERS],
+    specs: [DM_SPEC],
     notificationSettingsReady: true,
     planes: { groups: true, dm: true, tavrine: true },
     watchSetReady: true,

@@ -10,14 +10,14 @@ function Place({ title }: { readonly title: string | undefined }) {
 
 test('the tab says what lies on top, and in how many places something is unread', async () => {
   const root = createRoot(document.createElement('div'));
-  const titleOf = async (channel: string | undefined, overlay?: string, rooms = 0, letters = 0) => {
+  const titleOf = async (channel: string | undefined, overlay?: string, rooms = 0, dms = 0) => {
     await act(async () =>
       root.render(
         <>
           <Place title={channel} />
           {overlay && <Place title={overlay} />}
           <UnreadTitle kind="channels" count={rooms} />
-          <UnreadTitle kind="private messages" count={letters} />
+          <UnreadTitle kind="private messages" count={dms} />
         </>,
       ),
     );

@@ -9,13 +9,13 @@ import { deliverToInbox } from './deliver-to-inbox.ts';
 import { getDmOutboxEntry, isOverdue, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
-const letterName = (rumor: Rumor, reader: string): string => `${rumor.id}:${reader}`;
+const sealKey = (rumor: Rumor, reader: string): string => `${rumor.id}:${reader}`;
 
 /**
  * Sends those parts of an entry that haven't been delivered. The account's own devices come last, because their copy
  * shows the message as sent. Never rejects; the outbox has the entry's state.
  */
-export async function deliverLetters(delivery: DmDelivery, { id, peers, rumors }: DmOutboxEntry): Promise<void> {
+export async function deliverDm(delivery: DmDelivery, { id, peers, rumors }: DmOutboxEntry): Promise<void> {
   const { self } = delivery;
   const others = peers.filter((peer) => peer !== self);
   try {
@@ -72,22 +72,22 @@ async function deliverDm17Rumor(
     for (const reader of readers) {
       const entry = getDmOutboxEntry(id);
       if (!entry) throw new Error('The message was taken back');
-      const name = letterName(rumor, reader);
-      if (entry.taken.includes(name)) {
+      const key = sealKey(rumor, reader);
+      if (entry.taken.includes(key)) {
         sending.push(Promise.resolve(true));
         continue;
       }
       // Seals are signed one after another, because a signer may prompt the user for each. The previous ones are sent
       // meanwhile.
-      let seal = entry.seals[name];
+      let seal = entry.seals[key];
       if (!seal) {
         const signed = (seal = await sealRumor(rumor, reader, delivery.signer));
-        patchDmOutboxEntry(id, ({ seals }) => ({ seals: { ...seals, [name]: signed } }));
+        patchDmOutboxEntry(id, ({ seals }) => ({ seals: { ...seals, [key]: signed } }));
       }
-      const noteTaken = () => patchDmOutboxEntry(id, ({ taken }) => ({ taken: [...new Set([...taken, name])] }));
-      const letter = sendSeal(delivery, seal, reader, entry.firstContact, noteTaken);
+      const noteTaken = () => patchDmOutboxEntry(id, ({ taken }) => ({ taken: [...new Set([...taken, key])] }));
+      const sent = sendSeal(delivery, seal, reader, entry.firstContact, noteTaken);
       sending.push(
-        letter.then(
+        sent.then(
           () => true,
           () => false,
         ),

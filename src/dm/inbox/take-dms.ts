@@ -7,13 +7,13 @@ import { lazyModule } from '#src/core/waves.ts';
 import { dispatchNotifyCandidates, markWrapsRouted } from '#src/core/wire/notify-candidates.ts';
 import { gateBulkDecrypt, getDecryptConsent, needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { APP_PEER_KIND, DM17_KINDS } from '../protocol/kinds.ts';
-import type { OpenResult } from '../protocol/read-letter.ts';
+import type { OpenResult } from '../protocol/read-message.ts';
 import { withArrivalTimes } from '../store/arrival-times.ts';
 import { storeDm17Rows } from '../store/store-rows.ts';
 import type { Dm17Context, Dm17RumorRow } from '../types.ts';
 import { dm17NotifyCandidates } from './dm-candidates.ts';
 import { filterUnopenedWraps, markWrapsOpened } from './opened-wraps.ts';
-import { openLetters } from './opening/open-letters.ts';
+import { openDms } from './opening/open-dms.ts';
 
 const loadAppPeers = lazyModule('elsewhere', () => import('./app-peers.ts'));
 
@@ -25,14 +25,14 @@ export interface TakeOptions {
   readonly signal?: AbortSignal;
 }
 
-export interface TakenLetters {
+export interface TakenDms {
   /** Whether all wraps are settled. If not, they must be fetched again. */
   readonly isDone: boolean;
   readonly opened: number;
   readonly unopened: number;
 }
 
-const NOTHING: TakenLetters = { isDone: true, opened: 0, unopened: 0 };
+const NOTHING: TakenDms = { isDone: true, opened: 0, unopened: 0 };
 
 /** When wraps arrived, in unix seconds. Also kept for wraps that can't be decrypted yet. */
 const seenComing = new BoundedMap<string, number>(4_096);
@@ -46,11 +46,11 @@ export const mayDecryptQuietly = ({ method }: Pick<Dm17Context, 'method'>): bool
   !needsDecryptConsent(method) || getDecryptConsent() === 'allowed';
 
 /** Decrypts and stores wraps, skipping those already handled. Never rejects. */
-export async function takeLetters(
+export async function takeDms(
   context: Dm17Context,
   wraps: readonly NostrEvent[],
   { interactive = false, isHistory = false, signal }: TakeOptions = {},
-): Promise<TakenLetters> {
+): Promise<TakenDms> {
   const { method, self, signer } = context;
   const fresh = await filterUnopenedWraps(self, wraps);
   if (fresh.length === 0) return NOTHING;
@@ -59,7 +59,7 @@ export async function takeLetters(
   const items = fresh.map(({ content, pubkey }) => ({ counterparty: pubkey, ciphertext: content }));
   if (!(await gateBulkDecrypt(signer, 'nip44', items, needsDecryptConsent(method)))) return refused;
 
-  const results = await openLetters(context, fresh, { cache: !isHistory, signal });
+  const results = await openDms(context, fresh, { cache: !isHistory, signal });
   const opened = results.flatMap((result) => (result && 'row' in result ? [result.row] : []));
   const rows = await withArrivalTimes(self, opened, arrivalOf);
   // The account may be logging out.

@@ -5,13 +5,13 @@ import { steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
-import { takeLetters } from '#src/dm/inbox/take-letters.ts';
+import { takeDms } from '#src/dm/inbox/take-dms.ts';
 import { PRIVATE_MESSAGE_KIND } from '#src/dm/protocol/kinds.ts';
 import { buildDmRumor } from '#src/dm/protocol/rumor.ts';
 import { countDm17Unread } from '#src/dm/read-marks/count-unread.ts';
 import type { Dm17Context } from '#src/dm/types.ts';
 
-const LETTERS = 10_000;
+const MESSAGES = 10_000;
 const PAGE = 500;
 const FRAMES_AT_REST = 120;
 const FIRST_SECOND = 1_700_000_000;
@@ -26,7 +26,7 @@ const sealing = getConversationKey(author, self);
 const wrapping = getConversationKey(wrapKey, self);
 const wrapPubkey = getPublicKey(wrapKey);
 
-function letter(at: number): NostrEvent {
+function dm(at: number): NostrEvent {
   const created_at = FIRST_SECOND + at;
   const content = `message ${at}: ${'some words to a friend '.repeat(at % 8)}`;
   const rumor = buildDmRumor({
@@ -58,11 +58,11 @@ const context = {
   openSecretKey: async () => reader,
 } as unknown as Dm17Context;
 
-async function takeAll(letters: readonly NostrEvent[]): Promise<void> {
-  for (let start = 0; start < LETTERS; start += PAGE) {
-    await takeLetters(context, letters.slice(start, start + PAGE), { isHistory: true });
+async function takeAll(dms: readonly NostrEvent[]): Promise<void> {
+  for (let start = 0; start < MESSAGES; start += PAGE) {
+    await takeDms(context, dms.slice(start, start + PAGE), { isHistory: true });
   }
-  if ((await countDm17Unread(self, [pubkey], 0)) !== LETTERS) throw new Error('a message was lost');
+  if ((await countDm17Unread(self, [pubkey], 0)) !== MESSAGES) throw new Error('a message was lost');
 }
 
 /** The average time per frame while the work lasts, in milliseconds. */
@@ -79,9 +79,9 @@ async function drawDuring(isOver: (frames: number) => boolean): Promise<number> 
 const drawAtRest = () => drawDuring((frames) => frames >= FRAMES_AT_REST);
 
 async function drawWhileOpening(): Promise<number> {
-  const letters = Array.from({ length: LETTERS }, (_, at) => letter(at));
+  const dms = Array.from({ length: MESSAGES }, (_, at) => dm(at));
   let isOpened = false;
-  const opening = takeAll(letters).finally(() => {
+  const opening = takeAll(dms).finally(() => {
     isOpened = true;
   });
   const frameMs = await drawDuring(() => isOpened);

@@ -12,7 +12,7 @@ import { isMessageKind } from '../protocol/kinds.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
 import { dm17DeletionTags, withExpiration } from '../protocol/rumor-tags.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
-import { deliverLetters } from './deliver-letters.ts';
+import { deliverDm } from './deliver-dm.ts';
 import {
   dmDeliveries,
   dmOutboxOf,
@@ -29,7 +29,7 @@ import {
 } from './dm-outbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
-interface Letters {
+interface OutgoingDm {
   readonly peers: readonly Pubkey[];
   /** The user sees the status of the first one. */
   readonly rumors: readonly [Rumor, ...Rumor[]];
@@ -49,7 +49,7 @@ export function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
 const isDeletion = ({ kind }: Rumor): boolean => kind === DELETION_KIND;
 
 /** Shows the message immediately. It is sent now, and retried until it is delivered. */
-export function sendLetters(delivery: DmDelivery, { firstContact = false, peers, replaces, rumors }: Letters): void {
+export function sendDm(delivery: DmDelivery, { firstContact = false, peers, replaces, rumors }: OutgoingDm): void {
   // If the replaced message was itself an unsent edit, the original must still be deleted. These deletions get the new
   // edit's date, which links them to it.
   const createdAt = rumors.find(isDeletion)?.created_at;
@@ -77,7 +77,7 @@ export function sendLetters(delivery: DmDelivery, { firstContact = false, peers,
 }
 
 /** For a message that the user saw fail. */
-export function retryLetters(delivery: DmDelivery, id: EventId): void {
+export function retryDm(delivery: DmDelivery, id: EventId): void {
   const entry = getDmOutboxEntry(id);
   if (!entry || dmDeliveries.has(id)) return;
   if (isOverdue(entry)) return writeAnew(delivery, entry);
@@ -92,7 +92,7 @@ export function writeAnew(delivery: DmDelivery, { id, peers, rumors }: DmOutboxE
   const expiresAt = expiresAtFor(kind, createdAt * 1000, (expirationOf(tags) ?? 0) - created_at);
   const lasting = rumor.tags.filter(([name = '']) => !['edited', 'expiration', 'ms'].includes(name));
   removeDmOutboxEntry(id);
-  sendLetters(delivery, {
+  sendDm(delivery, {
     peers,
     rumors: [newRumor({ kind, content, tags: withExpiration(lasting, expiresAt), createdAt, pubkey })],
   });
@@ -102,12 +102,12 @@ export function writeAnew(delivery: DmDelivery, { id, peers, rumors }: DmOutboxE
  * Discards an unsent message. Readers who have it, or may be receiving it, get a deletion. If it was an edit, the
  * previous version reappears, unless `isDeleted` is set. Returns the deletions.
  */
-export function discardLetters(delivery: DmDelivery, id: EventId, isDeleted = false): readonly Rumor[] {
+export function discardDm(delivery: DmDelivery, id: EventId, isDeleted = false): readonly Rumor[] {
   const entry = getDmOutboxEntry(id);
   if (!entry) return [];
   const isSending = dmDeliveries.has(id);
   const { peers, rumors, taken } = entry;
-  const hasLeft = (rumor: Rumor) => isSending || taken.some((name) => name.startsWith(rumor.id));
+  const hasLeft = (rumor: Rumor) => isSending || taken.some((key) => key.startsWith(rumor.id));
   if (!isDeleted && rumors.some((rumor) => isDeletion(rumor) && hasLeft(rumor))) {
     // Some readers have already deleted the previous version. So the edit stays, and isn't sent to anyone else.
     void storeOwnRumors(entry.viewer, rumors).then((isStored) => isStored && removeDmOutboxEntry(id));
@@ -121,7 +121,7 @@ export function discardLetters(delivery: DmDelivery, id: EventId, isDeleted = fa
     return buildDmRumor({ kind: DELETION_KIND, content: '', tags, pubkey: delivery.self });
   });
   const [first, ...others] = deletions;
-  if (first) sendLetters(delivery, { peers, rumors: [first, ...others] });
+  if (first) sendDm(delivery, { peers, rumors: [first, ...others] });
   return deletions;
 }
 
@@ -189,7 +189,7 @@ function start(delivery: DmDelivery, entry: DmOutboxEntry): void {
 async function deliver(delivery: DmDelivery, entry: DmOutboxEntry): Promise<void> {
   dmDeliveries.begin(entry.id);
   try {
-    await deliverLetters(delivery, entry);
+    await deliverDm(delivery, entry);
   } finally {
     dmDeliveries.end(entry.id);
   }

@@ -5,9 +5,9 @@ import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { doesSignerAnswer } from '#src/accounts/signers/does-signer-answer.ts';
 import { openGiftWrap } from '../../protocol/open-gift-wrap.ts';
-import { type OpenResult, REFUSED, type Wrap } from '../../protocol/read-letter.ts';
+import { type OpenResult, REFUSED, type Wrap } from '../../protocol/read-message.ts';
 import type { Dm17Context } from '../../types.ts';
-import { type LettersJob, openLetter } from './open-letter.ts';
+import { type DmsJob, openDm } from './open-dm.ts';
 
 interface OpenOptions {
   /** False for wraps that won't be opened again. */
@@ -24,12 +24,12 @@ const DEADLINE_MS = 100;
 const ASKED_AT_ONCE = 4;
 
 const openers = new PassingWorkers(
-  () => new Worker(new URL('./letters.worker.ts', import.meta.url), { type: 'module', name: 'letters' }),
+  () => new Worker(new URL('./dms.worker.ts', import.meta.url), { type: 'module', name: 'dms' }),
   { starting: WORTH_STARTING, waiting: WORTH_STARTING },
 );
 
 /** One result per wrap, in the same order; undefined for those that weren't reached before an abort. */
-export function openLetters(
+export function openDms(
   context: Dm17Context,
   wraps: readonly Wrap[],
   options: OpenOptions = {},
@@ -56,8 +56,8 @@ async function openWithKey(
   const results = await workers.run(wraps, {
     threshold: MIN_FOR_WORKERS,
     deadlineMs: DEADLINE_MS,
-    jobOf: (part) => ({ reader, wraps: part }) satisfies Omit<LettersJob, 'id'>,
-    runHere: (part) => mapInSlices(part, (wrap) => (signal?.aborted ? undefined : openLetter(wrap, reader))),
+    jobOf: (part) => ({ reader, wraps: part }) satisfies Omit<DmsJob, 'id'>,
+    runHere: (part) => mapInSlices(part, (wrap) => (signal?.aborted ? undefined : openDm(wrap, reader))),
     normalize: (result) => result as OpenResult | undefined,
     signal,
   });

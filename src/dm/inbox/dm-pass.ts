@@ -4,7 +4,7 @@ import type { RequestOptions } from '#src/core/contracts/relay.ts';
 import { isAccountLoginPending } from '#src/core/relay/account-logins.ts';
 import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import type { Dm17Context } from '../types.ts';
-import { takeLetters, type TakeOptions } from './take-letters.ts';
+import { takeDms, type TakeOptions } from './take-dms.ts';
 
 const QUERY_TIMEOUT_MS = 8_000;
 
@@ -12,13 +12,13 @@ const QUERY_TIMEOUT_MS = 8_000;
  * The wraps for the account that one relay has within these bounds. Rejects when the relay didn't answer completely, or
  * may be withholding them until the account has logged in.
  */
-export async function askForLetters(
+export async function queryDmWraps(
   { nostr, self }: Pick<Dm17Context, 'nostr' | 'self'>,
   relay: RelayUrl,
   bounds: NostrFilter,
   options: Pick<RequestOptions, 'signal' | 'turn'> = {},
 ): Promise<NostrEvent[]> {
-  const wraps = await nostr.relay(relay).queryStrict([{ ...lettersFor(self), ...bounds }], {
+  const wraps = await nostr.relay(relay).queryStrict([{ ...dmWrapFilter(self), ...bounds }], {
     ...options,
     timeoutMs: QUERY_TIMEOUT_MS,
   });
@@ -26,13 +26,13 @@ export async function askForLetters(
   return wraps;
 }
 
-export const lettersFor = (self: Pubkey): NostrFilter => ({ kinds: [GIFT_WRAP_KIND], '#p': [self] });
+export const dmWrapFilter = (self: Pubkey): NostrFilter => ({ kinds: [GIFT_WRAP_KIND], '#p': [self] });
 
 /**
  * Wraps that several relays send at the same time. Each is decrypted only once, so if one fails, no relay counts as
  * read and the next pass queries all of them again.
  */
-export class LetterPass {
+export class DmPass {
   isIntact = true;
   opened = 0;
   unopened = 0;
@@ -50,7 +50,7 @@ export class LetterPass {
   take(wraps: readonly NostrEvent[]): Promise<void> {
     const fresh = wraps.filter(({ id }) => !this.#taken.has(id));
     for (const { id } of fresh) this.#taken.add(id);
-    const running = takeLetters(this.#context, fresh, this.#options).then(({ isDone, opened, unopened }) => {
+    const running = takeDms(this.#context, fresh, this.#options).then(({ isDone, opened, unopened }) => {
       this.isIntact &&= isDone;
       this.opened += opened;
       this.unopened += unopened;

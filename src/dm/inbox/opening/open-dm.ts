@@ -2,7 +2,7 @@
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { ConversationKeys } from '#src/accounts/signers/conversation-keys.ts';
 import { decryptNip44 } from '#src/core/nostr/nip44.ts';
-import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } from '../../protocol/read-letter.ts';
+import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } from '../../protocol/read-message.ts';
 
 /** The account that reads, and the current time. */
 interface Reader {
@@ -12,7 +12,7 @@ interface Reader {
 }
 
 /** A request to the worker, which answers with one result per wrap, in the same order. */
-export interface LettersJob {
+export interface DmsJob {
   readonly id: number;
   readonly reader: Reader;
   readonly wraps: readonly Wrap[];
@@ -21,7 +21,7 @@ export interface LettersJob {
 /** Conversation keys of message authors. Keys for wraps aren't kept, because each wrap has a new one. */
 let known: { readonly self: string; readonly keys: ConversationKeys } | undefined;
 
-export function openLetter(wrap: Wrap, { nowSecs, secretKey, self }: Reader): OpenResult {
+export function openDm(wrap: Wrap, { nowSecs, secretKey, self }: Reader): OpenResult {
   if (!isOpenable(wrap, nowSecs)) return REFUSED;
   if (known?.self !== self) known = { self, keys: new ConversationKeys() };
   try {

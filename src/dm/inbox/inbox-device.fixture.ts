@@ -17,7 +17,7 @@ import { walkDmHistory } from './history-topic.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
 import { readInbox, watchDmInbox } from './watch-inbox.ts';
 
-export class LetterDevice {
+export class InboxDevice {
   readonly #owner: Person;
   #releases: readonly Release[] = [];
 

@@ -1,19 +1,19 @@
 // The page must stay usable while the app opens and stores all private messages of an account.
 import { serveBrowserPage } from '../browser-page.ts';
 
-interface LettersPage {
+interface DmsPage {
   drawAtRest(): Promise<number>;
   drawWhileOpening(): Promise<number>;
 }
 
-const open = await serveBrowserPage('test/bench/letters-page.ts');
+const open = await serveBrowserPage('test/bench/dms-page.ts');
 
 /** Opens a new device for each measurement. */
-async function measure(scene: keyof LettersPage): Promise<number> {
+async function measure(scene: keyof DmsPage): Promise<number> {
   const page = await open('');
   page.setDefaultTimeout(0);
   await page.waitForFunction(() => 'drawAtRest' in globalThis);
-  const frameMs = await page.evaluate((name) => (globalThis as unknown as LettersPage)[name](), scene);
+  const frameMs = await page.evaluate((name) => (globalThis as unknown as DmsPage)[name](), scene);
   await page.close();
   return frameMs;
 }

@@ -2,13 +2,13 @@ import 'fake-indexeddb/auto';
 import { unwrapEvent, wrapEvent } from 'nostr-tools/nip59';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
-import { openLetter } from '../inbox/opening/open-letter.ts';
+import { openDm } from '../inbox/opening/open-dm.ts';
 import { Person } from '../person.fixture.ts';
 import { editDm17Message } from './edit-message.ts';
 import { ephemeralWrap, giftWrapSeal, sealRumor } from './gift-wrap.ts';
-import known from './known-letter.json' with { type: 'json' };
+import known from './known-message.json' with { type: 'json' };
 import { openGiftWrap } from './open-gift-wrap.ts';
-import type { OpenResult, Wrap } from './read-letter.ts';
+import type { OpenResult, Wrap } from './read-message.ts';
 import { buildDmRumor, dm17RowOf, dmPeerKeyOf } from './rumor.ts';
 
 const NOW = 1_800_000_000;
@@ -25,7 +25,7 @@ afterEach(() => {
 /** Decrypts with both implementations, which must agree. */
 async function open(wrap: Wrap, reader: Person): Promise<OpenResult> {
   const { pubkey: self, secretKey } = reader;
-  const result = openLetter(wrap, { self, secretKey, nowSecs: NOW });
+  const result = openDm(wrap, { self, secretKey, nowSecs: NOW });
   expect(await openGiftWrap(wrap, reader.signer, self)).toMatchObject('refused' in result ? {} : result);
   return result;
 }
@@ -38,7 +38,7 @@ test('a letter that another program has written opens, and the other way round',
   expect(await open(theirs, bo)).toMatchObject({ row: { author: ana.pubkey, content: 'hi', peers: [ana.pubkey] } });
 
   const rumor = ana.rumor([bo], { tags: [['subject', 'x']] });
-  expect(unwrapEvent(await ana.letter(bo, rumor), bo.secretKey)).toEqual(rumor);
+  expect(unwrapEvent(await ana.dm(bo, rumor), bo.secretKey)).toEqual(rumor);
 });
 
 test('a rumor has the id of its content', () => {
@@ -94,7 +94,7 @@ test.each<[string, () => Promise<Wrap>, string]>([
   ['a seal of another kind', () => sealWith(good, { kind: 14 }), 'refused'],
   ['tags that are none', () => sealWith({ ...good, tags: [['p', 5]] }), 'refused'],
   ['nothing but a text', () => sealWith([]), 'refused'],
-  ['a letter to somebody else', () => ana.letter(cy, good), 'refused'],
+  ['a letter to somebody else', () => ana.dm(cy, good), 'refused'],
   ['a wrap that has expired', async () => ({ ...(await sealWith(good)), tags: [['expiration', `${NOW}`]] }), 'refused'],
   [
     'one that has a second left',
@@ -109,7 +109,7 @@ test.each<[string, () => Promise<Wrap>, string]>([
 
 test('a signer that does not answer says nothing about a letter', async () => {
   const nip44 = { encrypt: async () => '', decrypt: () => Promise.reject(new Error('timed out')) };
-  expect(await openGiftWrap(await ana.letter(bo, good), { ...bo.signer, nip44 } as never, bo.pubkey)).toHaveProperty(
+  expect(await openGiftWrap(await ana.dm(bo, good), { ...bo.signer, nip44 } as never, bo.pubkey)).toHaveProperty(
     'unavailable',
   );
 });
