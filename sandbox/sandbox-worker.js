@@ -20,16 +20,16 @@ async function openApp() {
       if (source === parent && ['erase', 'init'].includes(data?.method)) resolve(data.method);
     });
   });
-  const tell = (method) => parent.postMessage({ jsonrpc: '2.0', method }, '*');
-  tell('ready');
+  const notify = (method) => parent.postMessage({ jsonrpc: '2.0', method }, '*');
+  notify('ready');
   const starting = startWorker().then(
     () => true,
     // Some browsers don't allow service workers in frames of other sites.
-    () => tell('blocked'),
+    () => notify('blocked'),
   );
   if ((await task) === 'erase') {
     await eraseStorage();
-    tell('erased');
+    notify('erased');
   } else if (await starting) {
     askForFiles();
     location.replace('/');

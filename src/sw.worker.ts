@@ -28,10 +28,10 @@ self.addEventListener('notificationclick', (event) => {
   event.waitUntil(openNotification(event.notification, windows));
 });
 self.addEventListener('pushsubscriptionchange', (event) => {
-  const tellPages = async () => {
+  const notifyPages = async () => {
     for (const page of await openPages()) page.postMessage({ type: 'sarvik-push-changed' });
   };
-  event.waitUntil(tellPages());
+  event.waitUntil(notifyPages());
 });
 
 async function install(): Promise<void> {

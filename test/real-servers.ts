@@ -68,7 +68,7 @@ export interface RealServer extends Place {
 
 /** Long, because the machine may be busy. */
 const PATIENCE_MS = 60_000;
-const LOOK_AGAIN_MS = 50;
+const POLL_MS = 50;
 
 /** Resolves when the program is ready. Uses a free port if none is given. */
 export async function startServer(
@@ -102,7 +102,7 @@ export async function startServer(
         await close();
         throw new Error(`${program} does not answer. It says:\n${printed}`);
       }
-      await wait(LOOK_AGAIN_MS);
+      await wait(POLL_MS);
     }
   }
 

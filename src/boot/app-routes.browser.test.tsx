@@ -129,13 +129,13 @@ describe('somebody signed out', () => {
 });
 
 /** Opens an address on top of the current page. */
-let openOver: (path: string) => void;
+let openOnTop: (path: string) => void;
 let goTo: (path: string) => void;
 function Opener() {
   const navigate = useNavigate();
   const backgroundLocation = useLocation();
   useEffect(() => {
-    openOver = (path) => void navigate(path, { state: { backgroundLocation } });
+    openOnTop = (path) => void navigate(path, { state: { backgroundLocation } });
     goTo = (path) => void navigate(path);
   });
   return null;
@@ -144,7 +144,7 @@ function Opener() {
 test('a profile opens over the page that was there, and Back closes it', async () => {
   const screen = await open('/discover', { children: <Opener /> });
   const page = await screen.getByRole('main').findElement();
-  openOver(`/${ALICE}`);
+  openOnTop(`/${ALICE}`);
   await expect.element(screen.getByRole('dialog')).toBeVisible();
   expect([address(), page.isConnected]).toEqual([`/${ALICE}`, true]);
   history.back();
@@ -168,7 +168,7 @@ test('the settings take the focus from the page beneath, and give it back when n
   const page = await screen.getByRole('complementary').findElement();
   const link = screen.getByRole('button', { name: 'nearby mesh' }).element() as HTMLElement;
   link.focus();
-  openOver('/settings#theme');
+  openOnTop('/settings#theme');
   const settings = screen.getByRole('dialog', { name: 'Settings' });
   await expect.element(settings).toHaveFocus();
   expect([page.isConnected, page.closest('[inert]') !== null]).toEqual([true, true]);

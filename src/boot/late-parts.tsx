@@ -13,11 +13,11 @@ export function LateParts() {
   useEffect(() => {
     if (isWanted) return undefined;
     const stop = new AbortController();
-    const look = ({ target }: Event) => {
+    const check = ({ target }: Event) => {
       if (target instanceof Element && target.closest('[data-tip]')) setIsWanted(true);
     };
     for (const type of ['pointerover', 'focusin']) {
-      document.addEventListener(type, look, { capture: true, passive: true, signal: stop.signal });
+      document.addEventListener(type, check, { capture: true, passive: true, signal: stop.signal });
     }
     return () => stop.abort();
   }, [isWanted]);

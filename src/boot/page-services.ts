@@ -52,7 +52,7 @@ export function keepStorage(): Release | void {
 }
 
 /** Shown once per visit. Everything keeps working, and is stored as soon as there is space. */
-export function tellDeviceFull(): Release {
+export function toastDeviceFull(): Release {
   const stop = onDeviceFull(() => {
     stop();
     toast({ title: translate(TEXTS.full), description: translate(TEXTS.makeRoom), variant: 'destructive' });
@@ -66,7 +66,7 @@ export const healMissingModules = (): void => setNeededLoader((load) => withStal
 const loadFullscreenNotice = lazyModule('elsewhere', () => import('./fullscreen-notice.ts'));
 
 /** Only the desktop shell has a window whose own buttons are hidden in full screen. */
-export const tellWayOutOfFullscreen = (): Release =>
+export const showFullscreenHint = (): Release =>
   isDesktopShell() ? startWithPage(loadFullscreenNotice.ahead, ({ watchFullscreen }) => watchFullscreen()) : () => {};
 
 /** For the developer console: `await __sarvikDbCensus()`. */

@@ -13,7 +13,7 @@ function onPhone(act: (launch: PhoneLaunch) => unknown): void {
 }
 
 export const askPhoneEarly = (): void => onPhone(({ askPhone }) => askPhone());
-export const tellPhoneReady = (): void => onPhone((launch) => launch.tellPhoneReady());
+export const signalPhoneReady = (): void => onPhone((launch) => launch.signalPhoneReady());
 
 /** The page that the app was started for. */
 export const takeLaunchPath = (): Promise<string | undefined> =>
@@ -24,12 +24,12 @@ export const takeLaunchPath = (): Promise<string | undefined> =>
 
 export function watchPhoneRequests(open: (path: string) => void): Release {
   let release: Release | undefined;
-  let isOver = false;
+  let isStopped = false;
   onPhone((launch) => {
-    if (!isOver) release = launch.watchPhoneRequests(open);
+    if (!isStopped) release = launch.watchPhoneRequests(open);
   });
   return () => {
-    isOver = true;
+    isStopped = true;
     release?.();
   };
 }

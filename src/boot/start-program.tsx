@@ -19,7 +19,7 @@ import { MainLayout } from './app-routes.tsx';
 import { renameLegacyDatabases } from './former-databases.ts';
 import { SignedOutScreen } from './home-redirect.tsx';
 import { PAGES } from '#src/layout/pages.ts';
-import { tellPhoneReady } from './phone-requests.ts';
+import { signalPhoneReady } from './phone-requests.ts';
 import { startDatabaseServices, startProgramServices } from './program-services.ts';
 import { CommunityEntry } from './route-guards.tsx';
 
@@ -76,7 +76,7 @@ function startApp(): void {
     </ErrorBoundary>,
   );
   signalDesktopWebReady();
-  tellPhoneReady();
+  signalPhoneReady();
   const site = parseUrl(PUBLIC_WEB_ORIGIN);
   if (site) registerDesktopDeepLinkHost(site.hostname);
   perfMark('mounted');

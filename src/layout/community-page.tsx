@@ -5,7 +5,7 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { parseChannelId, parseCommunityId } from '#src/core/contracts/ids.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
-import { keepFirstLooks } from '#src/media/pictures/downscale-cache.ts';
+import { keepLastShown } from '#src/media/pictures/downscale-cache.ts';
 import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/view/panes/page-parts.ts';
@@ -123,7 +123,7 @@ export async function prepareCommunityPage(path: string): Promise<void> {
   if (!viewer || route?.kind !== 'tavrine' || route.pane || !isConfiguredCommunity(route.communityId)) return;
   ChatComposer.preload();
   const lastScreen = document.getElementById('last-screen');
-  if (lastScreen) keepFirstLooks(lastScreen);
+  if (lastScreen) keepLastShown(lastScreen);
   const communityId = parseCommunityId(route.communityId);
   const channelId = parseChannelId(route.channelId) ?? MAIN_CHANNEL_ID;
   if (communityId) await prepareChannel(QUERY_CLIENT, viewer, communityId, channelId);

@@ -41,7 +41,7 @@ export function LauncherShortcuts(): null {
     );
     const describe = (shortcut: ShortcutCandidate): LauncherShortcut => {
       const { id, peer } = shortcut;
-      const { iconUrl, label } = peer === undefined ? shortcut : personLook(peer, profiles.get(peer));
+      const { iconUrl, label } = peer === undefined ? shortcut : shortcutFor(peer, profiles.get(peer));
       const icon = policyMediaUrl(iconUrl, policy);
       return { id, label, ...(icon && { iconUrl: icon }) };
     };
@@ -52,17 +52,17 @@ export function LauncherShortcuts(): null {
   useEffect(() => {
     if (!self) return undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let isOver = false;
+    let isCancelled = false;
     const plan = () => {
       clearTimeout(timer);
       // The next change tries again.
-      if (!isOver) timer = setTimeout(() => void publish().catch(() => {}), PUBLISH_DELAY_MS);
+      if (!isCancelled) timer = setTimeout(() => void publish().catch(() => {}), PUBLISH_DELAY_MS);
     };
     plan();
     const stop = subscribeShareTargets(plan);
     shareTargetsReady().then(plan, plan);
     return () => {
-      isOver = true;
+      isCancelled = true;
       stop();
       clearTimeout(timer);
     };
@@ -70,7 +70,7 @@ export function LauncherShortcuts(): null {
   return null;
 }
 
-function personLook(pubkey: string, { event, metadata }: AuthorProfile = {}) {
+function shortcutFor(pubkey: string, { event, metadata }: AuthorProfile = {}) {
   const name = metadata?.name || metadata?.display_name;
   return {
     label: name || `${safeNpubEncode(pubkey)?.slice(0, NAME_CHARS)}…`,

@@ -56,13 +56,13 @@ export function AmountField(props: AmountFieldProps) {
     close();
   };
   const isUsd = currency === 'usd';
-  const look = cn('num text-4xl font-semibold', invalid && 'text-destructive');
+  const classes = cn('num text-4xl font-semibold', invalid && 'text-destructive');
   const unit = <span className="text-lg font-medium text-muted-foreground">sats</span>;
   return (
     <div className="grid gap-4">
       <div className="flex min-h-14 items-center justify-center">
         {editing ? (
-          <label className={cn('flex items-baseline gap-1.5', look)}>
+          <label className={cn('flex items-baseline gap-1.5', classes)}>
             {isUsd && '$'}
             <input
               ref={input}
@@ -86,7 +86,7 @@ export function AmountField(props: AmountFieldProps) {
         ) : (
           <button
             type="button"
-            className={cn('flex items-baseline gap-1.5 rounded-md px-3 py-1 hover:bg-wash-2', look)}
+            className={cn('flex items-baseline gap-1.5 rounded-md px-3 py-1 hover:bg-wash-2', classes)}
             onClick={() => setEditing(true)}
           >
             <span className="sr-only">{formatMessage(TEXTS.edit, { label })}</span>

@@ -34,9 +34,9 @@ let relay: TestRelay;
 let lightning: Lightning;
 let root: Root | undefined;
 let screen: HTMLElement;
-let toldCount = 0;
-const tell = async () => {
-  toldCount++;
+let proofCount = 0;
+const sendProof = async () => {
+  proofCount++;
 };
 
 beforeEach(async () => {
@@ -91,7 +91,7 @@ async function show(children: ReactNode, bob: object = { lud06: lnurlOf('bob', P
 /** Bob's payment targets. */
 let published: PublishedTargets = { targets: [] };
 
-const openZap = () => show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />);
+const openZap = () => show(<ZapDialogImpl target={MESSAGE} sendZap={sendProof} onDone={() => {}} />);
 
 const press = (name: string) =>
   until(() => {
@@ -114,7 +114,7 @@ test('while nobody knows whether the money has left, the dialog asks and does no
   lightning.script();
   await press('Check again');
   await reads('Bitcoin sent');
-  expect([lightning.paid.length, toldCount]).toEqual([1, 1]);
+  expect([lightning.paid.length, proofCount]).toEqual([1, 1]);
 });
 
 test('an invoice in a message is paid after a second press, and stays paid', async () => {
@@ -130,7 +130,7 @@ test('an invoice in a message is paid after a second press, and stays paid', asy
 });
 
 test('who can’t sign a transaction gets a code for another wallet', async () => {
-  await show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />, {});
+  await show(<ZapDialogImpl target={MESSAGE} sendZap={sendProof} onDone={() => {}} />, {});
   await reads("Your signer can't sign Bitcoin transactions.");
   await until(() => expect(screen.querySelector('[aria-label="Bitcoin payment QR code"]')).toBeTruthy());
   expect(screen.textContent).toContain("this zap won't be attributed to you");
@@ -175,7 +175,7 @@ async function openOnchainZap(signPsbt: () => Promise<string>, usd = 50_000, val
     Response.json(answers[address.split('/').at(-1) as keyof typeof answers] ?? {}),
   );
   const login = { method: 'bunker', signer: { signPsbt } };
-  await show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />, undefined, login);
+  await show(<ZapDialogImpl target={MESSAGE} sendZap={sendProof} onDone={() => {}} />, undefined, login);
 }
 
 test('in every currency the sats stand beside the button, with who gets them', async () => {

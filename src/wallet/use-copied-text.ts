@@ -12,14 +12,17 @@ const TEXTS = messageDescriptorMap({
 
 const COPIED_MS = 2_000;
 
-/** Copies a payment address or link. `told`: text of the toast. */
-export function useCopiedText(text: string, told: string): { readonly isCopied: boolean; readonly copy: () => void } {
+/** Copies a payment address or link. `description`: text of the toast. */
+export function useCopiedText(
+  text: string,
+  description: string,
+): { readonly isCopied: boolean; readonly copy: () => void } {
   const [isCopied = false, setCopied] = useBriefly<boolean>(COPIED_MS);
   const copy = async () => {
     try {
       await copyText(text);
       setCopied(true);
-      toast({ title: translate(COMMON_MESSAGES.copied), description: told });
+      toast({ title: translate(COMMON_MESSAGES.copied), description });
     } catch {
       toast({ title: translate(TEXTS.copyFailed), description: translate(TEXTS.copyManually), variant: 'destructive' });
     }

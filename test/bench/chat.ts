@@ -255,7 +255,7 @@ export async function pour(pages: readonly Page[], count: number): Promise<void>
 /** The app blocks sending for a while if the user sends more often. */
 export const PAUSE_MS = 3_100;
 /** The pause between the last letter and Enter, in which the typing indicator is sent. */
-const READING_OVER_MS = 500;
+const READING_MS = 500;
 /** All are different, because the app hides repeated messages as spam. */
 const SENTENCES = [
   'The kettle is on.',
@@ -284,14 +284,14 @@ export interface Sent {
 export async function say(page: Page, text: string): Promise<Sent> {
   await page.waitForTimeout(PAUSE_MS);
   return page.evaluate(
-    async ([words, patienceMs, readingOverMs]) => {
+    async ([words, patienceMs, readingMs]) => {
       const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
       const field = document.querySelector('textarea');
       if (!field) throw new Error('there is no composer');
       // React notices a change only if the prototype's setter is used.
       Reflect.set(HTMLTextAreaElement.prototype, 'value', words, field);
       field.dispatchEvent(new InputEvent('input', { bubbles: true }));
-      await new Promise((resolve) => setTimeout(resolve, readingOverMs));
+      await new Promise((resolve) => setTimeout(resolve, readingMs));
       await frame();
       const nowMs = () => performance.timeOrigin + performance.now();
       const sentMs = nowMs();
@@ -303,7 +303,7 @@ export async function say(page: Page, text: string): Promise<Sent> {
       if (!isShown()) throw new Error(`"${words}" was not sent`);
       return { sentMs, frames };
     },
-    [text, 10_000, READING_OVER_MS] as const,
+    [text, 10_000, READING_MS] as const,
   );
 }
 

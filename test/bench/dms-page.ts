@@ -66,10 +66,10 @@ async function takeAll(dms: readonly NostrEvent[]): Promise<void> {
 }
 
 /** The average time per frame while the work lasts, in milliseconds. */
-async function drawDuring(isOver: (frames: number) => boolean): Promise<number> {
+async function drawDuring(isDone: (frames: number) => boolean): Promise<number> {
   const startMs = steadyMs();
   let frames = 0;
-  while (!isOver(frames)) {
+  while (!isDone(frames)) {
     await new Promise(requestAnimationFrame);
     frames++;
   }

@@ -23,7 +23,7 @@ const WINDOW_MS = 5_000;
 const LINE_BYTES_A_MS = 500;
 /** After this time, the owner's page is closed and opened again. */
 const CLOSED_MS = 3_000;
-const LOOKS = 3;
+const POLLS = 3;
 
 export interface Ban {
   readonly tookMs: number;
@@ -77,7 +77,7 @@ export async function openSlowTown(): Promise<() => Promise<Ban>> {
     keys = await owner.evaluate(ban, target);
     const tookMs = performance.now() - startMs;
 
-    for (let look = 0; look < LOOKS; look++) {
+    for (let poll = 0; poll < POLLS; poll++) {
       const epoch = await member.evaluate(() => (globalThis as unknown as BanPage).follow());
       if (epoch !== keys.root_epoch) throw new Error('a member was left behind');
     }

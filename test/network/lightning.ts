@@ -135,8 +135,8 @@ export async function startLightning({ port = 0, relay }: LightningOptions): Pro
     if (!zapRequest) return;
     const { pubkey, tags } = JSON.parse(zapRequest) as NostrEvent;
     const shared = tags.filter(([name]) => name === 'p' || name === 'e');
-    const own = Object.entries({ P: pubkey, bolt11: text, preimage, description: zapRequest });
-    await publish(RECEIPT_KIND, [...shared, ...own], '');
+    const receiptTags = Object.entries({ P: pubkey, bolt11: text, preimage, description: zapRequest });
+    await publish(RECEIPT_KIND, [...shared, ...receiptTags], '');
   };
 
   const answerTo = async (method: string, { invoice, payment_hash: hash }: Record<string, string>) => {

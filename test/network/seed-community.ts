@@ -63,7 +63,7 @@ import type {
 } from '#src/community/protocol/types.ts';
 import { type GitAttachment, setChannelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
 import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
-import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
+import { buildCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
 import { pollOf, threadReplyTo, voteIn } from '#src/community/sync/send/channel-writes.ts';
@@ -153,7 +153,7 @@ export function seededCommunity(relays: readonly string[]): Community {
     root: fixedBytes('root'),
     controlRoot: CONTROL_ROOT,
   };
-  return { ...communityOver(secrets, NAME, OWNER.pubkey, relays), privateChannels: [privateChannelKey()] };
+  return { ...buildCommunity(secrets, NAME, OWNER.pubkey, relays), privateChannels: [privateChannelKey()] };
 }
 
 const privateChannelKey = (): ChannelKey => ({

@@ -23,7 +23,7 @@ import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { EDITION, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
+import { buildCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import type { MediaServer } from './media-server.ts';
@@ -218,10 +218,10 @@ async function writePlace(each: Place, { media, relays, site }: DirectoryPlaces)
     root: fixedBytes(`root of ${name}`),
     controlRoot: fixedBytes(`control root of ${name}`),
   };
-  const community = communityOver(secrets, name, publicKeyOf(hostKey(original)), relays);
-  const look = drawPortrait(owner);
-  const [icon, banner] = [await seal(media, look), await seal(media, drawBanner(name.length % 6))];
-  const picture = media.put(look, 'image/png', owner);
+  const community = buildCommunity(secrets, name, publicKeyOf(hostKey(original)), relays);
+  const portrait = drawPortrait(owner);
+  const [icon, banner] = [await seal(media, portrait), await seal(media, drawBanner(name.length % 6))];
+  const picture = media.put(portrait, 'image/png', owner);
   const own = [publish(key, 0, nowSeconds(), [], JSON.stringify({ name: host, picture }))];
 
   const write = async (vsk: string, entityId: Uint8Array, content: object) => {

@@ -33,11 +33,11 @@ test(
       const written: WrittenMessage[] = [];
       for (const [at, turn] of planStorm(SEED, TURNS, devices.length, network.relays.length).entries()) {
         log(`turn ${at + 1} of ${TURNS}`, turn);
-        const over = sleep(TURN_MS);
+        const timeUp = sleep(TURN_MS);
         for (const [index, relay] of network.relays.entries()) applyFault(relay, turn.relays[index]!);
         const own = await Promise.all(devices.map((device, index) => device.takeTurn(turn.devices[index]!)));
         written.push(...own.flat());
-        await over;
+        await timeUp;
         await Promise.all(devices.map((device) => device.makeRoom()));
       }
 

@@ -31,12 +31,12 @@ test(
       const written: WrittenMessage[] = [];
       for (const round of planTabRounds(SEED, ROUNDS, tabs.length, network.relays.length)) {
         log('round', round);
-        const over = sleep(ROUND_MS);
+        const timeUp = sleep(ROUND_MS);
         const { closing, relays, text, writer } = round;
         for (const [index, relay] of network.relays.entries()) applyFault(relay, relays[index]!);
         written.push(await tabs[writer]!.write(text, closing?.tab === writer ? closing.afterMs : undefined));
         if (closing) await tabs[closing.tab]!.close(closing.afterMs);
-        await over;
+        await timeUp;
       }
       await expectOneConversation(network, tabs, written, () => arrive('a new device'));
     } finally {

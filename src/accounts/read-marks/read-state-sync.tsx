@@ -24,9 +24,9 @@ export function ReadStateSync(): null {
   const job = useDelayedJob(
     async () => {
       const allRead = (editions: readonly SettingsDocVersion[]) => syncedReadState(withEditions(readState, editions));
-      const rolledOver =
+      const rollover =
         plan === 'rollover' ? await full.update((editions) => ({ readState: allRead(editions) })) : undefined;
-      const copied = rolledOver?.doc.readState ?? readStateOf(full);
+      const copied = rollover?.doc.readState ?? readStateOf(full);
       await recent.update((editions) => {
         const changed = readStateDelta(allRead(editions), copied);
         return isSameValue(changed, editions[0]?.doc.readState) ? undefined : { readState: changed };

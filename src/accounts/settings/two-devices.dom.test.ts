@@ -137,8 +137,8 @@ test('a new device keeps its relays until it knows those that the account uses i
   const [phone] = await startSyncedDevices('phone with relays of its own');
   await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
   const before = editionsOn(relays[0]!);
-  const own = { relays: relays.map(({ url }) => ({ url, read: true, write: true })), updatedAt: 1 };
-  const relayMetadata = { ...own, pubkey: getPublicKey(secretKey) as Pubkey };
+  const ownRelays = { relays: relays.map(({ url }) => ({ url, read: true, write: true })), updatedAt: 1 };
+  const relayMetadata = { ...ownRelays, pubkey: getPublicKey(secretKey) as Pubkey };
   phone.screen.updateConfig((config) => ({ ...config, relayMetadata, useAppRelays: false, useUserRelays: true }));
   await eventually(() => expect(editionsOn(relays[0]!)).not.toBe(before));
   const tablet = await startDevice('tablet without relays', true);

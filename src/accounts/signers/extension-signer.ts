@@ -82,11 +82,11 @@ export class ExtensionSigner implements Signer {
 
 /** Extensions leave a request open until the user answers their prompt. */
 async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  const over = new AbortController();
-  const silence = sleep(ANSWER_MS, over.signal).then((): never => {
+  const controller = new AbortController();
+  const silence = sleep(ANSWER_MS, controller.signal).then((): never => {
     throw new SignerSilentError(translate(MESSAGES.missing));
   });
-  return Promise.race([answer, silence]).finally(() => over.abort());
+  return Promise.race([answer, silence]).finally(() => controller.abort());
 }
 
 function extensionCipher(method: 'nip04' | 'nip44'): Cipher {

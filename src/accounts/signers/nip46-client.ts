@@ -47,7 +47,7 @@ interface OpenRequest {
   readonly answer: Promise<Answer>;
   readonly settle: (answer: Answer) => void;
   /** Aborted when the request has ended. */
-  readonly over: AbortSignal;
+  readonly ended: AbortSignal;
   /** Copies that are being signed, or that no relay has accepted yet. */
   underway: number;
   signed?: { readonly event: NostrEvent; readonly atMs: number };
@@ -182,7 +182,7 @@ export class Nip46Client implements Signer {
       for (let waitMs = attemptTimeoutMs; ; waitMs = Math.min(waitMs * 2, attemptTimeoutMs * MAX_WAIT_DOUBLING)) {
         void publish();
         const leftMs = spanMs - elapsedMs();
-        const answer = await Promise.race([request.answer, sleep(Math.min(waitMs, leftMs), request.over)]);
+        const answer = await Promise.race([request.answer, sleep(Math.min(waitMs, leftMs), request.ended)]);
         signal?.throwIfAborted();
         const copies = `${request.copies} ${request.copies === 1 ? 'copy' : 'copies'}`;
         if (answer && 'result' in answer) {
@@ -217,9 +217,9 @@ export class Nip46Client implements Signer {
     try {
       const isStale = !request.signed || steadyMs() - request.signed.atMs >= attemptTimeoutMs * STALE_AFTER_WAITS;
       if (isStale || resign) request.signed = { event: await this.#signRequest(request.json), atMs: steadyMs() };
-      if (!request.signed || request.over.aborted) return;
+      if (!request.signed || request.ended.aborted) return;
       const patience = new AbortController();
-      void sleep(attemptTimeoutMs, request.over).then(() => patience.abort());
+      void sleep(attemptTimeoutMs, request.ended).then(() => patience.abort());
       await transport.event(request.signed.event, { relay, signal: patience.signal });
     } finally {
       request.underway--;
@@ -275,7 +275,7 @@ export class Nip46Client implements Signer {
     clearTimeout(this.#resumeTimer);
     this.#resumeTimer = setTimeout(() => {
       for (const request of openThen) {
-        if (request.over.aborted) continue;
+        if (request.ended.aborted) continue;
         const id = request.id.slice(0, 8);
         syncLog('nip46', `… ${id} unanswered ${RESIGN_AFTER_RESUME_MS}ms after resume, re-signing`);
         this.#publish(request, { resign: true }).catch(() => {});
@@ -301,12 +301,12 @@ export class Nip46Client implements Signer {
 
 function openRequest(method: string, params: readonly string[]): { request: OpenRequest; end: () => void } {
   const id = randomId();
-  const over = new AbortController();
+  const controller = new AbortController();
   let settle: OpenRequest['settle'] = () => {};
   const answer = new Promise<Answer>((resolve) => {
     settle = resolve;
   });
   const json = JSON.stringify({ id, method, params });
-  const request: OpenRequest = { id, method, json, answer, settle, over: over.signal, underway: 0, copies: 0 };
-  return { request, end: () => over.abort() };
+  const request: OpenRequest = { id, method, json, answer, settle, ended: controller.signal, underway: 0, copies: 0 };
+  return { request, end: () => controller.abort() };
 }

@@ -24,7 +24,8 @@ export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}
     getPublicKey: () => run(() => signer.getPublicKey()),
     signEvent: (template, { signal } = {}) =>
       run(
-        (over) => signer.signEvent(template, { signal: signal ? AbortSignal.any([signal, over]) : over }),
+        (cancelled) =>
+          signer.signEvent(template, { signal: signal ? AbortSignal.any([signal, cancelled]) : cancelled }),
         template.kind,
       ),
     getRelays: signer.getRelays && (() => run(async () => (await signer.getRelays?.()) ?? {})),

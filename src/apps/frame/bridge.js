@@ -21,7 +21,7 @@
       // Apps can't know the origin of the surrounding page, but no other page can embed the frame.
       window.parent.postMessage({ jsonrpc: '2.0', id, method, params }, '*');
     });
-  const tell = (method, params) => void ask(method, params).catch((error) => console.error(error.message));
+  const notify = (method, params) => void ask(method, params).catch((error) => console.error(error.message));
 
   addEventListener('message', ({ data, source }) => {
     if (source !== window.parent || data?.jsonrpc !== '2.0') return;
@@ -54,7 +54,7 @@
       const json = JSON.stringify(update);
       if (lengthOf(json) > person.sendUpdateMaxSize * 1.125) throw new Error('The update is too long to be sent');
       takeUpdate();
-      tell('webxdc.sendUpdate', { update: json, descr });
+      notify('webxdc.sendUpdate', { update: json, descr });
     },
     setUpdateListener(listener, serial = 0) {
       hearUpdate = listener;
@@ -81,13 +81,13 @@
         send(data) {
           if (isLeft) return;
           const bytes = Uint8Array.from(data);
-          void joining.then(({ channelId }) => tell('webxdc.realtimeChannel.send', { channelId, data: bytes }));
+          void joining.then(({ channelId }) => notify('webxdc.realtimeChannel.send', { channelId, data: bytes }));
         },
         leave() {
           if (isLeft) return;
           isLeft = true;
           if (current === channel) hearData = current = undefined;
-          void joining.then(({ channelId }) => tell('webxdc.realtimeChannel.leave', { channelId }));
+          void joining.then(({ channelId }) => notify('webxdc.realtimeChannel.leave', { channelId }));
         },
       };
       current = channel;

@@ -51,9 +51,9 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
   useLayoutEffect(() => {
     let count = 0;
     let countedMs = steadyMs();
-    let isOver = false;
+    let isCancelled = false;
     const countUp = (messages: number) => {
-      if (isOver) return;
+      if (isCancelled) return;
       const nowMs = steadyMs();
       const forgotten = ((nowMs - countedMs) / 1_000) * MAX_MESSAGES_A_SECOND;
       count = Math.max(0, count - forgotten) + messages;
@@ -65,7 +65,7 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
     };
     const post = (message: WebxdcRpcMessage) => {
       countUp(weightOf(message));
-      if (isOver) return;
+      if (isCancelled) return;
       frame.current?.contentWindow?.postMessage(message, origin);
     };
     const take = (event: MessageEvent) => {
@@ -74,14 +74,14 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
       const data: unknown = event.data;
       const readMs = steadyMs();
       countUp(TAKEN_IN + (readMs - startMs) * WORKING_MS);
-      if (isOver) return;
+      if (isCancelled) return;
       void answer(data, post);
       countUp((steadyMs() - readMs) * WORKING_MS);
     };
     window.addEventListener('message', take);
     const release = keepKeyboard(frame.current!, sheet.current!, () => countUp(TAKEN_KEYBOARD));
     const end = () => {
-      isOver = true;
+      isCancelled = true;
       window.removeEventListener('message', take);
       release();
     };

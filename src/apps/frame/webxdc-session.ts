@@ -31,7 +31,7 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
   let sync = first;
   let listener: UpdateListener | undefined;
   /** The ids of updates that the listener has received, or has said that it knows. */
-  let told = new Set<string>();
+  let delivered = new Set<string>();
   let current: { readonly channel: RealtimeChannel; readonly subscribe: () => void } | undefined;
 
   let serials = NO_SERIALS;
@@ -52,9 +52,9 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
     max_serial: serials.highest,
     ...textsOf(notes),
   });
-  const tellNews = (updates: readonly ListedUpdate[]) => {
-    const news = updates.filter(({ id }) => !told.has(id));
-    for (const { id } of news) told.add(id);
+  const deliverNew = (updates: readonly ListedUpdate[]) => {
+    const news = updates.filter(({ id }) => !delivered.has(id));
+    for (const { id } of news) delivered.add(id);
     for (const update of news.map(received).toSorted((a, b) => a.serial - b.serial)) listener?.(update);
   };
 
@@ -66,9 +66,9 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
       if (hasMoved) current?.subscribe();
       void inTurn(async () => {
         const { stateUpdates } = sync;
-        if (!listener || stateUpdates.every(({ id }) => told.has(id))) return;
+        if (!listener || stateUpdates.every(({ id }) => delivered.has(id))) return;
         await numberNews(stateUpdates);
-        tellNews(stateUpdates);
+        deliverNew(stateUpdates);
       });
     },
     sendUpdate({ payload, ...notes }: WebxdcStateUpdate): void {
@@ -88,8 +88,8 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
           return serial > numbered.highest ? { ...numbered, highest: serial } : numbered;
         });
         listener = next;
-        told = new Set(serial > 0 ? ids.filter((id) => serials.byId.get(id)! <= serial) : []);
-        tellNews(stateUpdates);
+        delivered = new Set(serial > 0 ? ids.filter((id) => serials.byId.get(id)! <= serial) : []);
+        deliverNew(stateUpdates);
       }),
     /** Calls during a request share its result, because apps can call this more often than the list can be computed. */
     getAllUpdates: (): Promise<readonly ReceivedUpdate[]> =>

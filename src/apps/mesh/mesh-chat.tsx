@@ -70,7 +70,7 @@ export function MeshChat({ mesh, onOpen, peer, setIncognito, transport }: MeshCh
         // No link leads here, and the phone's share sheet must not remember who was nearby.
         room={undefined}
         transport={peer ? { ...transport, messages: directMessages.get(peer.peerID) ?? NOTHING } : transport}
-        messageLook={({ pubkey }) => ({ identityOverride: identityOf(pubkey) })}
+        messageExtras={({ pubkey }) => ({ identityOverride: identityOf(pubkey) })}
         renderMessage={(message, continuation) => (
           <MeshMessageRow
             message={message}

@@ -66,7 +66,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
    * Whether the radio may be using the account's name. Initially true, because it may have been started before this
    * page.
    */
-  let tellsName = true;
+  let usesAccountName = true;
   const changes = new Listeners();
   const update = (change: Partial<MeshState>) => {
     const next = { ...state, ...change };
@@ -84,9 +84,9 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
 
   const introduce = async () => {
     const { incognito, myNickname } = state;
-    tellsName ||= !incognito;
+    usesAccountName ||= !incognito;
     await calls.setNickname({ nickname: myNickname });
-    tellsName = !incognito;
+    usesAccountName = !incognito;
   };
   const halt = async () => {
     try {
@@ -99,7 +99,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
     try {
       await introduce();
     } catch (error) {
-      if (!state.incognito || !tellsName) return;
+      if (!state.incognito || !usesAccountName) return;
       // Stopping the radio is better than revealing a name that should be hidden.
       await halt().catch(() => {});
       update({ error: reasonOr(error, translate(NOT_REACHED)) });
@@ -160,11 +160,11 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
 
     /** Checks whether the device supports the mesh, and receives from people nearby. */
     watch(): Release {
-      let isOver = false;
+      let isStopped = false;
       const releases: Release[] = [];
       const probe = async () => {
         const { available } = await calls.isAvailable().catch(() => ({ available: false }));
-        if (isOver) return;
+        if (isStopped) return;
         if (available) {
           releases.push(
             listen('message', take),
@@ -179,7 +179,7 @@ export function createMeshRadio({ calls, listen }: MeshDevice) {
       };
       void probe();
       return () => {
-        isOver = true;
+        isStopped = true;
         for (const release of releases) release();
       };
     },

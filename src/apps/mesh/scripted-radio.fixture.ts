@@ -23,7 +23,7 @@ export function scriptedRadio(peerID: string, air: Air, emit: (eventName: string
   let nickname = 'Former name';
   let isOn = false;
   const near = new Map<string, string>();
-  const tellPeers = () => emit('peers', { peers: Array.from(near, ([id, name]) => ({ peerID: id, nickname: name })) });
+  const emitPeers = () => emit('peers', { peers: Array.from(near, ([id, name]) => ({ peerID: id, nickname: name })) });
   const say = (packet: Omit<Packet, 'from' | 'nickname'>) => {
     if (isOn) air.postMessage({ ...packet, from: peerID, nickname });
   };
@@ -36,7 +36,7 @@ export function scriptedRadio(peerID: string, air: Air, emit: (eventName: string
     }
     if (kind === 'bye') near.delete(from);
     else near.set(from, sender);
-    tellPeers();
+    emitPeers();
     if (isNew) say({ kind: 'hello' });
   };
   return {

@@ -32,11 +32,11 @@ export const hasRealtimeNode = (): boolean => openNode !== undefined;
 
 /** The node of this page; undefined if it can't be opened now. Later calls try again. */
 export function loadRealtimeNode(): Promise<RealtimeNode | undefined> {
-  node ??= openOrTell();
+  node ??= openOrToast();
   return node;
 }
 
-async function openOrTell(): Promise<RealtimeNode | undefined> {
+async function openOrToast(): Promise<RealtimeNode | undefined> {
   try {
     if (openNode) return await openNode();
   } catch (error) {

@@ -29,10 +29,10 @@ export function useRealtimeChannel({
     const members = { onRealtime: onMessage, sendRealtime: send, realtimeReady: () => gate.whenReady() };
     return { channel, members };
   });
-  const tell = useEffectEvent(announce);
+  const notify = useEffectEvent(announce);
   useEffect(() => {
     channel.gate.set({ disabled: !topic });
-    return topic ? channel.join(topic, (address) => tell({ topic, address })) : undefined;
+    return topic ? channel.join(topic, (address) => notify({ topic, address })) : undefined;
   }, [channel, topic]);
   useEffect(() => {
     const peers = adverts && topic ? activeRealtimePeers(adverts, topic, self, nowMs()) : [];

@@ -27,9 +27,9 @@ export async function announceDmPeer(
     tags: [...tags, ...dm17PeerTags(peers)],
     pubkey: self,
   });
-  const tell = async (reader: Pubkey) => {
+  const sendTo = async (reader: Pubkey) => {
     const wrap = await giftWrapSeal(await sealRumor(rumor, reader, signer), reader);
     await publishToRelaySet(pool, wrap, [...(await inboxRelaysOf(reader)), ...ownRelays], TIMEOUT_MS);
   };
-  await Promise.allSettled(peers.filter((peer) => peer !== self).map(tell));
+  await Promise.allSettled(peers.filter((peer) => peer !== self).map(sendTo));
 }

@@ -9,12 +9,12 @@ import type { UpdateNotes, WebxdcStateUpdate } from '../types.ts';
  */
 export const APP_QUERY_OPTIONS = { ...NO_RETRY_QUERY_OPTIONS, refetchInterval: 60_000, gcTime: 0 } as const;
 
-interface Told {
+interface StateEvent {
   readonly content: string;
   readonly tags: Tags;
 }
 
-export function readStateUpdate({ content, tags }: Told): WebxdcStateUpdate {
+export function readStateUpdate({ content, tags }: StateEvent): WebxdcStateUpdate {
   const [info, document, summary] = ['info', 'document', 'summary'].map((name) => tagValue(tags, name));
   return { payload: payloadOf(content), info, document, summary };
 }

@@ -80,8 +80,8 @@ export function useChannelAppSync(
   useAwaitedHistories(channel ? [channel.idHex] : []);
   useWireScopes((scopes) => {
     // The guestbook determines whose updates count.
-    const own = [channelScope(idHex), channelHistoryScope(idHex), communityGuestbookScope(communityId)];
-    if (!own.some((scope) => scopes.has(scope))) return;
+    const channelScopes = [channelScope(idHex), channelHistoryScope(idHex), communityGuestbookScope(communityId)];
+    if (!channelScopes.some((scope) => scopes.has(scope))) return;
     void queryClient.invalidateQueries({ queryKey });
   });
 

@@ -46,7 +46,7 @@ export function WatchQueueRow({ item, isCurrent, ...props }: WatchQueueRowProps)
       ? formatMessage(MESSAGES.addedBy, { name: <UserName key="name" pubkey={addedBy} /> })
       : author;
   const Icon = isPlaylist ? ListVideo : Video;
-  const buttonLook = 'opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 touch:opacity-100';
+  const buttonClasses = 'opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 touch:opacity-100';
   return (
     <div className={cn('group/row flex items-center rounded-sm pe-1 hover:bg-wash', isCurrent && 'bg-wash-2')}>
       <div className="relative flex min-w-0 flex-1 items-center gap-3 p-1">
@@ -82,7 +82,7 @@ export function WatchQueueRow({ item, isCurrent, ...props }: WatchQueueRowProps)
       <IconButton
         label={formatMessage(MESSAGES.moveUp)}
         aria-disabled={!props.canUp}
-        className={buttonLook}
+        className={buttonClasses}
         onClick={props.onUp}
       >
         <ArrowUp />
@@ -90,12 +90,12 @@ export function WatchQueueRow({ item, isCurrent, ...props }: WatchQueueRowProps)
       <IconButton
         label={formatMessage(MESSAGES.moveDown)}
         aria-disabled={!props.canDown}
-        className={buttonLook}
+        className={buttonClasses}
         onClick={props.onDown}
       >
         <ArrowDown />
       </IconButton>
-      <IconButton label={formatMessage(MESSAGES.remove)} className={buttonLook} onClick={props.onRemove}>
+      <IconButton label={formatMessage(MESSAGES.remove)} className={buttonClasses} onClick={props.onRemove}>
         <X />
       </IconButton>
     </div>

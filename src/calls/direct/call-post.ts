@@ -60,13 +60,13 @@ export async function sendCallSignal(
 ): Promise<boolean> {
   const { nostr, relays, self, signer } = account;
   const rumor = buildDmRumor({ kind: DM_CALL_KIND, content: words.phase, tags: signalTags(words, peer), pubkey: self });
-  const tellPeer = async () => {
+  const sendToPeer = async () => {
     const [inbox, seal] = await Promise.all([inboxOf(peer).catch(() => []), sealRumor(rumor, peer, signer)]);
     const say = async () => publish(nostr, [...new Set([...inbox, ...relays])], await ephemeralWrap(seal, peer));
     if (isStillTrue) void ringOn(say, isStillTrue);
     return say();
   };
-  const tellOwnDevices = async () => {
+  const sendToOwnDevices = async () => {
     const seal = await sealRumor(rumor, self, signer);
     const say = async () => publish(nostr, ownRelays, await ephemeralWrap(seal, self));
     void say();
@@ -75,9 +75,9 @@ export async function sendCallSignal(
   };
 
   syncLog('calls', `says: ${words.phase} of ${words.callId.slice(0, 8)}${onlyOwnDevices ? ', to own devices' : ''}`);
-  const isSent = onlyOwnDevices ? Promise.resolve(true) : tellPeer().catch(() => false);
+  const isSent = onlyOwnDevices ? Promise.resolve(true) : sendToPeer().catch(() => false);
   // If this fails, the other devices ring a little longer.
-  if (words.phase !== 'ringing' && words.phase !== 'busy') tellOwnDevices().catch(() => {});
+  if (words.phase !== 'ringing' && words.phase !== 'busy') sendToOwnDevices().catch(() => {});
   return isSent;
 }
 
@@ -126,14 +126,14 @@ export function watchCallSignals(
 ): Release {
   const { nostr, self, signer } = account;
   const heard = new BoundedSet<EventId>(MAX_HEARD);
-  let isOver = false;
+  let isStopped = false;
   const open = async (wrap: NostrEvent) => {
     const heardMs = steadyMs();
     // The user may take a while to give consent.
-    if (!(await mayOpenSignals(account)) || isOver || steadyMs() - heardMs > RING_MS) return;
+    if (!(await mayOpenSignals(account)) || isStopped || steadyMs() - heardMs > RING_MS) return;
     const row = await openEphemeralWrap(wrap, signer, self);
     const signal = row && parseDmCallSignal(row);
-    if (!signal || isOver || !heard.addNew(row.rumorId)) return;
+    if (!signal || isStopped || !heard.addNew(row.rumorId)) return;
     syncLog('calls', `heard: ${signal.phase} of ${signal.callId.slice(0, 8)}`);
     onSignal(signal);
   };
@@ -141,7 +141,7 @@ export function watchCallSignals(
     subscribeEphemeralInbox(nostr, relay, self, (wrap) => void open(wrap).catch(() => {})),
   );
   return () => {
-    isOver = true;
+    isStopped = true;
     for (const release of releases) release();
   };
 }

@@ -64,7 +64,7 @@ const NOTICES: Readonly<Record<DirectCallNotice, readonly [Text, Text?, ToastCon
   'missed in another call': ['missed', 'missedVoice'],
 };
 
-function tell(notice: DirectCallNotice): void {
+function notify(notice: DirectCallNotice): void {
   const [title, description, variant] = NOTICES[notice];
   toast({
     title: translate(MESSAGES[title]),
@@ -104,7 +104,7 @@ function Telephone({ account, onReady }: DirectCallServiceProps & { readonly acc
     findBroker: (callId) => firstReachableVoiceBroker(callId),
     join: joinDmCall,
     leave: leaveCall,
-    tell,
+    notify,
   };
   const [calls] = useState(() => new DirectCalls(world));
   // Runs after each render, so that offers are judged by the current state.

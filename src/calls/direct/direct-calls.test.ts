@@ -33,7 +33,7 @@ class Device {
       findBroker: async () => BROKER,
       join: (dm) => this.setActive({ relayUrl: dm.broker, groupId: dm.callId, dm, dmPeer: dm.peer }),
       leave: () => this.setActive(undefined),
-      tell: (notice) => this.notices.push(notice),
+      notify: (notice) => this.notices.push(notice),
       ...changes,
     };
     this.calls = new DirectCalls(this.world);

@@ -38,7 +38,7 @@ export interface DirectCallWorld {
   readonly findBroker: (callId: Hex64) => Promise<BrokerOrigin | undefined>;
   readonly join: (target: DmCallTarget) => void;
   readonly leave: () => void;
-  readonly tell: (notice: DirectCallNotice) => void;
+  readonly notify: (notice: DirectCallNotice) => void;
   /** The calls that this tab has started, because it also receives its own copies for the other devices. */
   readonly ownCalls: OwnCalls;
 }
@@ -116,7 +116,7 @@ export class DirectCalls {
 
   readonly startCall = async (peer: Pubkey): Promise<void> => {
     if (this.#state.incoming?.author === peer) return this.accept();
-    if (this.#active) return this.#world.tell('already in a call');
+    if (this.#active) return this.#world.notify('already in a call');
     if (this.#outgoing) return;
     const { callId, secretHex } = newDmCallSecret();
     const call: OutgoingCall = { callId, peer, isSent: false, isAnswered: false, isReached: false };
@@ -226,7 +226,7 @@ export class DirectCalls {
     }
     this.#settled.add(callId);
     if (this.#active.dm) this.#reply('busy', offer);
-    world.tell(this.#active.dm ? 'missed in a direct call' : 'missed in another call');
+    world.notify(this.#active.dm ? 'missed in a direct call' : 'missed in another call');
   }
 
   /**
@@ -277,7 +277,7 @@ export class DirectCalls {
     }
     if (incoming?.callId === callId && incoming.author === author) {
       this.#clearIncoming();
-      this.#world.tell('missed');
+      this.#world.notify('missed');
     }
     const active = this.#active?.dm;
     if (active?.callId !== callId || active.peer !== author) return;
@@ -302,7 +302,7 @@ export class DirectCalls {
     clearTimeout(this.#expiry);
     const miss = () => {
       this.#clearIncoming();
-      this.#world.tell('missed');
+      this.#world.notify('missed');
     };
     this.#expiry = setTimeout(miss, Math.max(0, offer.createdAtMs + RING_MS - nowMs()));
     this.#change({ incoming: offer });
@@ -324,13 +324,13 @@ export class DirectCalls {
   #fail(call: OutgoingCall, notice: DirectCallNotice): void {
     if (this.#takeCrossing(call)) return;
     this.#clearOutgoing();
-    this.#world.tell(notice);
+    this.#world.notify(notice);
   }
 
   #hangUp({ callId }: OutgoingCall, notice: DirectCallNotice): void {
     this.#clearOutgoing();
     if (this.#active?.dm?.callId === callId) this.#world.leave();
-    this.#world.tell(notice);
+    this.#world.notify(notice);
   }
 
   #say(phase: 'answer' | 'decline' | 'end', { callId, peer }: Pick<DmCallTarget, 'callId' | 'peer'>): void {

@@ -20,14 +20,14 @@ const UP = 'https://up.example';
 
 const naming = (...brokers: readonly string[]) => ({ metadata: { name: '', relays: [], av_brokers: brokers } });
 
-let told: unknown[];
+let toasts: unknown[];
 let release: () => void;
 
 beforeAll(() => addLogin(createNsecLogin(nsecEncode(me.sk))));
 beforeEach(() => {
-  told = [];
+  toasts = [];
   release = presentToasts({
-    show: ({ title, description }) => void told.push([title, description]),
+    show: ({ title, description }) => void toasts.push([title, description]),
     dismiss: () => {},
   });
   vi.stubGlobal('fetch', async (url: string) => {
@@ -62,7 +62,7 @@ test.each<[string, Partial<ControlState>, string | undefined, string | undefined
   await joinVoice(call, community, channel);
   const { activeCall } = call.held();
   expect(activeCall?.tavrine?.broker).toBe(broker);
-  expect(told.flat().join(' ')).toContain(reason ?? '');
+  expect(toasts.flat().join(' ')).toContain(reason ?? '');
 
   // Joining again doesn't affect a call that the user is already in.
   if (activeCall) await joinVoice(call, community, channel, 'https://other.example');

@@ -33,7 +33,7 @@ function createControls({ end, held, update }: HeldCallStore) {
   let leaving: ReturnType<typeof setTimeout> | undefined;
   const changes = new Listeners();
 
-  const tell = (next: Partial<VoiceActivityValue>) => {
+  const updateActivity = (next: Partial<VoiceActivityValue>) => {
     activity = merge(activity, next);
     changes.notify();
   };
@@ -41,13 +41,13 @@ function createControls({ end, held, update }: HeldCallStore) {
     (name: 'speakingPubkeys' | 'mutedPubkeys' | 'streamingPubkeys' | 'raisedHands') =>
     (people: ReadonlySet<Pubkey>) => {
       if (people.size !== activity[name].size || [...people].some((each) => !activity[name].has(each))) {
-        tell({ [name]: people });
+        updateActivity({ [name]: people });
       }
     };
   const join = (activeCall: ActiveCall) => {
     clearTimeout(leaving);
     // Watched streams are kept if the channel only gets new keys, which leads to a new room.
-    if (activeCall.groupId !== held().activeCall?.groupId) tell({ watchedStreams: NOBODY });
+    if (activeCall.groupId !== held().activeCall?.groupId) updateActivity({ watchedStreams: NOBODY });
     update({ activeCall, exiting: false, stageOpen: true });
   };
 
@@ -56,7 +56,12 @@ function createControls({ end, held, update }: HeldCallStore) {
     joinDmCall: (dm) => join({ relayUrl: dm.broker, groupId: dm.callId, dm, dmPeer: dm.peer }),
     joinTavrineCall: (tavrine) => join({ relayUrl: tavrine.broker, groupId: tavrine.channel.idHex, tavrine }),
     leaveCall: () => {
-      tell({ speakingPubkeys: NOBODY, mutedPubkeys: NOBODY, raisedHands: NOBODY, voiceRoomPubkeys: undefined });
+      updateActivity({
+        speakingPubkeys: NOBODY,
+        mutedPubkeys: NOBODY,
+        raisedHands: NOBODY,
+        voiceRoomPubkeys: undefined,
+      });
       update({ exiting: true, stageOpen: false, floatingHidden: false });
       clearTimeout(leaving);
       leaving = setTimeout(end, LEAVE_MS);
@@ -75,15 +80,15 @@ function createControls({ end, held, update }: HeldCallStore) {
     setStreamingPubkeys: setterOf('streamingPubkeys'),
     setRaisedHands: setterOf('raisedHands'),
     setVoiceRoomPubkeys: (people) => {
-      if (people?.join() !== activity.voiceRoomPubkeys?.join()) tell({ voiceRoomPubkeys: people });
+      if (people?.join() !== activity.voiceRoomPubkeys?.join()) updateActivity({ voiceRoomPubkeys: people });
     },
     watchStream: (owner) => {
-      tell({ watchedStreams: new Set([...activity.watchedStreams, owner]) });
+      updateActivity({ watchedStreams: new Set([...activity.watchedStreams, owner]) });
       update(held().stageSlots.length > 0 ? { stageOpen: true } : { floatingHidden: false });
     },
     stopWatchingStream: (owner) => {
       if (!activity.watchedStreams.has(owner)) return;
-      tell({ watchedStreams: new Set([...activity.watchedStreams].filter((each) => each !== owner)) });
+      updateActivity({ watchedStreams: new Set([...activity.watchedStreams].filter((each) => each !== owner)) });
     },
   } satisfies Partial<CallContextValue>;
 

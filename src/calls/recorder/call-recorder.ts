@@ -69,8 +69,8 @@ export class CallRecorder {
     let recording: CallRecording | undefined;
     try {
       recording = await CallRecording.prepare(mode, format);
-      const isTold = this.#room === room && (await room.announce(true));
-      if (this.#room === room && !isTold) throw new RecordingError(translate(MESSAGES.announceFailed));
+      const isAnnounced = this.#room === room && (await room.announce(true));
+      if (this.#room === room && !isAnnounced) throw new RecordingError(translate(MESSAGES.announceFailed));
     } catch (error) {
       recording?.abort();
       this.#show(IDLE);

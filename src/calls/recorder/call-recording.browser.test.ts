@@ -117,24 +117,24 @@ test.each(['flac', 'wav', 'opus'] as const)('one %s file for all goes into a fol
 /** Opens the recorder's worker and sends it a 500 Hz tone on demand. */
 async function openWorker(id: string, format: RecordingFormat) {
   const worker = new Worker(new URL('../../media/recording/recorder.worker.ts', import.meta.url), { type: 'module' });
-  const tell = (message: RecorderWorkerMessage, transfer: Transferable[] = []) => worker.postMessage(message, transfer);
+  const post = (message: RecorderWorkerMessage, transfer: Transferable[] = []) => worker.postMessage(message, transfer);
   const nextAnswer = () =>
     new Promise<RecorderWorkerAnswer>((resolve) => {
       worker.onmessage = ({ data }: MessageEvent<RecorderWorkerAnswer>) => resolve(data);
     });
   const ready = nextAnswer();
-  tell({ type: 'init', id, format, sampleRate: RATE });
+  post({ type: 'init', id, format, sampleRate: RATE });
   await ready;
-  tell({ type: 'start', startFrame: 1_000, label: { ...label, format } });
+  post({ type: 'start', startFrame: 1_000, label: { ...label, format } });
   const { port1, port2 } = new MessageChannel();
-  tell({ type: 'track', key: 'ana', title: 'Ana', port: port2 }, [port2]);
+  post({ type: 'track', key: 'ana', title: 'Ana', port: port2 }, [port2]);
   const hum = (seconds: number) => {
     for (let frame = 0; frame < seconds * RATE; frame += 4_000) {
       const d = Float32Array.from({ length: 4_000 }, (_, at) => Math.sin(((frame + at) / RATE) * 1_000 * Math.PI) / 2);
       port1.postMessage({ f: 1_000 + frame, d } satisfies RecordTapMessage);
     }
   };
-  return { worker, tell, nextAnswer, hum };
+  return { worker, post, nextAnswer, hum };
 }
 
 test.each(['flac', 'wav', 'opus'] as const)(
@@ -161,12 +161,12 @@ test('a full device ends the recording, and what was recorded is saved now and a
   await cdp().send('Storage.overrideQuotaForOrigin', limit);
   try {
     const id = crypto.randomUUID();
-    const { hum, nextAnswer, tell } = await openWorker(id, 'wav');
+    const { hum, nextAnswer, post } = await openWorker(id, 'wav');
     const failure = nextAnswer();
     hum(60);
     expect(await failure).toMatchObject({ type: 'error', quota: true });
     const stopped = nextAnswer();
-    tell({ type: 'stop', endFrame: 0 });
+    post({ type: 'stop', endFrame: 0 });
     expect(await stopped).toEqual({ type: 'stopped', files: [{ staged: '0.wav', title: 'Ana' }] });
 
     const wav: RecordingLabel = { ...label, format: 'wav' };
@@ -184,13 +184,13 @@ test('a full device ends the recording, and what was recorded is saved now and a
 
 test('nobody is recorded before the others know of it, nor after the call was left', async () => {
   const recorder = new CallRecorder();
-  const told: boolean[] = [];
+  const announced: boolean[] = [];
   let leave = () => {};
   const attend = (answer: () => boolean) =>
     (leave = recorder.attend({
       names: () => label,
       announce: async (isOn) => {
-        told.push(isOn);
+        announced.push(isOn);
         return answer();
       },
     }));
@@ -204,7 +204,7 @@ test('nobody is recorded before the others know of it, nor after the call was le
     return true;
   });
   await start();
-  expect([told, recorder.read().status, downloads]).toEqual([[true, true, false], 'idle', []]);
+  expect([announced, recorder.read().status, downloads]).toEqual([[true, true, false], 'idle', []]);
 
   attend(() => true);
   await start();

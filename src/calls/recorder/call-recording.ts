@@ -82,14 +82,14 @@ export class CallRecording {
   async #open(): Promise<void> {
     await claimRecording(this.id);
     await Promise.all([this.#context.audioWorklet.addModule(tapUrl), this.#context.resume()]);
-    this.#tell({ type: 'init', id: this.id, format: this.#format, sampleRate: RECORDING_SAMPLE_RATE });
+    this.#post({ type: 'init', id: this.id, format: this.#format, sampleRate: RECORDING_SAMPLE_RATE });
     await this.#ready.promise;
   }
 
   /** `onFailure` is called at most once. `stop` still returns what had been recorded by then. */
   begin(label: RecordingLabel, onFailure: (error: RecordingError) => void): void {
     this.#onFailure = onFailure;
-    this.#tell({ type: 'start', startFrame: this.#frame(), label });
+    this.#post({ type: 'start', startFrame: this.#frame(), label });
     if (this.#mode === 'mixdown') this.#ensureTap(MIXDOWN);
   }
 
@@ -124,7 +124,7 @@ export class CallRecording {
     this.#detachAll();
     const endFrame = this.#frame();
     for (const { port } of this.#taps.values()) port.postMessage({ flush: true } satisfies RecordTapOrder);
-    this.#tell({ type: 'stop', endFrame });
+    this.#post({ type: 'stop', endFrame });
     try {
       return { files: await this.#stopped.promise, isDeviceFull: this.#isDeviceFull };
     } finally {
@@ -135,7 +135,7 @@ export class CallRecording {
   /** Stops and deletes everything. */
   abort(): void {
     this.#detachAll();
-    this.#tell({ type: 'abort' });
+    this.#post({ type: 'abort' });
     setTimeout(() => this.#tearDown(), ABORT_MS);
   }
 
@@ -159,7 +159,7 @@ export class CallRecording {
     // Connects the audio thread directly to the worker, so that a busy page doesn't lose sound.
     const { port1, port2 } = new MessageChannel();
     node.port.postMessage({ port: port1 } satisfies RecordTapOrder, [port1]);
-    this.#tell({ type: 'track', key, title, port: port2 }, [port2]);
+    this.#post({ type: 'track', key, title, port: port2 }, [port2]);
     this.#taps.set(key, node);
     return node;
   }
@@ -168,7 +168,7 @@ export class CallRecording {
     return Math.round(this.#context.currentTime * RECORDING_SAMPLE_RATE);
   }
 
-  #tell(message: RecorderWorkerMessage, transfer: Transferable[] = []): void {
+  #post(message: RecorderWorkerMessage, transfer: Transferable[] = []): void {
     this.#worker.postMessage(message, transfer);
   }
 

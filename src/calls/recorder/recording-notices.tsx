@@ -31,7 +31,7 @@ export function RecordingNotices() {
   const others = [...(signals?.recorders ?? [])].filter((pubkey) => pubkey !== user?.pubkey).join();
   const known = useRef<readonly string[]>([]);
 
-  const tellStarted = (name: string) => {
+  const toastStarted = (name: string) => {
     const title = formatMessage(MESSAGES.started, { name });
     if (signals?.noRecord) return toast({ title, description: formatMessage(YOU_REFUSE) });
     const label = formatMessage(DONT_RECORD_ME);
@@ -43,19 +43,19 @@ export function RecordingNotices() {
     return toast({ title, description: formatMessage(MESSAGES.startedDescription), action: refuse });
   };
   const nameOf = (pubkey: string) => cachedDisplayName(queryClient, pubkey);
-  const tellNew = useEffectEvent((recorders: readonly string[]) => {
-    for (const pubkey of recorders) if (!known.current.includes(pubkey)) tellStarted(nameOf(pubkey));
+  const toastNew = useEffectEvent((recorders: readonly string[]) => {
+    for (const pubkey of recorders) if (!known.current.includes(pubkey)) toastStarted(nameOf(pubkey));
     known.current = [...new Set([...known.current, ...recorders])];
   });
-  const tellGone = useEffectEvent((recorders: readonly string[]) => {
+  const toastGone = useEffectEvent((recorders: readonly string[]) => {
     const gone = known.current.filter((pubkey) => !recorders.includes(pubkey));
     for (const pubkey of gone) toast({ title: formatMessage(MESSAGES.stoppedBy, { name: nameOf(pubkey) }) });
     known.current = recorders;
   });
   useEffect(() => {
     const recorders = others ? others.split(',') : [];
-    tellNew(recorders);
-    const timer = setTimeout(() => tellGone(recorders), SILENCE_MS);
+    toastNew(recorders);
+    const timer = setTimeout(() => toastGone(recorders), SILENCE_MS);
     return () => clearTimeout(timer);
   }, [others]);
   return null;

@@ -39,10 +39,10 @@ export function useEncoderMode(): [DesktopVideoEncoderMode | undefined, (mode: V
   const [mode, setMode] = useState<DesktopVideoEncoderMode>();
   const take = (found: DesktopVideoEncoderMode | null) => found && setMode(found);
   useEffect(() => {
-    let isOver = false;
-    void getDesktopVideoEncoderMode().then((found) => !isOver && found && setMode(found));
+    let isCancelled = false;
+    void getDesktopVideoEncoderMode().then((found) => !isCancelled && found && setMode(found));
     return () => {
-      isOver = true;
+      isCancelled = true;
     };
   }, []);
   const choose = (wanted: VideoEncoderMode) => void setDesktopVideoEncoderMode(wanted).then(take);

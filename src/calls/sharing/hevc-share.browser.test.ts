@@ -25,12 +25,12 @@ function captureScreen(colour: string): MediaStream {
 /** Accepts frames as the desktop shell does, and records the colour in the middle of each. */
 function installShell() {
   let sessions = 0;
-  let tell: (status: HevcScreenShareStatus) => void = () => {};
+  let emit: (status: HevcScreenShareStatus) => void = () => {};
   let status: HevcScreenShareStatus = { state: 'idle', active: false };
   const shell = {
     log: [] as string[],
     colours: [] as string[],
-    tell: (next: HevcScreenShareStatus) => tell(next),
+    emit: (next: HevcScreenShareStatus) => emit(next),
     takesFrames: true,
   };
   const bridge: DesktopShellBridge = {
@@ -63,7 +63,7 @@ function installShell() {
     },
     getHevcScreenShareStatus: async () => status,
     onHevcScreenShareStatus(listener) {
-      tell = listener;
+      emit = listener;
       return () => {};
     },
   };
@@ -121,10 +121,10 @@ test('the shell gets the frames of the shared screen, and of the next one after 
   expect(first.getVideoTracks()[0]?.readyState).toBe('ended');
   expect(announced).toEqual([['screen-1'], [], ['screen-2']]);
   expect(shell.colours.at(-1)).toBe('00f');
-  shell.tell({ state: 'stopped', active: false, sessionId: 'session-1' });
+  shell.emit({ state: 'stopped', active: false, sessionId: 'session-1' });
   expect(share.state().status.active).toBe(true);
 
-  shell.tell({ state: 'error', active: false, sessionId: 'session-2', error: 'The card is gone.' });
+  shell.emit({ state: 'error', active: false, sessionId: 'session-2', error: 'The card is gone.' });
   expect(share.state()).toMatchObject({
     previewTrack: undefined,
     status: { state: 'error', error: 'The card is gone.' },

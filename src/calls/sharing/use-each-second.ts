@@ -11,7 +11,7 @@ export function useEachSecond<Value>(
   failed: string,
 ): Value | undefined {
   const [value, setValue] = useState<Value>();
-  const look = useEffectEvent(async (isWanted: () => boolean) => {
+  const poll = useEffectEvent(async (isWanted: () => boolean) => {
     try {
       const found = await read();
       if (isWanted()) setValue(found);
@@ -21,12 +21,12 @@ export function useEachSecond<Value>(
   });
   useEffect(() => {
     if (!isOn) return undefined;
-    let isOver = false;
-    const lookNow = () => void look(() => !isOver);
-    lookNow();
-    const stop = every(1_000, lookNow);
+    let isCancelled = false;
+    const pollNow = () => void poll(() => !isCancelled);
+    pollNow();
+    const stop = every(1_000, pollNow);
     return () => {
-      isOver = true;
+      isCancelled = true;
       stop();
     };
   }, [isOn]);

@@ -50,7 +50,7 @@ const rosterAt = (secs: number, steps: readonly Step[]): VoiceRoster =>
   buildVoiceRoster(foldSteps(steps).values(), NOW_MS + secs * 1000);
 
 /** "one+iroh": on the server as "one", and also on the transport "iroh". */
-const looks = ({ otherTransport, present }: VoiceRoster) => [
+const summaryOf = ({ otherTransport, present }: VoiceRoster) => [
   ...present.map(({ alsoOn, identity }) => (alsoOn ? `${identity}+${alsoOn}` : identity)),
   ...otherTransport.map(({ transport }) => `+${transport}`),
 ];
@@ -207,7 +207,7 @@ test.each<[string, number, readonly Step[], readonly string[]]>([
     ['one'],
   ],
 ])('%s', (_, secs, steps, there) => {
-  expect(looks(rosterAt(secs, steps))).toEqual(there);
+  expect(summaryOf(rosterAt(secs, steps))).toEqual(there);
 });
 
 test('whoever is gone is remembered until no older signal counts any more', () => {
@@ -239,7 +239,7 @@ test('while no relay can tell of anybody, those who were there stay', () => {
     [-60, SERVER, 'joined', -60, ben],
   ]);
   holdVoiceEntries(map, NOW_MS + 80_000);
-  expect(looks(buildVoiceRoster(map.values(), NOW_MS + 160_000))).toEqual(['one+iroh']);
+  expect(summaryOf(buildVoiceRoster(map.values(), NOW_MS + 160_000))).toEqual(['one+iroh']);
 });
 
 test('only an identity that one member claims belongs to somebody', () => {

@@ -41,9 +41,9 @@ export function watchRelayCalls(
   const key = watchKey(relay, relayKey);
   const watch = watches.get(key) ?? startWatch(nostr, relay, relayKey);
   watches.set(key, watch);
-  const stopTelling = watch.listeners.subscribe(onChange);
+  const unsubscribe = watch.listeners.subscribe(onChange);
   return () => {
-    stopTelling();
+    unsubscribe();
     setTimeout(() => {
       if (watch.listeners.size > 0 || watches.get(key) !== watch) return;
       watch.release();

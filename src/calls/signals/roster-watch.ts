@@ -38,16 +38,16 @@ import {
   type VoiceRoster,
 } from './presence.ts';
 import {
-  tellVoiceDirective,
-  tellVoiceJoin,
-  tellVoiceLeave,
-  tellVoiceReaction,
+  emitVoiceDirective,
+  emitVoiceJoin,
+  emitVoiceLeave,
+  emitVoiceReaction,
   voicePresenceMapFor,
 } from './voice-events.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-const LOOK_AGAIN_MS = PRESENCE_LIFETIME_MS / 6;
+const CHECK_MS = PRESENCE_LIFETIME_MS / 6;
 /**
  * By then, everybody in the call has announced themselves. For claims made before that, it can't be known which came
  * first.
@@ -92,7 +92,7 @@ class RosterWatch {
   readonly #seen = new Map<string, number>();
   #claims: ClaimTimes;
   #knowsOrderFromMs: number;
-  #looks: string;
+  #signature: string;
   #state: ControlState | undefined;
   #linger: ReturnType<typeof setTimeout> | undefined;
 
@@ -101,14 +101,14 @@ class RosterWatch {
     this.#channel = channel;
     this.#listeners = former ? former.#listeners : new Listeners();
     this.roster = former ? former.roster : EMPTY_VOICE_ROSTER;
-    this.#looks = looksOf(this.roster);
+    this.#signature = signatureOf(this.roster);
     this.#claims = former ? former.#claims : new Map();
     this.#knowsOrderFromMs = former ? former.#knowsOrderFromMs : nowMs() + LISTENED_LONG_ENOUGH_MS;
     const { group } = channel.current;
     this.#releases = [
       lendStreamAuthKeys([group], community.relays),
       ...community.relays.map((url) => watchGroupWraps(pool, url, group.pk, (wrap) => this.#receive(wrap))),
-      every(LOOK_AGAIN_MS, () => this.#rebuild()),
+      every(CHECK_MS, () => this.#rebuild()),
       onRelaySocketOpen((url) => {
         if (community.relays.some((relay) => relay === url)) this.#listenAgain();
       }),
@@ -164,9 +164,9 @@ class RosterWatch {
     const built = buildVoiceRoster(allowed, now);
     this.#claims = noteClaimTimes(this.#claims, built, Math.max(now, this.#knowsOrderFromMs));
     const roster = { ...built, claims: firstClaims(this.#claims) };
-    const looks = looksOf(roster);
-    if (looks === this.#looks) return;
-    this.#looks = looks;
+    const signature = signatureOf(roster);
+    if (signature === this.#signature) return;
+    this.#signature = signature;
     this.roster = roster;
     this.#listeners.notify();
   }
@@ -200,7 +200,7 @@ class RosterWatch {
     if (!directiveApplies(map.get(target), ms, now)) return false;
     const isChanged = applyVoiceDirective(map, directive, now);
     if (isChanged) this.#rebuild();
-    if (isChanged || verb === 'move' || verb === 'disconnect') tellVoiceDirective(this.#channel, directive);
+    if (isChanged || verb === 'move' || verb === 'disconnect') emitVoiceDirective(this.#channel, directive);
     return true;
   }
 
@@ -213,13 +213,13 @@ class RosterWatch {
     const isNew = isNewVoiceJoin(map.get(presence.author), presence, now);
     if (applyVoicePresence(map, presence, now)) {
       this.#rebuild();
-      if (isNew) tellVoiceJoin(pk, presence.author);
-      if (presence.status === 'left') tellVoiceLeave(pk, presence.author);
+      if (isNew) emitVoiceJoin(pk, presence.author);
+      if (presence.status === 'left') emitVoiceLeave(pk, presence.author);
     }
     const reaction = parseVoiceReaction(rumor);
     const { idHex, isPrivate } = this.#channel;
     const isWelcome = canJoinVoiceChannel(shownControlState(this.#community), idHex, isPrivate, presence.author);
-    if (reaction && isWelcome && isWithinClockWindow(reaction.ms, now)) tellVoiceReaction(pk, reaction);
+    if (reaction && isWelcome && isWithinClockWindow(reaction.ms, now)) emitVoiceReaction(pk, reaction);
   }
 }
 
@@ -227,7 +227,7 @@ class RosterWatch {
  * Everything in a roster except times, to compare two rosters. Members repeat their presence all the time, which
  * changes nothing else.
  */
-const looksOf = ({ claims, otherTransport, present }: VoiceRoster): string =>
+const signatureOf = ({ claims, otherTransport, present }: VoiceRoster): string =>
   JSON.stringify([present.map(withoutTime), [...claims], otherTransport.map(withoutTime)]);
 
 const withoutTime = (member: { readonly ms: number }) => ({ ...member, ms: undefined });

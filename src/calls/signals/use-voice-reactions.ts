@@ -7,7 +7,7 @@ import { watchVoiceRoster } from './roster-watch.ts';
 import { onVoiceReaction } from './voice-events.ts';
 
 const SHOWN_MS = 4_000;
-const LOOK_AGAIN_MS = 2_000;
+const CHECK_MS = 2_000;
 const MAX_NONCES = 512;
 const NONE: readonly VoiceReaction[] = [];
 
@@ -29,7 +29,7 @@ export function useVoiceReactions(
         if (shown.size > MAX_NONCES) shown = new Set([...shown].slice(-MAX_NONCES / 2));
         setReactions((former) => [...former, { ...reaction, ms: deviceMs() }]);
       }),
-      every(LOOK_AGAIN_MS, () => {
+      every(CHECK_MS, () => {
         const isFresh = ({ ms }: VoiceReaction) => ms >= deviceMs() - SHOWN_MS;
         setReactions((former) => (former.every(isFresh) ? former : former.filter(isFresh)));
       }),

@@ -54,34 +54,34 @@ export class VoiceAnnouncer {
     let again: ReturnType<typeof setTimeout> | undefined;
     let timer: ReturnType<typeof setTimeout>;
     const goOn = () => {
-      this.#tell();
+      this.#announceQuietly();
       timer = setTimeout(goOn, nextAnnounceMs());
     };
-    const tellAgain = () => {
+    const announceAgain = () => {
       clearTimeout(again);
-      again = setTimeout(() => this.#tell(), AGAIN_AFTER_MS);
+      again = setTimeout(() => this.#announceQuietly(), AGAIN_AFTER_MS);
     };
     /** Waits for a random time, so that members don't all answer at the same moment. */
-    const tellSoon = () => {
+    const announceSoon = () => {
       echo ??= setTimeout(() => {
         echo = undefined;
-        this.#tell();
-        tellAgain();
+        this.#announceQuietly();
+        announceAgain();
       }, Math.random() * LONGEST_ECHO_MS);
     };
     const releases = [
       // A member who has just joined doesn't know anybody yet.
-      onVoiceJoin(place.channel.current.group.pk, (author) => author !== place.user.pubkey && tellSoon()),
+      onVoiceJoin(place.channel.current.group.pk, (author) => author !== place.user.pubkey && announceSoon()),
       // Another device of this user has left, which removed this one from everybody's list too.
-      onVoiceLeave(place.channel.current.group.pk, (author) => author === place.user.pubkey && this.#tell()),
+      onVoiceLeave(place.channel.current.group.pk, (author) => author === place.user.pubkey && this.#announceQuietly()),
       // After some time without relays, nobody counts as present any more.
-      onRelaySocketOpen((url) => place.community.relays.some((relay) => relay === url) && tellSoon()),
+      onRelaySocketOpen((url) => place.community.relays.some((relay) => relay === url) && announceSoon()),
     ];
     const leave = () => void publishVoiceSignal(place, VOICE_PRESENCE_KIND, 'left', []).catch(() => {});
     addEventListener('pagehide', leave);
     for (const url of place.community.relays) hurryGroupWraps(place.pool, url);
     goOn();
-    tellAgain();
+    announceAgain();
     return () => {
       clearTimeout(timer);
       clearTimeout(again);
@@ -98,10 +98,10 @@ export class VoiceAnnouncer {
     const next = { ...this.#state, ...change };
     if (JSON.stringify(next) === JSON.stringify(this.#state)) return;
     this.#state = next;
-    this.#tell();
+    this.#announceQuietly();
   }
 
-  readonly sendReaction = (emoji: string): void => this.#tell(voiceReactionTag(emoji, crypto.randomUUID()));
+  readonly sendReaction = (emoji: string): void => this.#announceQuietly(voiceReactionTag(emoji, crypto.randomUUID()));
 
   /** Sets the user's connections that only carry a shared screen. Rejects if no relay accepted the announcement. */
   readonly announceAdditionalIdentities = async (identities: readonly MediaIdentity[]): Promise<void> => {
@@ -134,7 +134,7 @@ export class VoiceAnnouncer {
   }
 
   /** A lost signal is repeated with the next announcement. */
-  #tell(reaction?: string[]): void {
+  #announceQuietly(reaction?: string[]): void {
     this.#announce(reaction).catch(() => {});
   }
 }

@@ -31,18 +31,18 @@ export function voicePresenceMapFor(streamPk: Pubkey): VoicePresenceMap {
 /** Notifies of everybody who joins the call, or joins again by another connection. */
 export const onVoiceJoin = (streamPk: Pubkey, listener: (author: Pubkey) => void): Release =>
   joins.subscribe(streamPk, listener);
-export const tellVoiceJoin = (streamPk: Pubkey, author: Pubkey): void => joins.notify(streamPk, author);
+export const emitVoiceJoin = (streamPk: Pubkey, author: Pubkey): void => joins.notify(streamPk, author);
 
 /** Notifies of everybody who announces that they leave, even if another device of theirs is still in the call. */
 export const onVoiceLeave = (streamPk: Pubkey, listener: (author: Pubkey) => void): Release =>
   leaves.subscribe(streamPk, listener);
-export const tellVoiceLeave = (streamPk: Pubkey, author: Pubkey): void => leaves.notify(streamPk, author);
+export const emitVoiceLeave = (streamPk: Pubkey, author: Pubkey): void => leaves.notify(streamPk, author);
 
 /** Notifies once of each order whose author had the permission to give it. */
 export const onVoiceDirective = (streamPk: Pubkey, listener: (directive: VoiceDirective) => void): Release =>
   directives.subscribe(streamPk, listener);
 
-export function tellVoiceDirective({ current, idHex }: CommunityChannel, directive: VoiceDirective): void {
+export function emitVoiceDirective({ current, idHex }: CommunityChannel, directive: VoiceDirective): void {
   const { target, verb } = directive;
   // An order that any moderator has lifted isn't imposed again.
   if (verb === 'unmute' || verb === 'undeafen') dropStickyVerb(idHex, target, verb === 'unmute' ? 'mute' : 'deafen');
@@ -51,7 +51,7 @@ export function tellVoiceDirective({ current, idHex }: CommunityChannel, directi
 
 export const onVoiceReaction = (streamPk: Pubkey, listener: (reaction: VoiceReaction) => void): Release =>
   reactions.subscribe(streamPk, listener);
-export const tellVoiceReaction = (streamPk: Pubkey, reaction: VoiceReaction): void =>
+export const emitVoiceReaction = (streamPk: Pubkey, reaction: VoiceReaction): void =>
   reactions.notify(streamPk, reaction);
 
 const NOTHING: ReadonlySet<StickyVerb> = new Set();

@@ -204,21 +204,21 @@ function useCallStatus(peopleCount: number): CallStatusProps {
 function useFirstVideo(hasVideo: boolean, onSoon: () => void): void {
   const [mountedMs] = useState(steadyMs);
   const hasCome = useRef(false);
-  const tell = useEffectEvent(onSoon);
+  const notify = useEffectEvent(onSoon);
   useEffect(() => {
     if (!hasVideo || hasCome.current) return;
     hasCome.current = true;
-    if (steadyMs() - mountedMs <= OPENS_WITHIN_MS) tell();
+    if (steadyMs() - mountedMs <= OPENS_WITHIN_MS) notify();
   }, [hasVideo, mountedMs]);
 }
 
 function useNewShare(keys: readonly string[], onNew: (key: string) => void): void {
   const known = useRef<readonly string[]>([]);
-  const tell = useEffectEvent(onNew);
+  const notify = useEffectEvent(onNew);
   useEffect(() => {
     const key = keys.find((each) => !known.current.includes(each));
     known.current = keys;
-    if (key) tell(key);
+    if (key) notify(key);
   }, [keys]);
 }
 

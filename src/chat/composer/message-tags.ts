@@ -60,8 +60,12 @@ export function buildMessageTags(content: string, input: MessageTagsInput): stri
 function replyTags({ me, relayUrl, replyTo, sealed }: MessageTagsInput, mentioned: readonly string[]): string[][] {
   if (!replyTo) return [];
   const { id, pubkey } = replyTo;
-  const isTold = pubkey === me || mentioned.includes(pubkey);
-  return [['q', id, (!sealed && relayUrl) || '', pubkey], ...quoteTagsFor(replyTo), ...(isTold ? [] : [['p', pubkey]])];
+  const isTagged = pubkey === me || mentioned.includes(pubkey);
+  return [
+    ['q', id, (!sealed && relayUrl) || '', pubkey],
+    ...quoteTagsFor(replyTo),
+    ...(isTagged ? [] : [['p', pubkey]]),
+  ];
 }
 
 function quoteTag(quote: QuoteEmbed): string[] {

@@ -90,7 +90,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
     known,
     room: props.room,
     permalink: props.permalink ?? props.room,
-    messageLook: props.messageLook,
+    messageExtras: props.messageExtras,
     controls,
     editing,
     answer: isWritten && canAnswer ? answer : undefined,
@@ -121,7 +121,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
       <ComposerAnchorProvider value={composer}>
         <div inert={props.isCovered} className={cn('flex min-h-0 min-w-0 flex-1 flex-col', props.className)}>
           <LaterPart>
-            <ConversationUpkeep key={id} room={props.room} transport={transport} messageLook={props.messageLook} />
+            <ConversationUpkeep key={id} room={props.room} transport={transport} messageExtras={props.messageExtras} />
           </LaterPart>
           {props.header}
           <div className="relative flex min-h-0 flex-1 flex-col">

@@ -13,16 +13,17 @@ const ThreadPanel = lazyPart(
   async () => (await import('../timeline/panels/thread/thread-panel.tsx')).ThreadPanel,
 );
 
-export interface ConversationThreadProps extends ConversationProps, Pick<ConversationThreads, 'lookOf' | 'onRead'> {
+export interface ConversationThreadProps
+  extends ConversationProps, Pick<ConversationThreads, 'overridesOf' | 'onRead'> {
   readonly thread: ThreadPanelState;
 }
 
 /** The open thread of a conversation. */
-export function ConversationThread({ lookOf, onRead, thread, ...props }: ConversationThreadProps) {
+export function ConversationThread({ overridesOf, onRead, thread, ...props }: ConversationThreadProps) {
   const { insteadOfComposer, room, transport, writing } = props;
   const { lastThreadRoot: root, autoFocus, expanded, setExpanded, closeThread } = thread;
   const isOpen = thread.threadRoot !== undefined;
-  const look = root && lookOf?.(root.id);
+  const overrides = root && overridesOf?.(root.id);
   const depth = useCover(thread.isCovering);
   const isShown = useIsShown();
   const noteRead = (seen: readonly TimelineMessage[]) => {
@@ -44,13 +45,13 @@ export function ConversationThread({ lookOf, onRead, thread, ...props }: Convers
               // oxlint-disable-next-line jsx-a11y/no-autofocus -- asked for by whoever wants to answer
               autoFocus={autoFocus}
               messageActions={props.messageActions}
-              messageLook={props.messageLook}
+              messageExtras={props.messageExtras}
               open={isOpen}
               permalink={room.kind === 'dm' ? room : { ...room, threadRoot: root.id }}
               onClose={closeThread}
               onExpandChange={setExpanded}
-              onReadMessages={look ? undefined : noteRead}
-              {...look}
+              onReadMessages={overrides ? undefined : noteRead}
+              {...overrides}
             />
           </AskedPart>
         )}

@@ -6,19 +6,19 @@ import { OwedZaps } from './owed-zaps.ts';
 import { OpenRoomMark } from './open-room-mark.tsx';
 import type { ConversationProps } from './types.ts';
 
-interface ConversationUpkeepProps extends Pick<ConversationProps, 'messageLook'> {
+interface ConversationUpkeepProps extends Pick<ConversationProps, 'messageExtras'> {
   readonly room: AppRoute | undefined;
   readonly transport: TimelineTransport;
 }
 
 /** Everything that an open conversation does in the background. */
-export function ConversationUpkeep({ messageLook, room, transport }: ConversationUpkeepProps) {
+export function ConversationUpkeep({ messageExtras, room, transport }: ConversationUpkeepProps) {
   return (
     <>
       {room && <OpenRoomMark room={room} />}
       <OwedZaps transport={transport} />
       {transport.onchainClaims && <CheckZaps claims={transport.onchainClaims} />}
-      <Arrivals messages={transport.messages} quarantinedIds={transport.quarantinedIds} messageLook={messageLook} />
+      <Arrivals messages={transport.messages} quarantinedIds={transport.quarantinedIds} messageExtras={messageExtras} />
     </>
   );
 }

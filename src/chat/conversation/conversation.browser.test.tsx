@@ -264,7 +264,7 @@ test('what differs has its place, also at the messages', async () => {
   const onSelect = vi.fn<() => void>();
   await open({
     insteadOfComposer: <p>The page is full.</p>,
-    messageLook: () => stranger,
+    messageExtras: () => stranger,
     messageActions: () => [{ id: 'burn', label: 'Burn it', icon: Flame, onSelect }],
   });
   await expect.element(page.getByRole('article', { name: /^Somebody nearby/ })).toBeVisible();

@@ -4,7 +4,7 @@ import { lazyModule } from '#src/core/waves.ts';
 import { useAnnounceZap } from '#src/wallet/bitcoin/announce-zap.ts';
 import { usePayer } from '#src/wallet/payments/use-payer.ts';
 import type { TimelineTransport } from '../timeline/fold/types.ts';
-import { tellConversation } from './tell-of-payment.ts';
+import { proofSenderOf } from './proof-sender-of.ts';
 import { useSteady } from './use-steady.ts';
 
 const loadWatching = lazyModule('elsewhere', () => import('#src/wallet/payments/watch-owed-proofs.ts'));
@@ -14,11 +14,13 @@ export function OwedZaps({ transport }: { readonly transport: TimelineTransport 
   const payer = usePayer();
   const has = useSteady(({ id }: { readonly id: string }) => transport.messages.some((message) => message.id === id));
   const announce = useAnnounceZap();
-  const tell = useSteady(transport.sendZap ? (transport.canWrite ? tellConversation(transport) : undefined) : announce);
+  const sendProof = useSteady(
+    transport.sendZap ? (transport.canWrite ? proofSenderOf(transport) : undefined) : announce,
+  );
   const { isLoading } = transport;
   useEffect(() => {
-    if (!payer || !tell || isLoading) return undefined;
-    return startLate(loadWatching.ahead().then((module) => () => module.watchOwedProofs(payer, { has, tell })));
-  }, [has, isLoading, payer, tell]);
+    if (!payer || !sendProof || isLoading) return undefined;
+    return startLate(loadWatching.ahead().then((module) => () => module.watchOwedProofs(payer, { has, sendProof })));
+  }, [has, isLoading, payer, sendProof]);
   return null;
 }

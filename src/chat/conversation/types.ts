@@ -26,7 +26,7 @@ export interface ConversationWriting
 }
 
 /** How a thread differs that belongs to something else, such as an issue of a repository. */
-export interface ThreadLook {
+export interface ThreadOverrides {
   readonly place: ChatPlace;
   readonly transport: TimelineTransport;
   readonly canWrite: boolean;
@@ -38,13 +38,13 @@ export interface ThreadLook {
   readonly rootReadOnly: true;
   readonly nestedReplies: false;
   readonly messageActions: NonNullable<ConversationProps['messageActions']>;
-  readonly messageLook: NonNullable<ConversationProps['messageLook']>;
+  readonly messageExtras: NonNullable<ConversationProps['messageExtras']>;
 }
 
 /** For conversations with threads. */
 export interface ConversationThreads {
   /** Returns `undefined` for an ordinary thread of the conversation. */
-  readonly lookOf?: ((rootId: string) => ThreadLook | undefined) | undefined;
+  readonly overridesOf?: ((rootId: string) => ThreadOverrides | undefined) | undefined;
   /** The thread named by the URL. It can be older than all loaded messages. */
   readonly rootId: string | undefined;
   /** Called with how far a thread has been read. */
@@ -52,7 +52,7 @@ export interface ConversationThreads {
 }
 
 /** What a kind of chat adds to its messages. */
-export interface MessageLook extends Pick<
+export interface MessageExtras extends Pick<
   ChatMessageProps,
   'identityOverride' | 'nameBadge' | 'heading' | 'highlight' | 'knownCommands' | 'mentionHighlight' | 'permalink'
 > {
@@ -107,5 +107,5 @@ export interface ConversationProps extends Pick<
   /** Returns `undefined` for messages without surroundings. Not used in threads. */
   readonly aroundMessage?: ((message: TimelineMessage) => MessageSurroundings | undefined) | undefined;
   /** Must return the same values while the message is unchanged, or its row renders again. */
-  readonly messageLook?: ((message: TimelineMessage) => MessageLook) | undefined;
+  readonly messageExtras?: ((message: TimelineMessage) => MessageExtras) | undefined;
 }

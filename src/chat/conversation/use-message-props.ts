@@ -9,7 +9,7 @@ import { useIsShown } from '../timeline/list/hidden/use-messages-to-show.ts';
 import type { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
 import type { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts';
 import type { ConversationMessageProps } from './conversation-message.tsx';
-import type { MessageLook } from './types.ts';
+import type { MessageExtras } from './types.ts';
 import { useSteady } from './use-steady.ts';
 
 const loadForward = lazyModule('page', () => import('./forward-message.ts'));
@@ -20,7 +20,7 @@ export interface MessagePropsOptions {
   readonly known: ReadonlyMap<string, TimelineMessage>;
   readonly room: AppRoute | undefined;
   readonly permalink: AppRoute | undefined;
-  readonly messageLook: ((message: TimelineMessage) => MessageLook) | undefined;
+  readonly messageExtras: ((message: TimelineMessage) => MessageExtras) | undefined;
   readonly controls: Pick<ReturnType<typeof useTimelineControls>, 'activeId' | 'jumpToMessage' | 'toggleActive'>;
   readonly editing: ReturnType<typeof useChatEditing>;
   /** Undefined while the user can't write. */
@@ -34,7 +34,7 @@ export interface MessagePropsOptions {
  * with every new message, so that existing rows don't render again.
  */
 export function useMessageProps(options: MessagePropsOptions): (message: TimelineMessage) => ConversationMessageProps {
-  const { answer, controls, editing, known, messageLook, permalink, room, transport } = options;
+  const { answer, controls, editing, known, messageExtras, permalink, room, transport } = options;
   const { canWrite, togglePin } = transport;
   const onDelete = useSteady(transport.deleteMessage);
   const onRetry = useSteady(transport.retry);
@@ -59,14 +59,14 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
     const { id } = event;
     const replyToId = replyParentIdOf(event);
     const isEditing = editing.editingId === id;
-    const { canPin = true, isFixed = false, ...look } = messageLook?.(event) ?? {};
+    const { canPin = true, isFixed = false, ...extras } = messageExtras?.(event) ?? {};
     return {
-      ...look,
+      ...extras,
       event,
       rumor: transport.isRumor ? event : undefined,
       canWrite,
       canModerate: transport.canModerate,
-      permalink: look.permalink ?? permalink,
+      permalink: extras.permalink ?? permalink,
       everyoneMention: transport.mentionsEveryone?.(event),
       reactions: transport.reactionsFor?.(id),
       zaps: transport.zapsFor?.(id),

@@ -22,8 +22,8 @@ export function useSteady<Args extends readonly unknown[], Result>(
   place?: string,
 ): ((...args: Args) => Result) | undefined {
   const create = () => {
-    const own = { place, latest: act, steady: (...args: Args) => own.latest!(...args) };
-    return own;
+    const entry = { place, latest: act, steady: (...args: Args) => entry.latest!(...args) };
+    return entry;
   };
   const [known, setKnown] = useState(create);
   const held = known.place === place ? known : create();

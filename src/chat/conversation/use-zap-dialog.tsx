@@ -3,7 +3,7 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
-import { tellConversation } from './tell-of-payment.ts';
+import { proofSenderOf } from './proof-sender-of.ts';
 
 const ZapDialog = lazyPart('elsewhere', async () => (await import('./zap-dialog.tsx')).ZapDialog);
 
@@ -24,7 +24,7 @@ export function useZapDialog(transport: TimelineTransport): ZapOffer {
     onZap: isOffered ? setTarget : undefined,
     dialog: target && (
       <AskedPart onFailure={close}>
-        <ZapDialog key={target.id} target={target} sendZap={tellConversation(transport)} onDone={close} />
+        <ZapDialog key={target.id} target={target} sendZap={proofSenderOf(transport)} onDone={close} />
       </AskedPart>
     ),
   };

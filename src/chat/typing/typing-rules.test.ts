@@ -6,8 +6,8 @@ test.each([
   ['', 'insertText', false],
   ['/me', 'insertText', false],
   ['hell', 'deleteContentBackward', false],
-])('typing %j by %s tells the others: %s', (text, inputType, tells) =>
-  expect(shouldSignalTyping(text, inputType)).toBe(tells),
+])('typing %j by %s tells the others: %s', (text, inputType, signals) =>
+  expect(shouldSignalTyping(text, inputType)).toBe(signals),
 );
 
 const ana = { pubkey: 'ana', date: 10_500 };

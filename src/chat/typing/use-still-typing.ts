@@ -6,7 +6,7 @@ export function useStillTyping(signals: readonly TypingSignal[], messages: reado
   const [ended, setEnded] = useState<ReadonlyMap<string, number>>(new Map());
   const open = signals.filter(({ date, pubkey }) => date > (ended.get(pubkey) ?? 0));
   const typing = activeTypers(open, messages);
-  const over = open.filter(({ pubkey }) => !typing.includes(pubkey));
-  if (over.length > 0) setEnded(new Map([...ended, ...over.map(({ date, pubkey }) => [pubkey, date] as const)]));
+  const stopped = open.filter(({ pubkey }) => !typing.includes(pubkey));
+  if (stopped.length > 0) setEnded(new Map([...ended, ...stopped.map(({ date, pubkey }) => [pubkey, date] as const)]));
   return typing;
 }

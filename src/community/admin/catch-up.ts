@@ -31,9 +31,9 @@ export async function catchUp(
     await readPlaneScopes(pool, relay, [{ ...controlPlaneScope(community, relay), onReached }]);
     if (!isReached) throw new Error(`${relay} did not answer`);
   };
-  const isOver = new AbortController();
+  const controller = new AbortController();
   const answers = settleAfterFirstSuccess(community.relays.map(read), GRACE_MS);
-  await Promise.race([answers, sleep(LONGEST_MS, isOver.signal)]);
-  isOver.abort();
+  await Promise.race([answers, sleep(LONGEST_MS, controller.signal)]);
+  controller.abort();
   caughtUpMs.set(community, steadyMs());
 }

@@ -54,4 +54,5 @@ export const hasMoveMessagesRight = (roster: Roster, owner: Pubkey, member: Pubk
   member !== undefined && (member === owner || memberRoles(roster, member).some(moveMessagesAllowed));
 
 /** Identifies a message together with its channel, as anybody can claim any id in another channel. */
-export const placedKey = (channelId: ChannelId | string, messageId: string): string => `${channelId}:${messageId}`;
+export const channelMessageKey = (channelId: ChannelId | string, messageId: string): string =>
+  `${channelId}:${messageId}`;

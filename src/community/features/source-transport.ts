@@ -11,15 +11,15 @@ export interface Arrivals {
 }
 
 /** Actions on a message are carried out in the channel in which it was written. */
-export function transportToSources(own: TimelineTransport, arrivals: readonly Arrivals[]): TimelineTransport {
+export function transportToSources(base: TimelineTransport, arrivals: readonly Arrivals[]): TimelineTransport {
   const homes = new Map(
     arrivals.flatMap(({ messages, replies, transport }) =>
       [...messages, ...replies].map(({ id }) => [id, transport] as const),
     ),
   );
-  const home = (id: string) => homes.get(id) ?? own;
+  const home = (id: string) => homes.get(id) ?? base;
   return {
-    ...own,
+    ...base,
     sendStatusFor: (id) => home(id).sendStatusFor?.(id),
     retry: (message) => home(message.id).retry?.(message),
     discard: (id) => home(id).discard?.(id),
@@ -28,7 +28,7 @@ export function transportToSources(own: TimelineTransport, arrivals: readonly Ar
     replyCountFor: (id) => home(id).replyCountFor?.(id) ?? 0,
     reactionsFor: (id) => home(id).reactionsFor?.(id),
     zapsFor: (id) => home(id).zapsFor?.(id),
-    onchainClaims: [own, ...arrivals.map(({ transport }) => transport)].flatMap((each) => each.onchainClaims ?? []),
+    onchainClaims: [base, ...arrivals.map(({ transport }) => transport)].flatMap((each) => each.onchainClaims ?? []),
     pollFor: (id) => home(id).pollFor?.(id),
     calendarFor: (id) => home(id).calendarFor?.(id),
     sendZap: async (message, payment) => home(message.id).sendZap?.(message, payment),

@@ -14,17 +14,17 @@ export function MessageTextsAhead(): null {
   const ids = useSavedCommunityEntries().map(({ community_id }) => community_id);
   const signature = isQuiet ? ids.join() : '';
   useEffect(() => {
-    let isOver = false;
+    let isStopped = false;
     // Sequential, because each index is held in memory while it is being built.
     const prepare = async () => {
       for (const id of signature.split(',').flatMap((text) => parseCommunityId(text) ?? [])) {
-        if (isOver) return;
+        if (isStopped) return;
         await prepareMessageTexts(id).catch(() => {}); // The next visit tries again.
       }
     };
     void prepare();
     return () => {
-      isOver = true;
+      isStopped = true;
     };
   }, [signature]);
   return null;

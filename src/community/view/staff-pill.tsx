@@ -23,13 +23,13 @@ export function StaffPill({ role, tier }: StaffPillProps) {
   const { formatMessage } = useAppIntl();
   const title = formatMessage(TITLES[tier]);
   const Icon = tier === 'owner' ? Crown : Shield;
-  const look = {
+  const classes = {
     owner: 'bg-black text-white shadow-[inset_0_0_0_1px_var(--line)]',
     admin: 'bg-primary/15 text-foreground',
     moderator: '',
   }[tier];
   return (
-    <Pill role="img" aria-label={title} data-tip={title} className={cn('flex-none self-center', look)}>
+    <Pill role="img" aria-label={title} data-tip={title} className={cn('flex-none self-center', classes)}>
       <Icon aria-hidden className="size-3 stroke-[2.2]" />
       {tier !== 'owner' && <span className="max-w-28 truncate">{role ?? title}</span>}
     </Pill>

@@ -31,10 +31,10 @@ export function useStandingMessages(
   const rulesOf = useChannelRules(community, channels);
   const quarantineOf = useQuarantines(community?.idHex);
   const among = ({ answers, rows }: FoundRows): ChatRow[] =>
-    Array.from(rules.ready ? rowsByChannel(rows) : [], ([id, own]) => {
+    Array.from(rules.ready ? rowsByChannel(rows) : [], ([id, group]) => {
       const isKnown = channels.some(({ idHex }) => idHex === id);
       const hidden = quarantineOf(id);
-      const { messages, ruled } = assembleChatRows(isKnown ? own : [], nowSeconds(), rules, {
+      const { messages, ruled } = assembleChatRows(isKnown ? group : [], nowSeconds(), rules, {
         ...rulesOf(id),
         answers: answers.filter(({ channelIdHex }) => channelIdHex === id),
       });

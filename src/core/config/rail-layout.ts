@@ -3,9 +3,9 @@ import type { RailItem } from './app-config.ts';
 
 /** Removes duplicate keys and folders, and dissolves folders with fewer than two keys. */
 export function normalizeRailLayout(layout: readonly RailItem[]): RailItem[] {
-  const placed = new Set<string>();
+  const seen = new Set<string>();
   const folders = new Set<string>();
-  const place = (key: string) => !placed.has(key) && placed.add(key);
+  const place = (key: string) => !seen.has(key) && seen.add(key);
   return layout.flatMap((item): RailItem[] => {
     if (item.type === 'item') return place(item.key) ? [item] : [];
     if (folders.has(item.id)) return [];

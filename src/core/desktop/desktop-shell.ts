@@ -8,7 +8,7 @@ type MembersThatGive<Result> = {
 }[keyof Members];
 type Listenable = MembersThatGive<Release>;
 type Askable = MembersThatGive<Promise<unknown>>;
-type Tellable = Exclude<MembersThatGive<void>, Listenable | Askable>;
+type Notifiable = Exclude<MembersThatGive<void>, Listenable | Askable>;
 
 export const getDesktopShell = (): DesktopShellBridge | undefined =>
   (globalThis as { sarvikDesktop?: DesktopShellBridge }).sarvikDesktop ?? undefined;
@@ -31,7 +31,7 @@ export async function askDesktop<Name extends Askable>(
 }
 
 /** Calls a member of the shell that has no result. */
-export function tellDesktop<Name extends Tellable>(name: Name, ...args: Parameters<Members[Name]>): void {
+export function notifyDesktop<Name extends Notifiable>(name: Name, ...args: Parameters<Members[Name]>): void {
   try {
     call(name, args);
   } catch {

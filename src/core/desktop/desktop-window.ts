@@ -1,6 +1,6 @@
 // The desktop shell's window: visibility, app updates, deep links, badge and attention requests.
 import type { Release } from '../contracts/release.ts';
-import { askDesktop, getDesktopShell, listenToDesktop, tellDesktop } from './desktop-shell.ts';
+import { askDesktop, getDesktopShell, listenToDesktop, notifyDesktop } from './desktop-shell.ts';
 
 /** Notifies when the computer wakes from sleep. */
 export const onDesktopResume = (listener: () => void): Release => listenToDesktop('onResume', listener);
@@ -30,11 +30,11 @@ export function onDesktopWebUpdateReady(listener: () => void): Release {
 /** Throws when the shell does, because the user who pressed the button must see the error. */
 export const restartDesktopForWebUpdate = (): void => getDesktopShell()?.restartForWebUpdate?.();
 
-export const signalDesktopWebReady = (): void => tellDesktop('signalWebReady');
+export const signalDesktopWebReady = (): void => notifyDesktop('signalWebReady');
 
 /** Lets links to this host open the app. */
-export const registerDesktopDeepLinkHost = (host: string): void => tellDesktop('registerDeepLinkHost', host);
+export const registerDesktopDeepLinkHost = (host: string): void => notifyDesktop('registerDeepLinkHost', host);
 export const onDesktopDeepLink = (listener: (path: string) => void): Release => listenToDesktop('onDeepLink', listener);
 
-export const requestDesktopAttention = (): void => tellDesktop('requestAttention');
-export const setDesktopBadge = (count: number): void => tellDesktop('setBadge', count);
+export const requestDesktopAttention = (): void => notifyDesktop('requestAttention');
+export const setDesktopBadge = (count: number): void => notifyDesktop('setBadge', count);

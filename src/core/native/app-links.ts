@@ -20,11 +20,11 @@ export const onAppUrlOpen = (listener: (url: string) => void): Release =>
 export const getInstalledAppVersion = async (): Promise<string> => (await app.getInfo()).version;
 
 /** Android shows its splash screen until then. */
-export const signalAndroidReady = (): void => tell(() => webReady.signalReady());
-export const signalDeepLinkNavigated = (): void => tell(() => webReady.signalDeepLinkNavigated());
+export const signalAndroidReady = (): void => sendWhenPainted(() => webReady.signalReady());
+export const signalDeepLinkNavigated = (): void => sendWhenPainted(() => webReady.signalDeepLinkNavigated());
 
 /** Two frames later the page has been painted. */
-function tell(signal: () => Promise<void>): void {
+function sendWhenPainted(signal: () => Promise<void>): void {
   if (!isAndroid()) return;
   const send = () => void signal().catch(() => {}); // The shell has a time-out after which it continues.
   requestAnimationFrame(() => requestAnimationFrame(send));

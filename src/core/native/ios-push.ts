@@ -37,12 +37,12 @@ export async function writeIosPushConfig(config: unknown): Promise<void> {
 /** Asks the user for permission if that wasn't decided yet. */
 export const registerApnsDevice = (): Promise<ApnsDevice> => push.register();
 export const readIosPushPermission = async (): Promise<NotificationPermission> => (await push.permission()).status;
-export const unregisterApnsDevice = (): Promise<void> => tell(() => push.unregister());
-export const clearIosBadge = (): Promise<void> => tell(() => push.clearBadge());
-export const clearIosPushConfig = (): Promise<void> => tell(() => push.clearConfig());
-export const logIosPushStatus = (line: string): Promise<void> => tell(() => push.recordStatus({ line }));
+export const unregisterApnsDevice = (): Promise<void> => callShell(() => push.unregister());
+export const clearIosBadge = (): Promise<void> => callShell(() => push.clearBadge());
+export const clearIosPushConfig = (): Promise<void> => callShell(() => push.clearConfig());
+export const logIosPushStatus = (line: string): Promise<void> => callShell(() => push.recordStatus({ line }));
 /** The visible page, for which no notifications are shown. */
-export const setIosActiveRoute = (path: string): Promise<void> => tell(() => push.setActiveRoute({ path }));
+export const setIosActiveRoute = (path: string): Promise<void> => callShell(() => push.setActiveRoute({ path }));
 
 /** The page requested by a notification that was tapped before the app ran. Rejects when the shell does. */
 export async function takePendingIosOpen(): Promise<string | null> {
@@ -57,7 +57,7 @@ export const onIosPushOpened = (open: (path: string) => void): Release =>
     ? onNativeEvent<{ path?: unknown }>(IOS_PUSH_PLUGIN, 'pushOpened', ({ path }) => isInAppPath(path) && open(path))
     : () => {};
 
-async function tell(action: () => Promise<void>): Promise<void> {
+async function callShell(action: () => Promise<void>): Promise<void> {
   // On failure the shell keeps its previous state, and the next call updates it.
   if (isIosPushAvailable()) await action().catch(() => {});
 }

@@ -2,8 +2,8 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { useEventStore } from '../store/use-event-store.tsx';
 import { type AuthorProfile, AUTHORS_KEY } from './author-profile.ts';
-import { noteNamesakes, setTellApart } from './distinct-name.ts';
-import { learnAuthorName, learnStoredNames, noteAuthorName, tellApart } from './namesakes.ts';
+import { noteNamesakes, setNameDisambiguator } from './distinct-name.ts';
+import { disambiguateName, learnAuthorName, learnStoredNames, noteAuthorName } from './namesakes.ts';
 
 /**
  * Distinguishes users with the same name. This includes users known only from the device database, because
@@ -19,7 +19,7 @@ export function KnownNames(): null {
     for (const [[, pubkey], profile] of queryClient.getQueriesData<AuthorProfile>({ queryKey: AUTHORS_KEY })) {
       if (profile?.event) learnAuthorName(pubkey as string, profile);
     }
-    const stopTelling = setTellApart(tellApart);
+    const unregister = setNameDisambiguator(disambiguateName);
     const stopListening = queryClient.getQueryCache().subscribe(({ type, query }) => {
       if (type !== 'updated' || query.queryKey[0] !== AUTHORS_KEY[0]) return;
       const profile = query.state.data as AuthorProfile | undefined;
@@ -28,7 +28,7 @@ export function KnownNames(): null {
     noteAll().catch(() => {}); // Users loaded by the page are still distinguished.
     return () => {
       stopListening();
-      stopTelling();
+      unregister();
     };
   }, [queryClient, store]);
   return null;

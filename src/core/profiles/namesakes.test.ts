@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { subscribeNamesakes } from './distinct-name.ts';
-import { forgetNames, noteAuthorName, tellApart } from './namesakes.ts';
+import { disambiguateName, forgetNames, noteAuthorName } from './namesakes.ts';
 
 const key = (end: string) => end.padStart(64, '0');
 const ANA = key('a1b2');
@@ -18,27 +18,27 @@ test.each([
 ])('beside somebody called "%s", Ana is "%s"', (other, shown) => {
   note(ANA, 'Ana');
   note(key('7'), other);
-  expect(tellApart(ANA, 'Ana')).toBe(shown);
+  expect(disambiguateName(ANA, 'Ana')).toBe(shown);
 });
 
 test('one who has taken the name and the end of the key shows more of the own one', () => {
   note(ANA, 'Ana');
   note(key('fa1b2'), 'Ana');
-  expect([ANA, key('fa1b2')].map((pubkey) => tellApart(pubkey, 'Ana'))).toEqual(['Ana#0a1b2', 'Ana#fa1b2']);
+  expect([ANA, key('fa1b2')].map((pubkey) => disambiguateName(pubkey, 'Ana'))).toEqual(['Ana#0a1b2', 'Ana#fa1b2']);
 });
 
 test.each([
   ['Ana#a1b2', 'Ana#a1b2#0007'],
   ['Ana#0007', 'Ana#0007'],
 ])('nobody gives themselves the id of another: "%s" shows "%s"', (name, shown) =>
-  expect(tellApart(key('7'), name)).toBe(shown),
+  expect(disambiguateName(key('7'), name)).toBe(shown),
 );
 
 test('a nickname counts like a name', () => {
   note(ANA, 'Ana');
   const nicknames = new Map([[key('7'), 'Ana']]);
-  expect(tellApart(ANA, 'Ana', nicknames)).toBe('Ana#a1b2');
-  expect(tellApart(key('7'), 'Ana', nicknames)).toBe('Ana#0007');
+  expect(disambiguateName(ANA, 'Ana', nicknames)).toBe('Ana#a1b2');
+  expect(disambiguateName(key('7'), 'Ana', nicknames)).toBe('Ana#0007');
 });
 
 test('whoever shows a name hears of others who take it and give it up', () => {
@@ -49,6 +49,6 @@ test('whoever shows a name hears of others who take it and give it up', () => {
   note(key('7'), 'ana');
   note(key('7'), 'Bob');
   expect(listener).toHaveBeenCalledTimes(2);
-  expect(tellApart(ANA, 'Ana')).toBe('Ana');
+  expect(disambiguateName(ANA, 'Ana')).toBe('Ana');
   stop();
 });

@@ -5,7 +5,7 @@ import { registerExitReset } from '../exit-resets.ts';
 import { readAsLatin } from '../lookalike-letters.ts';
 import { mapInSlices } from '../relay/in-slices.ts';
 import { type AuthorProfile, parseAuthorEvent } from './author-profile.ts';
-import { noteNamesakes, type TellApart } from './distinct-name.ts';
+import { type DisambiguateName, noteNamesakes } from './distinct-name.ts';
 import { visibleName } from './visible-name.ts';
 
 const MAX_PROFILES = 5_000;
@@ -16,8 +16,8 @@ const SHOWN_ID = /\s*#\s*[0-9a-f]{4,64}$/i;
 const people = new Map<string, Set<string>>();
 /** Normalised names by public key. */
 const names = new Map<string, string>();
-const looks = new BoundedMap<string, string>(5_000);
-const nicknameLooks = new WeakMap<ReadonlyMap<string, string>, ReadonlyMap<string, readonly string[]>>();
+const skeletons = new BoundedMap<string, string>(5_000);
+const nicknameSkeletons = new WeakMap<ReadonlyMap<string, string>, ReadonlyMap<string, readonly string[]>>();
 
 /** Records a user's name from their profile. */
 export function noteAuthorName(pubkey: string, profile: Pick<AuthorProfile, 'metadata'>): void {
@@ -26,14 +26,14 @@ export function noteAuthorName(pubkey: string, profile: Pick<AuthorProfile, 'met
 
 /** Like `noteAuthorName`, for many users: if any call returns true, call `noteNamesakes` once at the end. */
 export function learnAuthorName(pubkey: string, { metadata }: Pick<AuthorProfile, 'metadata'>): boolean {
-  const look = lookOf(visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? ''));
+  const skeleton = skeletonOf(visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? ''));
   const before = names.get(pubkey) ?? '';
-  if (before === look) return false;
+  if (before === skeleton) return false;
   if (names.size === 0) registerExitReset('namesakes', forgetNames);
-  names.set(pubkey, look);
+  names.set(pubkey, skeleton);
   people.get(before)?.delete(pubkey);
-  const namesakes = people.get(look) ?? new Set();
-  if (look) people.set(look, namesakes.add(pubkey));
+  const namesakes = people.get(skeleton) ?? new Set();
+  if (skeleton) people.set(skeleton, namesakes.add(pubkey));
   return namesakes.size > 1 || (people.get(before)?.size ?? 0) > 0;
 }
 
@@ -48,9 +48,9 @@ export async function learnStoredNames(store: Pick<EventStore, 'query'>): Promis
 }
 
 /** Appends enough of the public key to distinguish the user from all others with this name. */
-export const tellApart: TellApart = (pubkey, name, nicknames) => {
-  const look = lookOf(name);
-  const others = [...(people.get(look) ?? []), ...((nicknames && peopleByNickname(nicknames).get(look)) ?? [])];
+export const disambiguateName: DisambiguateName = (pubkey, name, nicknames) => {
+  const skeleton = skeletonOf(name);
+  const others = [...(people.get(skeleton) ?? []), ...((nicknames && peopleByNickname(nicknames).get(skeleton)) ?? [])];
   const namesakes = others.filter((other) => other !== pubkey);
   const tail = SHOWN_ID.exec(name)?.[0] ?? '';
   // A name that ends like such an id could pass for a real one, so it gets one as well.
@@ -67,8 +67,8 @@ export function forgetNames(): void {
 }
 
 /** Normalises a name, so that names that look alike are equal. */
-const lookOf = (name: string): string =>
-  looks.recall(name, () =>
+const skeletonOf = (name: string): string =>
+  skeletons.recall(name, () =>
     readAsLatin(name.replace(SHOWN_ID, ''))
       .toLowerCase()
       .replace(/[i1|]/g, 'l')
@@ -78,13 +78,13 @@ const lookOf = (name: string): string =>
   );
 
 function peopleByNickname(nicknames: ReadonlyMap<string, string>): ReadonlyMap<string, readonly string[]> {
-  const known = nicknameLooks.get(nicknames);
+  const known = nicknameSkeletons.get(nicknames);
   if (known) return known;
-  const byLook = new Map<string, string[]>();
+  const bySkeleton = new Map<string, string[]>();
   for (const [pubkey, nickname] of nicknames) {
-    const look = lookOf(nickname);
-    byLook.set(look, [...(byLook.get(look) ?? []), pubkey]);
+    const skeleton = skeletonOf(nickname);
+    bySkeleton.set(skeleton, [...(bySkeleton.get(skeleton) ?? []), pubkey]);
   }
-  nicknameLooks.set(nicknames, byLook);
-  return byLook;
+  nicknameSkeletons.set(nicknames, bySkeleton);
+  return bySkeleton;
 }

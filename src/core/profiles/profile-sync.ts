@@ -96,8 +96,8 @@ export function wantProfileRelayHints(relays: readonly string[]): Release {
 
 /** The hinted relays that `nostr` doesn't ask for profiles anyway. */
 export function profileRelayHints(nostr: Pick<RelayPool, 'routeOf'>): readonly RelayUrl[] {
-  const own = new Set(nostr.routeOf([{ kinds: [0] }]));
-  return [...hints.keys()].filter((url) => !own.has(url)).slice(0, MAX_HINT_RELAYS);
+  const routed = new Set(nostr.routeOf([{ kinds: [0] }]));
+  return [...hints.keys()].filter((url) => !routed.has(url)).slice(0, MAX_HINT_RELAYS);
 }
 
 /** For a profile that the user has opened: fetches it again, even if it was looked up recently. */

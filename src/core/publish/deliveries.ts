@@ -109,14 +109,14 @@ export class Deliveries {
   async #run(id: string, job: Job): Promise<void> {
     // The user may have sent it again from this page.
     if (this.#held.has(id)) return;
-    const over = this.#hold(id, 'looking');
+    const released = this.#hold(id, 'looking');
     const held = this.#held.get(id)!;
     try {
       await job();
     } finally {
       if (held.use === 'looking') void this.#letGo(id, held);
     }
-    await over;
+    await released;
   }
 
   #hold(id: string, use: Held['use']): Promise<void> {

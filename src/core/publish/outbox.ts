@@ -39,8 +39,8 @@ export async function enqueueOutbox(
   const targets = relays && normalizeRelayList(relays);
   if (targets?.length === 0) throw new Error('Cannot queue an explicit publish without a relay destination');
   await withOutboxLock(async () => {
-    const own = await readOutboxRecord(event.id);
-    if (own && !isExpired(own)) await addTargets(own, relay, targets);
+    const stored = await readOutboxRecord(event.id);
+    if (stored && !isExpired(stored)) await addTargets(stored, relay, targets);
     else await addRecord({ id: event.id, event, relay, relays: targets, enqueuedAt: deviceMs(), attempts: 0 }, options);
   });
 }

@@ -17,13 +17,13 @@ const SOCKET_WAIT_MS = 1_000;
 
 /** Calls `send` while something is waiting: now, at intervals, and when a relay or the network comes back. */
 export function watchUnsent({ isWaiting, ready, send }: Unsent): Release {
-  let isOver = false;
+  let isStopped = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let dueMs = Infinity;
   let pauseMs = FIRST_PAUSE_MS;
 
   const tryIn = (ms: number) => {
-    if (isOver || steadyMs() + ms >= dueMs) return;
+    if (isStopped || steadyMs() + ms >= dueMs) return;
     clearTimeout(timer);
     dueMs = steadyMs() + ms;
     timer = setTimeout(() => void tryNow(), ms);
@@ -31,7 +31,7 @@ export function watchUnsent({ isWaiting, ready, send }: Unsent): Release {
   const tryNow = async () => {
     dueMs = Infinity;
     await ready();
-    if (isOver) return;
+    if (isStopped) return;
     const wasWaiting = isWaiting();
     if (wasWaiting) send();
     tryIn(pauseMs);
@@ -45,7 +45,7 @@ export function watchUnsent({ isWaiting, ready, send }: Unsent): Release {
   globalThis.addEventListener?.('online', onNetwork);
   void tryNow();
   return () => {
-    isOver = true;
+    isStopped = true;
     clearTimeout(timer);
     stopListening();
     globalThis.removeEventListener?.('online', onNetwork);

@@ -33,8 +33,8 @@ export function clockProbeRelays(
   pubkey?: string,
 ): string[] {
   const isOwn = !relayMetadata.pubkey || relayMetadata.pubkey === pubkey;
-  const own = isOwn ? relayMetadata.relays.map(({ url }) => url) : [];
-  return [...new Set([...own, ...dmRelays])].toSorted();
+  const accountRelays = isOwn ? relayMetadata.relays.map(({ url }) => url) : [];
+  return [...new Set([...accountRelays, ...dmRelays])].toSorted();
 }
 
 /** The relays to measure in the phone and desktop shells. */
@@ -82,13 +82,13 @@ function forgetVainTries(): void {
  */
 export function relayTimeSettled(): Promise<void> | undefined {
   if (!isWatching || isClockMeasured() || hasAskedInVain()) return undefined;
-  const own = measure();
+  const measurement = measure();
   const startAheadMs = aheadMs();
   const giveUp = () => {
     // A new measurement may have started, because the device clock was changed meanwhile.
-    if (measuring === own) vainAheadMs = startAheadMs;
+    if (measuring === measurement) vainAheadMs = startAheadMs;
   };
-  return Promise.race([own, sleep(PATIENCE_MS).then(giveUp)]);
+  return Promise.race([measurement, sleep(PATIENCE_MS).then(giveUp)]);
 }
 
 function check(): void {
@@ -101,15 +101,15 @@ function measure(): Promise<void> {
   triedMs = steadyMs();
   const startAheadMs = aheadMs();
   const wasVain = hasAskedInVain();
-  const own = Promise.race([syncRelayClock(askedRelays), sleep(REQUEST_TIMEOUT_MS)]).then(() => {
-    if (measuring !== own) return;
+  const measurement = Promise.race([syncRelayClock(askedRelays), sleep(REQUEST_TIMEOUT_MS)]).then(() => {
+    if (measuring !== measurement) return;
     measuring = undefined;
     if (isClockMeasured()) return forgetVainTries();
     vainAheadMs = startAheadMs;
     retryMs = wasVain ? Math.min(retryMs * 2, RESYNC_MS) : RETRY_MS;
   });
-  measuring = own;
-  return own;
+  measuring = measurement;
+  return measurement;
 }
 
 /**

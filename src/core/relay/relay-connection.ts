@@ -181,8 +181,8 @@ export class RelayConnection implements RelayClient {
   async *req(filters: readonly NostrFilter[], options: RequestOptions = {}): AsyncGenerator<RelayMessage, void> {
     if (charsOf(filters) < LONG_CHARS) return yield* this.#request(filters, options);
     const { askInParts } = await loadParts();
-    return yield* askInParts(filters, (part, over) => {
-      const signal = options.signal ? AbortSignal.any([options.signal, over]) : over;
+    return yield* askInParts(filters, (part, ended) => {
+      const signal = options.signal ? AbortSignal.any([options.signal, ended]) : ended;
       return this.#request(part, { ...options, signal });
     });
   }
@@ -501,17 +501,17 @@ export class RelayConnection implements RelayClient {
   #retryRefused(): void {
     const { challenge, accepted, underway } = this.#session;
     if (this.#logins.size > 0) return;
-    const isOver = challenge !== undefined && underway === 0;
-    if (isOver && accepted === 0 && this.#logInAsNobody(challenge)) return;
+    const isLoginDone = challenge !== undefined && underway === 0;
+    if (isLoginDone && accepted === 0 && this.#logInAsNobody(challenge)) return;
     for (const request of this.#requests) {
       if (request.refusal === undefined) continue;
       if (request.loginsBefore < accepted) void this.#sendRequest(request);
-      else if (isOver) this.#closeRequest(request, request.refusal);
+      else if (isLoginDone) this.#closeRequest(request, request.refusal);
     }
     for (const sent of this.#events.values()) {
       if (sent.refusal === undefined) continue;
       if (sent.loginsBefore < accepted) this.#sendEvent(sent);
-      else if (isOver) this.#refuseEvent(sent, sent.refusal);
+      else if (isLoginDone) this.#refuseEvent(sent, sent.refusal);
     }
   }
 

@@ -43,10 +43,10 @@ export async function* askInParts(
   ask: (part: readonly NostrFilter[], signal: AbortSignal) => AsyncIterable<RelayMessage>,
 ): AsyncGenerator<RelayMessage, void> {
   const messages = new MessageQueue<RelayMessage>();
-  const over = new AbortController();
+  const controller = new AbortController();
   const catchingUp = new Set(requestParts(filters));
   const read = async (part: NostrFilter[]) => {
-    for await (const message of ask(part, over.signal)) {
+    for await (const message of ask(part, controller.signal)) {
       if (message[0] === 'EOSE') catchingUp.delete(part);
       if (message[0] !== 'EOSE' || catchingUp.size === 0) messages.push(message);
     }
@@ -60,6 +60,6 @@ export async function* askInParts(
   try {
     yield* messages.read();
   } finally {
-    over.abort();
+    controller.abort();
   }
 }

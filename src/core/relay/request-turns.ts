@@ -29,7 +29,7 @@ interface Message<Request> {
   readonly stallMs: number;
   isAnswered: boolean;
   /** The relay has closed it. */
-  isOver: boolean;
+  isClosed: boolean;
   timer?: ReturnType<typeof setTimeout>;
 }
 
@@ -119,7 +119,7 @@ export class RequestTurns<Request extends TurnRequest> {
   /** The same for a frame with which the relay closes the subscription. */
   closed(name: string): readonly Request[] {
     const message = this.#messages.get(name);
-    if (message) message.isOver = true;
+    if (message) message.isClosed = true;
     return this.answered(name);
   }
 
@@ -225,7 +225,7 @@ export class RequestTurns<Request extends TurnRequest> {
       sentMs,
       stallMs,
       isAnswered: false,
-      isOver: false,
+      isClosed: false,
     };
     for (const request of requests) {
       this.#waiting.delete(request);
@@ -255,13 +255,13 @@ export class RequestTurns<Request extends TurnRequest> {
 
   #leaveMessages(request: Request): void {
     for (const [name, message] of this.#messages) {
-      const { isOver, requests, timer } = message;
+      const { isClosed, requests, timer } = message;
       if (!requests.delete(request) || requests.size > 0) continue;
       clearTimeout(timer);
       this.#messages.delete(name);
       // Relays needn't answer a request that was closed before.
       if (this.#last === message) this.#last = undefined;
-      if (!isOver) this.#owner.send(['CLOSE', name]);
+      if (!isClosed) this.#owner.send(['CLOSE', name]);
     }
   }
 }

@@ -76,8 +76,8 @@ export class UnansweredLogins {
   /** Returns the logins that count as accepted from now on. */
   takeSilent(): string[] {
     const nowMs = steadyMs();
-    const isOver = (leftMs: number) => leftMs < this.#readMs && nowMs - leftMs >= SILENCE_MS;
-    if (this.#isSilent === undefined && [...this.#leftMs.values()].some(isOver)) this.#judge(true);
+    const isExpired = (leftMs: number) => leftMs < this.#readMs && nowMs - leftMs >= SILENCE_MS;
+    if (this.#isSilent === undefined && [...this.#leftMs.values()].some(isExpired)) this.#judge(true);
     if (!this.#isSilent) return [];
     const taken = [...this.#leftMs.keys()];
     this.#leftMs.clear();

@@ -234,7 +234,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     const done = committed(transaction);
     apply(transaction.objectStore(KV), write);
     await done;
-    this.#changes.tell([write.key]);
+    this.#changes.announce([write.key]);
   }
 
   async #updateAlone(key: string, change: (value: unknown) => unknown): Promise<unknown> {
@@ -251,7 +251,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     transaction.commit?.();
     await done;
     if (this.#unstored.get(key) === unstored) this.#unstored.drop(key);
-    this.#changes.tell([key]);
+    this.#changes.announce([key]);
     return value;
   }
 
@@ -292,7 +292,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     const kept = transaction.then(
       () => {
         this.#settle(writes);
-        this.#changes.tell(writes.map(({ key }) => key));
+        this.#changes.announce(writes.map(({ key }) => key));
       },
       (error: unknown) => {
         const unstored = this.#settle(writes).map((write) => [write.key, write] as const);

@@ -9,7 +9,7 @@ export class KvChanges {
   #channel = openTabChannel<readonly string[]>(KV_CHANGES_CHANNEL, (keys) => this.#heard.notify(keys));
 
   /** Call it after the values are stored, because other tabs then read them. */
-  tell(keys: readonly string[]): void {
+  announce(keys: readonly string[]): void {
     if (keys.length > 0) this.#channel?.postMessage(keys);
   }
 

@@ -18,7 +18,7 @@ export class UnstoredItems<Item> {
   readonly #store: (key: string, item: Item) => Promise<void>;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isTrying = false;
-  #isOver = false;
+  #isEnded = false;
 
   /** `store` rejects while there is no space. */
   constructor(store: (key: string, item: Item) => Promise<void>) {
@@ -39,7 +39,7 @@ export class UnstoredItems<Item> {
 
   /** Keeps items whose write has just failed. */
   hold(items: Iterable<readonly [key: string, item: Item]>, error: unknown): void {
-    if (this.#isOver) return;
+    if (this.#isEnded) return;
     const isFirst = this.#items.size === 0;
     for (const [key, item] of items) {
       this.#items.delete(key);
@@ -61,7 +61,7 @@ export class UnstoredItems<Item> {
   }
 
   end(): void {
-    this.#isOver = true;
+    this.#isEnded = true;
     this.#items.clear();
     clearTimeout(this.#timer);
   }

@@ -34,10 +34,10 @@ export const routePushedEvent = async (event: unknown): Promise<boolean> => {
  * service sends in between.
  */
 export function watchHandedOverEvents(route: Route): Release {
-  const own = (event: NostrEvent) => route([event], { live: true });
-  routePushed = own;
+  const handler = (event: NostrEvent) => route([event], { live: true });
+  routePushed = handler;
   const stopPushed = () => {
-    if (routePushed === own) routePushed = undefined;
+    if (routePushed === handler) routePushed = undefined;
   };
   if (!isAndroid()) return stopPushed;
 

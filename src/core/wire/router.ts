@@ -21,9 +21,9 @@ const handlers = new Map<WireHandler, WireStage>();
 /** Wraps that no handler accepts are dropped; all other events are stored. */
 export function registerWireHandler(stage: WireStage, handler: WireHandler): Release {
   // A copy, so that each registration can be ended by itself.
-  const own = { ...handler };
-  handlers.set(own, stage);
-  return () => void handlers.delete(own);
+  const registration = { ...handler };
+  handlers.set(registration, stage);
+  return () => void handlers.delete(registration);
 }
 
 /**
@@ -36,9 +36,9 @@ export async function routeWireEvents(
   source: WireSource,
 ): Promise<boolean> {
   const outcomes = await Promise.all(
-    [...sortByHandler(events, plainEventHandler(eventStore))].map(async ([handler, own]) => {
+    [...sortByHandler(events, plainEventHandler(eventStore))].map(async ([handler, handled]) => {
       try {
-        return await handler.take(own, source);
+        return await handler.take(handled, source);
       } catch (error) {
         console.error('Some events could not be handled:', error);
         return { incomplete: true };
@@ -59,8 +59,8 @@ function sortByHandler(events: readonly NostrEvent[], plain: WireHandler): Map<W
   for (const event of events) {
     const handler = [...inOrder, plain].find(({ accepts }) => accepts(event));
     if (!handler) continue;
-    const own = sorted.get(handler);
-    if (own) own.push(event);
+    const group = sorted.get(handler);
+    if (group) group.push(event);
     else sorted.set(handler, [event]);
   }
   return sorted;

@@ -19,7 +19,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-interface Look {
+interface PreviewTexts {
   readonly icon: ReactNode;
   readonly caption: MessageDescriptor;
   readonly title: string;
@@ -29,7 +29,7 @@ interface Look {
 /** Shows where the pasted text leads. */
 export function AddPreviewCard({ preview }: { readonly preview: AddPreview }) {
   const { formatMessage } = useAppIntl();
-  const look = (): Look => {
+  const describe = (): PreviewTexts => {
     switch (preview.kind) {
       case 'community': {
         const { bundle, channelCount: count, communityId, name } = preview.preview;
@@ -67,7 +67,7 @@ export function AddPreviewCard({ preview }: { readonly preview: AddPreview }) {
         };
     }
   };
-  const { caption, icon, subtitle, title } = look();
+  const { caption, icon, subtitle, title } = describe();
   return (
     <div className="flex items-center gap-3 rounded-lg border border-line bg-card p-3">
       {icon}

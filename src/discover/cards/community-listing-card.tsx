@@ -17,7 +17,7 @@ import {
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
-import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import { BoostedBy } from '#src/chat/render/cards/boosted-by.tsx';
@@ -242,7 +242,7 @@ function CopyLinkButton({ inviteUrl }: { readonly inviteUrl: string }) {
   return (
     <IconButton
       label={formatMessage(MESSAGES.copyInviteLink)}
-      onClick={() => void copyOrTell(inviteUrl).then(setCopied)}
+      onClick={() => void copyOrToast(inviteUrl).then(setCopied)}
     >
       {isCopied ? <Check /> : <Copy />}
     </IconButton>

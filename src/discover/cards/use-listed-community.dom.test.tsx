@@ -23,7 +23,7 @@ test('who has looked at a community and dissolves it then finds it listed no mor
   queryClient.setQueryDefaults(['discover', 'invite-bundle'], { staleTime: Infinity });
   queryClient.setQueryData(['discover', 'invite-bundle', listing.linkSigner], { ...bundle, channels: [], relays: [] });
 
-  const look = async (expected: ListingStatus) => {
+  const expectStatus = async (expected: ListingStatus) => {
     let status: ListingStatus | undefined;
     const Card = () => {
       ({ status } = useListedCommunity(listing, { filter: '', needsBoost: false }));
@@ -33,7 +33,7 @@ test('who has looked at a community and dissolves it then finds it listed no mor
     await vi.waitFor(() => expect(status).toBe(expected), 5_000);
     close();
   };
-  await look('shown');
+  await expectStatus('shown');
   await markCommunityDissolved(queryClient, communityId, 1);
-  await look('dissolved');
+  await expectStatus('dissolved');
 });

@@ -55,11 +55,11 @@ function runWaves(field: HTMLElement, hue: number): Release {
   };
   const observer = new ResizeObserver(measure);
   observer.observe(field);
-  let isOver = false;
-  void document.fonts.ready.then(() => isOver || measure());
+  let isCancelled = false;
+  void document.fonts.ready.then(() => isCancelled || measure());
   if (!isStill) frame = requestAnimationFrame(animate);
   return () => {
-    isOver = true;
+    isCancelled = true;
     cancelAnimationFrame(frame);
     observer.disconnect();
     field.replaceChildren();

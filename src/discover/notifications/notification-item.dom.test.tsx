@@ -1,8 +1,8 @@
 import 'fake-indexeddb/auto';
 import { createPortal } from 'react-dom';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { setTellApart } from '#src/core/profiles/distinct-name.ts';
-import { noteAuthorName, tellApart } from '#src/core/profiles/namesakes.ts';
+import { setNameDisambiguator } from '#src/core/profiles/distinct-name.ts';
+import { disambiguateName, noteAuthorName } from '#src/core/profiles/namesakes.ts';
 import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { NotificationItem } from './notification-item.tsx';
@@ -13,7 +13,7 @@ test('whoever mentions somebody under the name of another person is told from th
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // Updates happen outside of `act`.
   const metadata = { name: 'Alice' };
   for (const pubkey of [ALICE, OTHER]) noteAuthorName(pubkey, { metadata });
-  onTestFinished(setTellApart(tellApart));
+  onTestFinished(setNameDisambiguator(disambiguateName));
   const place = document.createElement('div');
   const row = { kind: 'mention', id: '1', createdAt: 1, unread: true, readKey: '', route: '/', author: OTHER } as const;
   const close = showScreen(

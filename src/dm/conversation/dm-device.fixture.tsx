@@ -51,11 +51,11 @@ export function openDmDevice(setup: DeviceSetup & { readonly conversation: DmCon
   return Object.assign(device, { drawn });
 }
 
-/** A device that opens the list of private messages when `look` is called. */
+/** A device that opens the list of private messages when `viewList` is called. */
 export const openListDevice = (setup: DeviceSetup) =>
   openDevice(setup, () => {
     const [interactive, setInteractive] = useState(false);
-    return { ...useDm17Conversations({ interactive }), look: () => setInteractive(true) };
+    return { ...useDm17Conversations({ interactive }), viewList: () => setInteractive(true) };
   });
 
 /** `useScreen` is the hook that the open page calls. */

@@ -79,7 +79,7 @@ test('whoever opens the list for the first time is not told that it is empty bef
   const his = openListDevice({ person: bo, relays: [relay.url], isKeyOutside: true });
   closing.push(his.close);
   await vi.waitFor(() => expect(his.screen).toMatchObject({ isLoading: false, conversations: [] }), SOON);
-  his.screen.look();
+  his.screen.viewList();
   await vi.waitFor(() => expect(his.screen.isLoading).toBe(true), SOON);
   setDecryptConsent('allowed');
   await vi.waitFor(() => expect(his.screen.isLoading).toBe(false), SOON);

@@ -47,7 +47,7 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
     structuralSharing: shareByKey,
     placeholderData: (before, last) => (last?.queryKey[2] === self ? before : undefined),
   });
-  const looked = useInboxScan(context, interactive);
+  const scanned = useInboxScan(context, interactive);
   useWireScopes((scopes) => {
     if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey });
   });
@@ -64,7 +64,7 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
     void queryClient.invalidateQueries({ queryKey });
   });
   // Until the user views the list, the signer isn't asked to decrypt.
-  const isUnseen = interactive && context !== undefined && looked !== context.self && !isDmSynced('nip17', self);
+  const isUnseen = interactive && context !== undefined && scanned !== context.self && !isDmSynced('nip17', self);
   return {
     // Someone who has just been blocked may still be in the list that was read before.
     conversations: isReady
@@ -100,17 +100,17 @@ async function readConversations(
  */
 export function useInboxScan(context: Dm17Context | undefined, interactive: boolean): Pubkey | undefined {
   const { consent } = useDecryptConsent();
-  const [looked, setLooked] = useState<{ readonly self: Pubkey; readonly interactive: boolean }>();
+  const [scanned, setScanned] = useState<{ readonly self: Pubkey; readonly interactive: boolean }>();
   useEffect(() => {
     if (!context) return undefined;
-    let isOver = false;
+    let isCancelled = false;
     const { self } = context;
     void scanDm17Inbox(context, { interactive });
-    void dm17FirstPageStored(self).then(() => !isOver && setLooked({ self, interactive }));
+    void dm17FirstPageStored(self).then(() => !isCancelled && setScanned({ self, interactive }));
     return () => {
-      isOver = true;
+      isCancelled = true;
     };
   }, [context, interactive, consent]);
   useEffect(() => (interactive ? readInbox() : undefined), [interactive]);
-  return looked?.interactive === interactive ? looked.self : undefined;
+  return scanned?.interactive === interactive ? scanned.self : undefined;
 }

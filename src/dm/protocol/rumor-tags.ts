@@ -42,6 +42,6 @@ export function dm17ExternalContentTags(
   instanceTopic: string,
   { info, document, summary, expiresAt }: AppUpdateInfo & Lifetime = {},
 ): string[][] {
-  const told = Object.entries({ info, document, summary }).flatMap(([name, text]) => (text ? [[name, text]] : []));
-  return withExpiration([...dm17PeerTags(peers), ['i', instanceTopic], ...told], expiresAt);
+  const details = Object.entries({ info, document, summary }).flatMap(([name, text]) => (text ? [[name, text]] : []));
+  return withExpiration([...dm17PeerTags(peers), ['i', instanceTopic], ...details], expiresAt);
 }

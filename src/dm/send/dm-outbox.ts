@@ -52,8 +52,8 @@ export const onDmOutboxEntries = (listener: () => void): Release => entries.subs
  */
 export function subscribeDmOutbox(listener: () => void): Release {
   void dmOutboxReady();
-  const tell = () => nextTask(listener);
-  const releases = [entries.subscribe(tell), dmDeliveries.subscribe(tell)];
+  const notify = () => nextTask(listener);
+  const releases = [entries.subscribe(notify), dmDeliveries.subscribe(notify)];
   return () => {
     for (const release of releases) release();
   };

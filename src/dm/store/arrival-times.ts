@@ -56,14 +56,14 @@ export async function withArrivalTimes(
   arrivalOf: (row: Dm17RumorRow) => number | undefined,
 ): Promise<Dm17RumorRow[]> {
   const known = await attachStoredArrivalTimes(pubkey, rows);
-  const placed = known.map((row) => attachArrivalTime(row, arrivalOf(row)));
-  const ids = placed.flatMap((row, at) => (row === known[at] ? [] : row.rumorId));
-  if (ids.length === 0) return placed;
+  const dated = known.map((row) => attachArrivalTime(row, arrivalOf(row)));
+  const ids = dated.flatMap((row, at) => (row === known[at] ? [] : row.rumorId));
+  if (ids.length === 0) return dated;
   const stored = await dm17Store(pubkey)
     .query([{ ids }])
     .catch(() => []); // If the store can't be read, none of these messages is displayed anyway.
   const isStored = new Set<string>(stored.map(({ id }) => id));
-  return placed.map((row, at) => (isStored.has(row.rumorId) ? known[at]! : row));
+  return dated.map((row, at) => (isStored.has(row.rumorId) ? known[at]! : row));
 }
 
 /** `at` is when the row arrived. An edit keeps the position of the original, unless that is in the future. */

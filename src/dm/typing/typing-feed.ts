@@ -25,19 +25,19 @@ export function watchDmTypers(
 ): Release {
   const { nostr, relays, self, signer } = context;
   const log = new TypingLog(onChange);
-  let isOver = false;
+  let isStopped = false;
   const onWrap = async (wrap: NostrEvent, isStored: boolean) => {
     // The signer is only used if it doesn't prompt the user: the signal would be outdated before they answered.
     const row = mayDecryptQuietly(context) ? await openEphemeralWrap(wrap, signer, self) : undefined;
     const signal = row && typingSignalOf(row, conversation, nowMs());
-    if (!signal || isOver || signal.pubkey === self) return;
+    if (!signal || isStopped || signal.pubkey === self) return;
     if (!isStored || isFreshSignal(signal.date, nowMs())) log.add(signal);
   };
   const releases = relays.map((relay) =>
     subscribeEphemeralInbox(nostr, relay, self, (wrap, isStored) => void onWrap(wrap, isStored).catch(() => {})),
   );
   return () => {
-    isOver = true;
+    isStopped = true;
     log.close();
     for (const release of releases) release();
   };

@@ -31,7 +31,7 @@ const NOT_READ = {
 };
 
 /** The pauses before each check whether a change of the group has persisted. */
-const SECOND_LOOKS_MS = [500, 2_000];
+const RETRY_PAUSES_MS = [500, 2_000];
 
 export interface GroupEdit {
   /** Only the fields to change. */
@@ -85,7 +85,7 @@ export function useGroupModeration(relayUrl: RelayUrl, groupId: string): GroupMo
    * then written again.
    */
   const keepChanges = async (edit: GroupEdit, before: Pick<Rumor, 'tags'>) => {
-    for (const pauseMs of SECOND_LOOKS_MS) {
+    for (const pauseMs of RETRY_PAUSES_MS) {
       await sleep(pauseMs);
       const now = await readMetadata();
       if (lastEdit.current !== edit) return;

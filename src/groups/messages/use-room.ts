@@ -156,6 +156,6 @@ export function useRoom(room: Room): OpenRoom {
 /** Available immediately, before the device's database has answered. */
 function rowsOfLastVisit({ groupId, relayUrl }: Room, viewer: string | undefined): TimelineMessage[] | undefined {
   const rows = readChatSnapshot<TimelineMessage>(chatSnapshotKey.nip29(viewer, relayUrl, groupId)) ?? [];
-  const own = rows.filter(({ tags }) => tags.some(([name, value]) => name === 'h' && value === groupId));
-  return own.length > 0 ? own : undefined;
+  const groupRows = rows.filter(({ tags }) => tags.some(([name, value]) => name === 'h' && value === groupId));
+  return groupRows.length > 0 ? groupRows : undefined;
 }

@@ -87,7 +87,7 @@ export function useScopeZaps(scopeKey: string, messages: readonly TimelineMessag
     return txid && recipient && recipient !== zap.pubkey ? { txid, payer: zap.pubkey, recipient } : undefined;
   };
   const zapsOf = (id: string): readonly Zap[] => {
-    const own = byTarget.get(id) ?? NONE;
+    const targetZaps = byTarget.get(id) ?? NONE;
     const pubkey = authors.get(id);
     const receiptPubkey = services.get(pubkey ?? '');
     const paidSats = (zap: Parameters<typeof onchainZapTxid>[0]) => {
@@ -95,8 +95,10 @@ export function useScopeZaps(scopeKey: string, messages: readonly TimelineMessag
       return claim && proofs.get(claimName(claim));
     };
     return [
-      ...tallyLightningZaps(own, { id, pubkey, receiptPubkey }).zaps.filter((zap) => !mutedPubkeys.has(zap.pubkey)),
-      ...tallyOnchainZaps(own, id, paidSats).zaps,
+      ...tallyLightningZaps(targetZaps, { id, pubkey, receiptPubkey }).zaps.filter(
+        (zap) => !mutedPubkeys.has(zap.pubkey),
+      ),
+      ...tallyOnchainZaps(targetZaps, id, paidSats).zaps,
     ];
   };
   const [known] = useState(

@@ -45,7 +45,7 @@ export function useSendToGroup(
         (error: unknown) => {
           if (id === undefined) return reject(error);
           room.markFailed(id);
-          tellRefusal(error);
+          toastRefusal(error);
         },
       );
     });
@@ -68,13 +68,13 @@ export function useRetryInGroup(
       room.markSent(event.id);
     } catch (error) {
       room.markFailed(message.id);
-      tellRefusal(error);
+      toastRefusal(error);
     }
   };
 }
 
 /** Without a network, the message's status says enough. */
-function tellRefusal(error: unknown): void {
+function toastRefusal(error: unknown): void {
   const cause = isPublishQueuedError(error) ? error.cause : error;
   if (isSilence(cause)) return;
   toast({ title: translate(NOT_SENT), description: relayRejectionText(cause), variant: 'destructive' });

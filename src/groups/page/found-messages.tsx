@@ -34,12 +34,12 @@ export interface GroupFoundMessagesProps {
   readonly query: string;
   /** Messages that a result may reply to. */
   readonly known?: readonly TimelineMessage[];
-  readonly messageLook?: ConversationProps['messageLook'];
+  readonly messageExtras?: ConversationProps['messageExtras'];
 }
 
 /** The search results of a group, oldest first. Each links to its place in the conversation. */
 export function GroupFoundMessages(props: GroupFoundMessagesProps) {
-  const { groupId, known = NONE, messageLook, query, relayUrl, search } = props;
+  const { groupId, known = NONE, messageExtras, query, relayUrl, search } = props;
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
   const found = useMessagesToShow(search.results.toReversed());
@@ -67,7 +67,7 @@ export function GroupFoundMessages(props: GroupFoundMessagesProps) {
             {startsDay && <DateDivider ts={message.created_at} />}
             <JumpTo onJump={() => jump(message)}>
               <ChatMessage
-                {...messageLook?.(message)}
+                {...messageExtras?.(message)}
                 event={message}
                 highlight={query.trim()}
                 permalink={room}

@@ -93,13 +93,13 @@ function GroupContexts({ children, page }: GroupContextsProps) {
   const { data: groups = [] } = useRelayGroups(relayUrl);
   const { putUser, removeUser } = useGroupModeration(relayUrl, groupId);
   const reportTo = useGroupReports(relayUrl, groupId);
-  const tell = (change: Promise<unknown>) =>
+  const toastIfFailed = (change: Promise<unknown>) =>
     void change.catch((error: unknown) => toastFailure(formatMessage(NOT_CHANGED), error));
   const powers = {
     admin: isAdmin ? me : undefined,
     leaders,
-    putUser: (pubkey, roles) => tell(putUser({ pubkey, roles })),
-    removeUser: (pubkey) => tell(removeUser({ pubkey })),
+    putUser: (pubkey, roles) => toastIfFailed(putUser({ pubkey, roles })),
+    removeUser: (pubkey) => toastIfFailed(removeUser({ pubkey })),
   } satisfies Parameters<typeof actionsFor>[1];
   const resolveChannelByName = (name: string) => {
     const named = slugOf(name) ? groups.find((group) => slugOf(group.name) === slugOf(name)) : undefined;

@@ -65,7 +65,7 @@ export function GroupList({ listing, markGroupRead, onSelect, relayUrl, unread }
     setMenuGroup(group);
     menu.onContextMenu(event);
   };
-  const rowsOf = (some: readonly RelayGroup[], look?: { isConversation?: boolean; isArchived?: boolean }) =>
+  const rowsOf = (some: readonly RelayGroup[], flags?: { isConversation?: boolean; isArchived?: boolean }) =>
     some.map((group) => (
       <GroupRow
         key={group.id}
@@ -74,7 +74,7 @@ export function GroupList({ listing, markGroupRead, onSelect, relayUrl, unread }
         unread={unread.get(group.id)}
         onSelect={onSelect}
         onContextMenu={openMenu}
-        {...look}
+        {...flags}
       />
     ));
   if (isLoading) return <ListLoading />;

@@ -31,8 +31,8 @@ export const asThreadMessages = rememberPerRow((events: readonly TimelineMessage
 
 /** The first message of a thread, in its current version. */
 export function threadRootIn(events: readonly TimelineMessage[], rootId: string): TimelineMessage | undefined {
-  const own = events.filter(({ id, tags }) => id === rootId || lastTargetId(tags) === rootId);
-  const kinds = own.flatMap(({ id, kind }) => (id === rootId ? kind : []));
-  const [root] = foldGroupTimeline(own, kinds).timeline.filter(({ id }) => id === rootId);
+  const threadEvents = events.filter(({ id, tags }) => id === rootId || lastTargetId(tags) === rootId);
+  const kinds = threadEvents.flatMap(({ id, kind }) => (id === rootId ? kind : []));
+  const [root] = foldGroupTimeline(threadEvents, kinds).timeline.filter(({ id }) => id === rootId);
   return root && asThreadMessage(root);
 }

@@ -11,7 +11,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { Nip29Route } from '#src/shell/routes/route-path.ts';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
-import type { ConversationProps, MessageLook } from '#src/chat/conversation/types.ts';
+import type { ConversationProps, MessageExtras } from '#src/chat/conversation/types.ts';
 import { mergeTimelineEntries } from '#src/chat/timeline/entries/merge-timeline-entries.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { TypingIndicator } from '#src/chat/typing/typing-indicator.tsx';
@@ -120,7 +120,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
   // Otherwise each message would re-render all rows that use the channel's context.
   const [huddles] = useState(() => new StableResults((_, changes: readonly TimelineMessage[]) => foldHuddles(changes)));
 
-  const messageLook = (message: TimelineMessage): MessageLook => ({
+  const messageExtras = (message: TimelineMessage): MessageExtras => ({
     heading: sentFromThread(message),
     nameBadge: memberRoles?.get(message.pubkey as Pubkey) === 'bot' && AGENT_BADGE,
     isFixed: !isVelkMessageKind(message.kind),
@@ -148,7 +148,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
           typing={<TypingIndicator pubkeys={typers} />}
           // The channel's read position also covers its threads.
           threads={{ rootId: thread.rootId, onRead: () => {} }}
-          messageLook={messageLook}
+          messageExtras={messageExtras}
           renderMessage={isForum ? drawPost : undefined}
           emptyState={
             <EmptyState icon={<MessagesSquare />}>
@@ -162,7 +162,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
                 groupId={channelId}
                 search={search}
                 query={searchQuery}
-                messageLook={messageLook}
+                messageExtras={messageExtras}
               />
             )
           }

@@ -32,7 +32,7 @@ function drawGif(): File {
   return new File([encoder.bytes()], 'dance.gif', { type: 'image/gif' });
 }
 
-async function look(photo: File | undefined) {
+async function inspect(photo: File | undefined) {
   const bitmap = await createImageBitmap(photo!);
   const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
   context.drawImage(bitmap, 0, 0);
@@ -83,7 +83,7 @@ test('keys and pointer move the frame, and what lies in it becomes a photo of it
   await button('Mirror').click();
   const photo = await apply();
   expect([photo?.name, photo?.type]).toEqual(['roof.old.jpg', 'image/jpeg']);
-  const { first, last, size } = await look(photo);
+  const { first, last, size } = await inspect(photo);
   // The frame stays in place, while the photo below it is mirrored.
   expect([first, last]).toEqual(['blue', 'red']);
   expect(Math.abs(size[0]! - 100)).toBeLessThan(4);
@@ -94,7 +94,7 @@ test('what is clear stays clear, and a turned photo lies on its side', async () 
   await button('Rotate').click();
   const photo = await apply();
   expect(photo?.type).toBe('image/png');
-  expect(await look(photo)).toEqual({ size: [100, 200], first: 'red', last: 'clear' });
+  expect(await inspect(photo)).toEqual({ size: [100, 200], first: 'red', last: 'clear' });
 });
 
 test('a very large photo is shown by a smaller copy, and cut out of itself', async () => {
@@ -104,7 +104,7 @@ test('a very large photo is shown by a smaller copy, and cut out of itself', asy
   const shown = () => document.querySelector<HTMLImageElement>('[role=dialog] img')?.naturalWidth;
   await expect.poll(shown).toBe(2_048);
   await button('Rotate').click();
-  expect((await look(await apply())).size).toEqual([1_600, 3_200]);
+  expect((await inspect(await apply())).size).toEqual([1_600, 3_200]);
 });
 
 test('an animation goes on moving', async () => {

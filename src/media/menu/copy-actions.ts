@@ -8,14 +8,14 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { MenuAction } from './chat-image-menu.ts';
 
-const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-or-tell.ts'));
+const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-or-toast.ts'));
 
 const MESSAGES = messageDescriptorMap({
   copyEmail: { id: 'chatImageMenuContext.copyEmail', defaultMessage: 'Copy email address' },
   copySelection: { id: 'chatImageMenuContext.copySelection', defaultMessage: 'Copy selection' },
 });
 
-const copy = async (text: string) => (await loadCopying()).copyOrTell(text);
+const copy = async (text: string) => (await loadCopying()).copyOrToast(text);
 
 /** The URL to copy, if it differs from the link's `href`. */
 const COPY_URL = 'data-copy-url';

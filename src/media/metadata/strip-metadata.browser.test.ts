@@ -72,7 +72,7 @@ async function drawn(type: string): Promise<Bytes> {
 }
 
 /** The image's size, and the colour in its centre. Each channel is rounded to none, half or full. */
-async function look(bytes: Bytes, type: string) {
+async function inspect(bytes: Bytes, type: string) {
   const bitmap = await createImageBitmap(new Blob([bytes], { type }));
   return { width: bitmap.width, height: bitmap.height, colour: colourOf(bitmap, bitmap.width, bitmap.height) };
 }
@@ -100,7 +100,7 @@ test('a JPEG is shown with its colours and turned as before', async () => {
   );
   const stripped = stripJpegMetadata(photo)!;
   expect(secretsIn(stripped)).toEqual([]);
-  expect([await look(photo, 'image/jpeg'), await look(stripped, 'image/jpeg')]).toEqual([TURNED, TURNED]);
+  expect([await inspect(photo, 'image/jpeg'), await inspect(stripped, 'image/jpeg')]).toEqual([TURNED, TURNED]);
 });
 
 /** With the checksum that decoders expect. */
@@ -131,7 +131,7 @@ test('a PNG is shown with its colours and turned as before', async () => {
   );
   const stripped = stripChunkMetadata(picture)!;
   expect(secretsIn(stripped)).toEqual([]);
-  expect([await look(picture, 'image/png'), await look(stripped, 'image/png')]).toEqual([TURNED, TURNED]);
+  expect([await inspect(picture, 'image/png'), await inspect(stripped, 'image/png')]).toEqual([TURNED, TURNED]);
   expect([hasImageMetadata(plain), hasImageMetadata(stripped)]).toEqual([false, false]);
 });
 
@@ -147,7 +147,7 @@ test('a WebP is shown with its colours', async () => {
   const stripped = stripChunkMetadata(picture)!;
   expect(secretsIn(stripped)).toEqual([]);
   const shown = { width: 40, height: 20, colour: GREEN };
-  expect([await look(picture, 'image/webp'), await look(stripped, 'image/webp')]).toEqual([shown, shown]);
+  expect([await inspect(picture, 'image/webp'), await inspect(stripped, 'image/webp')]).toEqual([shown, shown]);
 });
 
 test('an AVIF is shown turned as before', async () => {
@@ -155,7 +155,7 @@ test('an AVIF is shown turned as before', async () => {
   const stripped = new Uint8Array(await (await stripUndecodableImage(new File([picture], 'a')))!.arrayBuffer());
   expect([secretsIn(picture).length, secretsIn(stripped)]).toEqual([2, []]);
   const shown = { width: 8, height: 16, colour: GREEN };
-  expect([await look(picture, 'image/avif'), await look(stripped, 'image/avif')]).toEqual([shown, shown]);
+  expect([await inspect(picture, 'image/avif'), await inspect(stripped, 'image/avif')]).toEqual([shown, shown]);
 });
 
 test('a GIF still moves', async () => {

@@ -17,10 +17,10 @@ export interface AnimatedImageCanvasProps {
 /** Plays while it is visible. */
 export function AnimatedImageCanvas({ animation, onShown, alt, ...props }: AnimatedImageCanvasProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
-  const tell = useEffectEvent((element: HTMLCanvasElement) => onShown?.(element));
+  const notify = useEffectEvent((element: HTMLCanvasElement) => onShown?.(element));
   useEffect(() => {
     if (!canvas.current) return undefined;
-    tell(canvas.current);
+    notify(canvas.current);
     return playWhileSeen(animation, canvas.current);
   }, [animation]);
   return (

@@ -20,9 +20,9 @@ export function CheckedImage({ ref, src, isWanted, onTooLarge, ...props }: Image
   const picture = useOpenedPicture(isNear ? src : undefined);
   const isTooLarge = !!picture && !isWanted && isTooLargeToDraw(picture);
   const size = isTooLarge ? `${picture.width} × ${picture.height}` : '';
-  const tell = useEffectEvent(() => onTooLarge?.(size));
+  const notify = useEffectEvent(() => onTooLarge?.(size));
   useEffect(() => {
-    if (size) tell();
+    if (size) notify();
   }, [size]);
   if (!isNear || picture === null) return <ImageElement {...props} ref={place} alt="" />;
   if (isTooLarge && onTooLarge) return null;

@@ -26,9 +26,9 @@ test('each frame has its time, and the last one stays when all is played', () =>
 
 test('it rests while nobody looks, and goes on where it was', () => {
   const { animation, seen, watch, close } = animate(Infinity);
-  const look = watch();
+  const stop = watch();
   vi.advanceTimersByTime(120);
-  look();
+  stop();
   vi.advanceTimersByTime(1_000);
   expect(vi.getTimerCount()).toBe(0);
   watch();

@@ -31,7 +31,7 @@ export type CopyState = SmallCopy | null | undefined;
 
 const copies = new HeldValues<SmallCopy>({ maxEntries: 400, maxIdleBytes: 64 * 2 ** 20 });
 /** Images as they looked when the page was left, by their original URL. */
-const firstLooks = new Map<string, string>();
+const lastShown = new Map<string, string>();
 
 export const canDownscale = (): boolean =>
   typeof createImageBitmap === 'function' && typeof OffscreenCanvas === 'function';
@@ -39,13 +39,13 @@ export const canDownscale = (): boolean =>
 export const peekCopy = (request: CopyRequest): CopyState => copies.peek(keyOf(request));
 
 /** What to show of an image until its copy is ready. */
-export const peekFirstLook = (url: string): string | undefined => firstLooks.get(url);
+export const peekLastShown = (url: string): string | undefined => lastShown.get(url);
 
-export function keepFirstLooks(lastScreen: ParentNode): void {
+export function keepLastShown(lastScreen: ParentNode): void {
   registerExitReset('small pictures', clearDownscaleCache);
   for (const image of lastScreen.querySelectorAll('img')) {
     const src = image.getAttribute('src');
-    if (src) firstLooks.set(image.getAttribute(COPY_OF) ?? src, src);
+    if (src) lastShown.set(image.getAttribute(COPY_OF) ?? src, src);
   }
 }
 
@@ -57,7 +57,7 @@ export function holdCopy(request: CopyRequest, onReady: () => void): Release {
 
 export function clearDownscaleCache(): void {
   copies.clear();
-  firstLooks.clear();
+  lastShown.clear();
 }
 
 const keyOf = ({ url, size, still }: CopyRequest): string => `${still ? 's' : 'a'}${size}|${url}`;

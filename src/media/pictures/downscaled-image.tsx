@@ -44,10 +44,11 @@ export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: Dow
   if (pending) return emptyPlace;
   if (animation) {
     // Calls `onLoad`, as for any other image.
-    const tell = (canvas: HTMLElement) => props.onLoad?.({ currentTarget: canvas } as SyntheticEvent<HTMLImageElement>);
+    const notifyLoaded = (canvas: HTMLElement) =>
+      props.onLoad?.({ currentTarget: canvas } as SyntheticEvent<HTMLImageElement>);
     return (
       <SeldomPart place={emptyPlace}>
-        <AnimatedImageCanvas animation={animation} onShown={tell} {...{ alt, title, className, style }} />
+        <AnimatedImageCanvas animation={animation} onShown={notifyLoaded} {...{ alt, title, className, style }} />
       </SeldomPart>
     );
   }

@@ -6,7 +6,7 @@ import {
   canDownscale,
   holdCopy,
   peekCopy,
-  peekFirstLook,
+  peekLastShown,
   type CopyRequest,
   type CopyState,
 } from './downscale-cache.ts';
@@ -38,8 +38,8 @@ export function useDownscaledImage(url: string | undefined, edge: number, addres
   );
   if (!address || (url && !canDownscale())) return { src: url, pending: false };
   if (!url || edge === 0 || copy === null) {
-    const firstLook = peekFirstLook(address);
-    return { src: firstLook, pending: firstLook === undefined };
+    const lastShown = peekLastShown(address);
+    return { src: lastShown, pending: lastShown === undefined };
   }
   if (!copy) return { src: UNDRAWABLE, pending: false };
   return 'src' in copy ? { src: copy.src, pending: false } : { src: url, animation: copy, pending: false };

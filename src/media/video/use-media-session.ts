@@ -41,7 +41,7 @@ export function useMediaSession(video: HTMLVideoElement | null, { title, artist,
       session.metadata = metadata;
       handle(true);
     };
-    const tell = () => {
+    const update = () => {
       if (session.metadata !== metadata) return;
       session.playbackState = video.paused ? 'paused' : 'playing';
       const { duration, playbackRate, currentTime } = video;
@@ -53,12 +53,12 @@ export function useMediaSession(video: HTMLVideoElement | null, { title, artist,
       }
     };
     claim();
-    tell();
+    update();
     video.addEventListener('play', claim);
-    for (const event of EVENTS) video.addEventListener(event, tell);
+    for (const event of EVENTS) video.addEventListener(event, update);
     return () => {
       video.removeEventListener('play', claim);
-      for (const event of EVENTS) video.removeEventListener(event, tell);
+      for (const event of EVENTS) video.removeEventListener(event, update);
       if (session.metadata !== metadata) return;
       handle(false);
       session.metadata = null;

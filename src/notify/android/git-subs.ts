@@ -21,8 +21,8 @@ export function attachedRepositories(subs: readonly LeveledCommunitySub[]): Atta
   );
   const byAddress = Map.groupBy(attachments, ({ address }) => address.coordinate);
   return [...byAddress.keys()].toSorted().map((coordinate) => {
-    const own = byAddress.get(coordinate)!;
-    return { address: own[0]!.address, attachments: own };
+    const group = byAddress.get(coordinate)!;
+    return { address: group[0]!.address, attachments: group };
   });
 }
 

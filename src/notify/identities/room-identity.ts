@@ -36,8 +36,8 @@ export function roomIdentity(room: NotifyingRoom, sources: PictureSources): Prom
   const key = 'groupId' in room ? `h:${room.relay}|${room.groupId}` : `t2:${room.communityId}:${room.channelId}`;
   const known = kept.get(key);
   if (known && steadyMs() - known.atMs < KEPT_MS) return known.identity;
-  const looked = 'groupId' in room ? groupIdentity(room, sources) : channelIdentity(room, sources);
-  const identity = looked.catch(() => ({}));
+  const loading = 'groupId' in room ? groupIdentity(room, sources) : channelIdentity(room, sources);
+  const identity = loading.catch(() => ({}));
   kept.renew(key, { atMs: steadyMs(), identity });
   return identity;
 }

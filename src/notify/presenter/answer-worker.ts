@@ -40,7 +40,7 @@ type Handler = (page: AskedPage, eventId: string, roomKey: string, request: Requ
 
 const HANDLERS = new Map<unknown, Handler>([
   ['sarvik-push-open', openPushed],
-  ['sarvik-push-presentation-query', tellOutcome],
+  ['sarvik-push-presentation-query', answerOutcome],
   ['sarvik-push-worker-claim', takeClaim],
 ]);
 
@@ -81,7 +81,7 @@ async function openPushed(page: AskedPage, eventId: string, _: string, { event }
   }
 }
 
-async function tellOutcome({ outcomes }: AskedPage, eventId: string, roomKey: string): Promise<Answer> {
+async function answerOutcome({ outcomes }: AskedPage, eventId: string, roomKey: string): Promise<Answer> {
   for (let tries = 0; tries < QUERY_TRIES; tries++) {
     const found = outcomes.find(eventId, roomKey);
     if (found && found.outcome !== 'presenting') return found;

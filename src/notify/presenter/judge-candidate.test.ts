@@ -67,26 +67,26 @@ const soundsAt = (...ageMs: number[]) => past({ soundMs: ageMs.map((ms) => SENT_
 
 type Case = [what: string, candidate: NotifyCandidate, around: Partial<Surroundings>, verdict: object];
 const SILENT = { type: 'silent' };
-const TOLD = { type: 'notify' };
+const NOTIFY = { type: 'notify' };
 
 test.each<Case>([
-  ['a message', inChannel, {}, { ...TOLD, roomKey: ROOM, readKey: ROOM, marksIcon: false, rings: true }],
+  ['a message', inChannel, {}, { ...NOTIFY, roomKey: ROOM, readKey: ROOM, marksIcon: false, rings: true }],
   ['an own message', { ...inChannel, author: ME }, {}, SILENT],
   ['somebody who is muted', inChannel, { mutedPubkeys: new Set([ANA]) }, SILENT],
   ['a muted word', { ...inChannel, mention: true }, { isMutedText: (text) => text.includes('hello') }, SILENT],
   ['somebody whom the operator has blocked', inChannel, { isBlocked: (pubkey) => pubkey === ANA }, SILENT],
-  ['a group with somebody else who is muted', inCrew, { mutedPubkeys: new Set([ANA]) }, TOLD],
+  ['a group with somebody else who is muted', inCrew, { mutedPubkeys: new Set([ANA]) }, NOTIFY],
 
   ['a message of the second in which it all began', { ...inChannel, createdAt: START_SECS }, {}, SILENT],
-  ['a clock 5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_000 }, TOLD],
+  ['a clock 5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_000 }, NOTIFY],
   ['a clock 5.5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_500 }, { type: 'later', delayMs: 501 }],
   ['a clock far ahead', inChannel, { nowMs: SENT_SECS * 1000 - 3_600_001 }, SILENT],
 
   ['a muted channel', { ...inChannel, mention: true }, { tavrineChannelLevel: () => 'nothing' }, SILENT],
   ['small talk where only mentions count', inChannel, onlyMentions, SILENT],
-  ['a mention there', { ...inChannel, mention: true }, onlyMentions, { ...TOLD, marksIcon: true }],
-  ['a call to everyone there', { ...inChannel, everyone: true }, onlyMentions, { ...TOLD, marksIcon: true }],
-  ['a reaction there', { ...inChannel, mention: true, reaction: true }, onlyMentions, { ...TOLD, marksIcon: false }],
+  ['a mention there', { ...inChannel, mention: true }, onlyMentions, { ...NOTIFY, marksIcon: true }],
+  ['a call to everyone there', { ...inChannel, everyone: true }, onlyMentions, { ...NOTIFY, marksIcon: true }],
+  ['a reaction there', { ...inChannel, mention: true, reaction: true }, onlyMentions, { ...NOTIFY, marksIcon: false }],
   [
     'a reaction that nobody wants to hear of',
     { ...inChannel, mention: true, reaction: true },
@@ -101,9 +101,9 @@ test.each<Case>([
   ],
 
   ['a mention where only answers count', { ...inChannel, mention: true }, onlyAnswers, SILENT],
-  ['a reply there', { ...inChannel, mention: true, reply: true }, onlyAnswers, TOLD],
+  ['a reply there', { ...inChannel, mention: true, reply: true }, onlyAnswers, NOTIFY],
   ['a reply to somebody else there', { ...inChannel, reply: true }, onlyAnswers, SILENT],
-  ['a reaction there to an own message', { ...inChannel, mention: true, reaction: true }, onlyAnswers, TOLD],
+  ['a reaction there to an own message', { ...inChannel, mention: true, reaction: true }, onlyAnswers, NOTIFY],
 
   ['what was read elsewhere', inChannel, { getLastRead: () => SENT_SECS }, SILENT],
   ['the room on screen', inChannel, { isRoomActive: (key) => key === ROOM }, SILENT],
@@ -117,13 +117,13 @@ test.each<Case>([
   ['what has notified already', inChannel, past({ eventIds: new Set(['message']) }), SILENT],
   ['an older one without an id', { ...inChannel, eventId: '' }, past({ lastSecs: SENT_SECS }), SILENT],
 
-  ['the fifth within two minutes', inChannel, soundsAt(1, 2, 3, 119_999), { ...TOLD, rings: true }],
-  ['the sixth', inChannel, soundsAt(1, 2, 3, 4, 119_999), { ...TOLD, rings: false }],
-  ['the sixth later on', inChannel, soundsAt(1, 2, 3, 4, 120_000), { ...TOLD, rings: true }],
+  ['the fifth within two minutes', inChannel, soundsAt(1, 2, 3, 119_999), { ...NOTIFY, rings: true }],
+  ['the sixth', inChannel, soundsAt(1, 2, 3, 4, 119_999), { ...NOTIFY, rings: false }],
+  ['the sixth later on', inChannel, soundsAt(1, 2, 3, 4, 120_000), { ...NOTIFY, rings: true }],
 
-  ['a private message', inPrivate, {}, { ...TOLD, isRequest: false, marksIcon: true }],
+  ['a private message', inPrivate, {}, { ...NOTIFY, isRequest: false, marksIcon: true }],
   ['private messages that are off', inPrivate, { dmLevel: () => 'nothing' }, SILENT],
-  ['a stranger', inPrivate, { isKnownConversation: () => false }, { ...TOLD, isRequest: true, isStranger: true }],
+  ['a stranger', inPrivate, { isKnownConversation: () => false }, { ...NOTIFY, isRequest: true, isStranger: true }],
   [
     'a stranger after five others',
     inPrivate,
@@ -131,7 +131,7 @@ test.each<Case>([
       isKnownConversation: () => false,
       pastOf: (key) => (key === REQUESTS_TAG ? soundsAt(1, 2, 3, 4, 5).pastOf?.(key) : undefined),
     },
-    { ...TOLD, isRequest: true, rings: false },
+    { ...NOTIFY, isRequest: true, rings: false },
   ],
   [
     'a stranger whom nobody wants to hear',
@@ -143,14 +143,14 @@ test.each<Case>([
     'a stranger who is welcome',
     inPrivate,
     { isKnownConversation: () => false, prefs: { ...DEFAULT_PUSH_PREFS, dmRequests: 'full' } },
-    { ...TOLD, isRequest: false },
+    { ...NOTIFY, isRequest: false },
   ],
 
   [
     'a group on a relay',
     { ...inGroup, relayUrl: 'wss://RELAY.example' },
     {},
-    { ...TOLD, roomKey: `h:${RELAY}|cats`, readKey: `${RELAY}::cats` },
+    { ...NOTIFY, roomKey: `h:${RELAY}|cats`, readKey: `${RELAY}::cats` },
   ],
   [
     'an answer in the thread on screen',

@@ -67,7 +67,7 @@ interface Room {
   readonly path: string;
 }
 
-export interface Told extends Room {
+export interface NotifyVerdict extends Room {
   readonly type: 'notify';
   /** A notification replaces the previous one with the same tag, and both share one limit of sounds. */
   readonly tag: string;
@@ -79,7 +79,7 @@ export interface Told extends Room {
 }
 
 export type Verdict = { readonly isStranger?: boolean } & (
-  | Told
+  | NotifyVerdict
   | { readonly type: 'silent'; readonly roomKey: string }
   /** Its timestamp is in the future, so it is judged again after this time. */
   | { readonly type: 'later'; readonly roomKey: string; readonly delayMs: number }

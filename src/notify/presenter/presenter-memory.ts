@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { correctLines, isAbout, markOf, MAX_LINES, type RoomLine } from '../text/room-lines.ts';
-import { SOUND_WINDOW_MS, type RoomPast, type Told } from './judge-candidate.ts';
+import { SOUND_WINDOW_MS, type RoomPast, type NotifyVerdict } from './judge-candidate.ts';
 import { AnsweredConversations } from './answered-conversations.ts';
 import { NotificationOutcomes } from './outcomes.ts';
 
@@ -51,8 +51,8 @@ export class PresenterMemory {
 
   readonly pastOf = (roomKey: string): RoomPast | undefined => this.#rooms.get(roomKey);
 
-  noteTold(candidate: NotifyCandidate, told: Told, atMs: number): void {
-    for (const key of new Set([told.roomKey, told.tag])) this.#noteIn(key, candidate, told.readKey, atMs);
+  noteNotified(candidate: NotifyCandidate, verdict: NotifyVerdict, atMs: number): void {
+    for (const key of new Set([verdict.roomKey, verdict.tag])) this.#noteIn(key, candidate, verdict.readKey, atMs);
   }
 
   #noteIn(roomKey: string, candidate: NotifyCandidate, readKey: string, atMs: number): void {
@@ -70,7 +70,7 @@ export class PresenterMemory {
   }
 
   /** Returns all lines of the room's notification. Sorted, because missed messages arrive from relays newest first. */
-  addLine({ roomKey }: Told, line: Line): readonly RoomLine[] {
+  addLine({ roomKey }: NotifyVerdict, line: Line): readonly RoomLine[] {
     const room = this.#rooms.get(roomKey);
     const lines = [...(room?.lines ?? []), line].toSorted((a, b) => a.sentMs - b.sentMs).slice(-MAX_LINES);
     if (room) this.#rooms.set(roomKey, { ...room, lines });
@@ -78,7 +78,7 @@ export class PresenterMemory {
   }
 
   /** Whether the user was notified about the message that this edit changes. */
-  wasTold(change: NotifyCandidate): boolean {
+  wasNotified(change: NotifyCandidate): boolean {
     const marks = this.#rooms.get(change.roomKey)?.marks ?? [];
     return [...marks].some((mark) => isAbout(mark, change));
   }

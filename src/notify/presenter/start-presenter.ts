@@ -28,7 +28,7 @@ import { buildNotification, notificationLine, type NotificationContent } from '.
 import { correctNotification, keepLines, markOf } from '../text/room-lines.ts';
 import { answerWorker } from './answer-worker.ts';
 import { clearFaviconBadge, setFaviconBadge } from './favicon-badge.ts';
-import { isOnScreen, judgeCandidate, type Surroundings, type Told } from './judge-candidate.ts';
+import { isOnScreen, judgeCandidate, type NotifyVerdict, type Surroundings } from './judge-candidate.ts';
 import type { PresenterMemory } from './presenter-memory.ts';
 import { correctWorkerNotifications, isPushInactive, presentNotification } from './show-notification.ts';
 import { stillIcon } from './still-icon.ts';
@@ -54,13 +54,13 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   const handedOver = new BoundedSet<string>(MAX_IDS);
   const seenWraps = new BoundedSet<string>(MAX_IDS);
   const waiting = new Map<string, ReturnType<typeof setTimeout>>();
-  let isOver = false;
+  let isStopped = false;
   const end = () => {
-    isOver = true;
+    isStopped = true;
   };
 
   const receive = (candidates: readonly NotifyCandidate[]) => {
-    if (isOver) return;
+    if (isStopped) return;
     // Only determined for messages that notify, because the browser takes time to answer.
     let isShown: boolean | undefined;
     let sound: NotificationSoundSetting | undefined;
@@ -69,7 +69,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     for (const candidate of candidates) {
       if (candidate.wrapId) seenWraps.add(candidate.wrapId);
       if (candidate.edited || candidate.deletes) void correct(candidate).catch(() => {}); // Retried with the next one.
-      if (candidate.deletes || (candidate.edited && memory.wasTold(candidate))) {
+      if (candidate.deletes || (candidate.edited && memory.wasNotified(candidate))) {
         outcomes.record(candidate, candidate.roomKey, 'suppressed');
         continue;
       }
@@ -90,7 +90,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
         outcomes.record(candidate, verdict.roomKey, 'suppressed');
         continue;
       }
-      memory.noteTold(candidate, verdict, atMs);
+      memory.noteNotified(candidate, verdict, atMs);
       if (verdict.marksIcon) setFaviconBadge();
       if (verdict.rings && (sound ??= loadNotificationSound()).enabled) {
         ring(candidate, verdict, sound).catch(() => {}); // The page is closing.
@@ -113,37 +113,37 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
    * Only one tab plays the sound for a message. Messages that arrive together cause one sound, because the sound has
    * its own pause.
    */
-  const ring = async (candidate: NotifyCandidate, told: Told, settings: NotificationSoundSetting) => {
+  const ring = async (candidate: NotifyCandidate, verdict: NotifyVerdict, settings: NotificationSoundSetting) => {
     if (document.hidden) await sleep(ELSEWHERE_MS);
     await ifTabLockIsFree(notificationSoundLock(candidate.eventId), async () => {
-      if (isSettled(candidate, told)) return;
+      if (isSettled(candidate, verdict)) return;
       playNotificationSound({ settings });
       await sleep(RUNG_MS);
     });
   };
 
-  const show = async (candidate: NotifyCandidate, told: Told, isAlone: () => Promise<boolean>) => {
+  const show = async (candidate: NotifyCandidate, verdict: NotifyVerdict, isAlone: () => Promise<boolean>) => {
     const isHandedOver = () => candidate.wrapId !== undefined && handedOver.has(candidate.wrapId);
-    const isClaimed = () => outcomes.isClaimed(candidate, told.roomKey);
+    const isClaimed = () => outcomes.isClaimed(candidate, verdict.roomKey);
     const isOurs = isHandedOver() || (isPageInUse() && candidate.eventId !== '') || (await isAlone());
     if (!isOurs || isClaimed()) return;
     // Names take a moment to load. Notifications of a room are shown one after another, so that the newest line comes
     // last.
-    const wording = wordCandidate(candidate, told, host());
+    const wording = wordCandidate(candidate, verdict, host());
     const elsewhere = document.hidden ? sleep(ELSEWHERE_MS) : undefined;
-    await runSerialByKey(`notify ${told.roomKey}`, async () => {
+    await runSerialByKey(`notify ${verdict.roomKey}`, async () => {
       const [words] = await Promise.all([wording, elsewhere]);
-      if (isSettled(candidate, told)) return outcomes.record(candidate, told.roomKey, 'suppressed');
-      const shown = await showWords(candidate, told, words, {
+      if (isSettled(candidate, verdict)) return outcomes.record(candidate, verdict.roomKey, 'suppressed');
+      const shown = await showWords(candidate, verdict, words, {
         allowActivePush: () => isHandedOver() || isPageInUse(),
         shouldAbort: isClaimed,
-        onPresenting: () => outcomes.record(candidate, told.roomKey, 'presenting'),
+        onPresenting: () => outcomes.record(candidate, verdict.roomKey, 'presenting'),
       });
-      if (shown === null) return outcomes.giveUp(candidate, told.roomKey);
-      outcomes.record(candidate, told.roomKey, 'presented');
-      if (shown) followPageNotification(shown, told);
+      if (shown === null) return outcomes.giveUp(candidate, verdict.roomKey);
+      outcomes.record(candidate, verdict.roomKey, 'presented');
+      if (shown) followPageNotification(shown, verdict);
     }).catch((error: unknown) => {
-      outcomes.giveUp(candidate, told.roomKey);
+      outcomes.giveUp(candidate, verdict.roomKey);
       console.warn('[notify]', error);
     });
   };
@@ -157,20 +157,20 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
       const isGone = deletes || host().around.isMutedText?.(content);
       const words = isGone ? undefined : await wordCandidate(correction, { path, isRequest: false }, host());
       const text = words?.type === 'message' ? notificationLine(words.data) : undefined;
-      if (isOver) return;
-      const own = memory.correct(correction, text);
-      if (own) {
+      if (isStopped) return;
+      const corrected = memory.correct(correction, text);
+      if (corrected) {
         const show = (title: string, options: NotificationOptions) =>
           followPageNotification(new Notification(title, options), { path, roomKey });
-        await correctNotification(own, correction, text, show);
+        await correctNotification(corrected, correction, text, show);
       }
       await correctWorkerNotifications(tagOf(roomKey), correction, text);
     });
   };
 
   /** Whether the user has opened the room, read it elsewhere or left the account while the text was being prepared. */
-  const isSettled = (candidate: NotifyCandidate, { readKey, roomKey }: Told): boolean => {
-    if (isOver) return true;
+  const isSettled = (candidate: NotifyCandidate, { readKey, roomKey }: NotifyVerdict): boolean => {
+    if (isStopped) return true;
     const { getLastRead, self } = host().around;
     const isRead = readKey !== '' && getLastRead(readKey) >= candidate.createdAt;
     return isRead || candidate.author === self || isOnScreen(candidate, roomKey, isRoomActive);
@@ -178,18 +178,18 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
 
   const showWords = async (
     candidate: NotifyCandidate,
-    told: Told,
+    verdict: NotifyVerdict,
     words: Wording,
     controls: Parameters<typeof presentNotification>[2],
   ) => {
     const { createdAt, ms = createdAt * 1000 } = candidate;
-    const { path, roomKey } = told;
+    const { path, roomKey } = verdict;
     const line = words.type === 'message' && {
       text: notificationLine(words.data),
       mark: markOf(candidate),
       sentMs: ms,
     };
-    const kept = line && keepLines(memory.addLine(told, line));
+    const kept = line && keepLines(memory.addLine(verdict, line));
     const content: NotificationContent =
       words.type === 'message' ? buildNotification(words.data, kept ? kept.lines : []) : words.content;
     const { badge, body, title } = content;
@@ -198,13 +198,13 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     const data = { url: path || '/', ...kept, roomKey, newestMs: newestSecs * 1000 };
     return presentNotification(
       title,
-      { body, badge, data, silent: true, tag: tagOf(told.tag), ...(icon && { icon }) },
+      { body, badge, data, silent: true, tag: tagOf(verdict.tag), ...(icon && { icon }) },
       controls,
     );
   };
 
   /** Only for notifications shown by the page; the service worker handles its own. */
-  const followPageNotification = (shown: Notification, { path, roomKey }: Pick<Told, 'path' | 'roomKey'>) => {
+  const followPageNotification = (shown: Notification, { path, roomKey }: Pick<NotifyVerdict, 'path' | 'roomKey'>) => {
     memory.noteShown(roomKey, shown);
     shown.onclick = () => {
       window.focus();
@@ -236,14 +236,14 @@ const tagOf = (roomKey: string): string =>
     : roomKey || 'sarvik';
 
 function watchFavicon(): Release {
-  const look = () => {
+  const clearIfVisible = () => {
     if (isPageInUse()) clearFaviconBadge();
   };
-  document.addEventListener('visibilitychange', look);
-  window.addEventListener('focus', look);
+  document.addEventListener('visibilitychange', clearIfVisible);
+  window.addEventListener('focus', clearIfVisible);
   return () => {
-    document.removeEventListener('visibilitychange', look);
-    window.removeEventListener('focus', look);
+    document.removeEventListener('visibilitychange', clearIfVisible);
+    window.removeEventListener('focus', clearIfVisible);
     clearFaviconBadge();
   };
 }

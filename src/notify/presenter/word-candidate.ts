@@ -16,7 +16,7 @@ import {
   type NotificationContent,
   type NotificationMessageData,
 } from '../text/notification-text.ts';
-import type { Told } from './judge-candidate.ts';
+import type { NotifyVerdict } from './judge-candidate.ts';
 
 export interface WordSources extends PeopleSources, PictureSources {
   /** Whether this user's avatar may be loaded. A stranger must not learn from it when and where it was shown. */
@@ -31,11 +31,11 @@ export type Wording =
 /** Looks up names and images. What can't be found gets a generic word. */
 export async function wordCandidate(
   candidate: NotifyCandidate,
-  told: Pick<Told, 'isRequest' | 'path'>,
+  verdict: Pick<NotifyVerdict, 'isRequest' | 'path'>,
   sources: WordSources,
 ): Promise<Wording> {
   const { author, authorNickname, git, peer = '', plane } = candidate;
-  if (told.isRequest) return { type: 'whole', content: requestContent() };
+  if (verdict.isRequest) return { type: 'whole', content: requestContent() };
   if (git) {
     const { avatar, name } = await authorIdentity(sources, author);
     const title = translate(NOTIFICATION_MESSAGES.gitActivity, {
@@ -50,7 +50,7 @@ export async function wordCandidate(
     };
   }
   const content = candidate.content || candidate.body || candidate.reactionEmoji || '';
-  const place = roomOf(told.path);
+  const place = roomOf(verdict.path);
   const [person, room, conversation, names] = await Promise.all([
     authorIdentity(sources, author),
     place && roomIdentity(place, sources),

@@ -16,10 +16,10 @@ let isWaiting = false;
 
 /** Registers the action that enables notifications. */
 export function setNotificationPromptAction(run: PromptAction, kind: NotificationPromptKind): Release {
-  const own = { run, kind };
-  action = own;
+  const request = { run, kind };
+  action = request;
   return () => {
-    if (action === own) action = undefined;
+    if (action === request) action = undefined;
   };
 }
 

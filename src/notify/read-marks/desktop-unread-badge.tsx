@@ -21,7 +21,7 @@ export function DesktopUnreadBadge() {
   const entries = useCommunityEntries();
   const isShown = isDesktopShell();
   // Without communities no counter reports, but the icon may still show the previous account's number.
-  useEffect(() => (isShown ? badge.tellSoon() : undefined), [badge, isShown]);
+  useEffect(() => (isShown ? badge.updateSoon() : undefined), [badge, isShown]);
   if (!isShown) return null;
   return (
     <>
@@ -66,23 +66,23 @@ function ServerCounter({ badge, server }: { readonly badge: BadgeTotal; readonly
 /** Adds up the counters and updates the app's icon when the sum changes. */
 class BadgeTotal {
   readonly #counts = new Map<string, number>();
-  #told: number | undefined;
+  #shown: number | undefined;
 
   report(key: string, count: number): Release {
     this.#counts.set(key, count);
-    this.tellSoon();
+    this.updateSoon();
     return () => {
       this.#counts.delete(key);
-      this.tellSoon();
+      this.updateSoon();
     };
   }
 
   /** Deferred, because a counter that changes removes its number and then adds the new one. */
-  tellSoon(): void {
+  updateSoon(): void {
     queueMicrotask(() => {
       const total = [...this.#counts.values()].reduce((sum, count) => sum + count, 0);
-      if (total !== this.#told) setDesktopBadge(total);
-      this.#told = total;
+      if (total !== this.#shown) setDesktopBadge(total);
+      this.#shown = total;
     });
   }
 }

@@ -22,14 +22,14 @@ export function ReadMarkerDismissal() {
   useEffect(() => {
     if (isIos()) return undefined;
     if (isNativePlatform()) return onAppStateChange((isActive) => isActive && dismiss());
-    const look = () => {
+    const dismissIfVisible = () => {
       if (document.visibilityState === 'visible') dismiss();
     };
-    document.addEventListener('visibilitychange', look);
+    document.addEventListener('visibilitychange', dismissIfVisible);
     // Opening a room also closes notifications about reactions, which have no read mark.
-    const stopWatchingRooms = onOpenRoomsChange(look);
+    const stopWatchingRooms = onOpenRoomsChange(dismissIfVisible);
     return () => {
-      document.removeEventListener('visibilitychange', look);
+      document.removeEventListener('visibilitychange', dismissIfVisible);
       stopWatchingRooms();
     };
   }, []);

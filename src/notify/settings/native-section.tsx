@@ -150,11 +150,11 @@ function BatteryCard() {
   const { formatMessage } = useAppIntl();
   const [isLimited, setLimited] = useState(false);
   useEffect(() => {
-    const look = () => void isBatteryExempt().then((isExempt) => setLimited(!isExempt));
-    look();
+    const check = () => void isBatteryExempt().then((isExempt) => setLimited(!isExempt));
+    check();
     // The user answers in a dialog of the system, which hides the page.
-    document.addEventListener('visibilitychange', look);
-    return () => document.removeEventListener('visibilitychange', look);
+    document.addEventListener('visibilitychange', check);
+    return () => document.removeEventListener('visibilitychange', check);
   }, []);
   if (!isLimited) return null;
   return (

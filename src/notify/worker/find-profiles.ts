@@ -3,7 +3,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
 import { type AuthorProfile, parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
-import { learnAuthorName, learnStoredNames, tellApart } from '#src/core/profiles/namesakes.ts';
+import { disambiguateName, learnAuthorName, learnStoredNames } from '#src/core/profiles/namesakes.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { RelayConnection } from '#src/core/relay/relay-connection.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
@@ -72,7 +72,7 @@ function personOf(pubkey: string, { imeta, metadata }: AuthorProfile, mediaPolic
   const name = visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? '');
   const picture = imeta?.picture?.encryption ? undefined : metadata?.picture;
   return {
-    name: name ? tellApart(pubkey, name) : undefined,
+    name: name ? disambiguateName(pubkey, name) : undefined,
     avatar: picture?.startsWith('https://') ? policyMediaUrl(picture, mediaPolicy) : undefined,
   };
 }

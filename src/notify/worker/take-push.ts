@@ -9,7 +9,7 @@ import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { createAppIntl } from '#src/i18n/app-intl.ts';
 import { setAppIntl } from '#src/i18n/translate.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
-import type { Told } from '../presenter/judge-candidate.ts';
+import type { NotifyVerdict } from '../presenter/judge-candidate.ts';
 import type { PolicyStream } from '../push/policy/types.ts';
 import { readWorkerPolicy, type WorkerKnowledge } from '../push/policy/worker-vault.ts';
 import { WORKER_DISABLED } from '../push/sync/worker-switch.ts';
@@ -82,12 +82,17 @@ async function notify(
       await correct(scope, candidate, known);
       continue;
     }
-    const told = await judge(candidate, known, stream);
-    if (!told || (stream && (await isSentAgain(event, candidate, stream)))) continue;
+    const verdict = await judge(candidate, known, stream);
+    if (!verdict || (stream && (await isSentAgain(event, candidate, stream)))) continue;
     if (candidate.eventId) await pushStatePut(SEEN + candidate.eventId, { outcome: 'handled' });
-    if (!(await claimFrom(await scope.openPages(), event.id, told.roomKey))) continue;
-    const words = await wordPushed(candidate, told, known);
-    const room = { roomKey: told.roomKey, tag: told.tag, url: told.path || '/', ms: candidate.createdAt * 1000 };
+    if (!(await claimFrom(await scope.openPages(), event.id, verdict.roomKey))) continue;
+    const words = await wordPushed(candidate, verdict, known);
+    const room = {
+      roomKey: verdict.roomKey,
+      tag: verdict.tag,
+      url: verdict.path || '/',
+      ms: candidate.createdAt * 1000,
+    };
     await show(scope, room, words);
   }
 }
@@ -114,8 +119,8 @@ async function correct(
   correction: NotifyCandidate,
   known: WorkerKnowledge,
 ): Promise<void> {
-  const told = correction.deletes ? undefined : await judge(correction, known, undefined);
-  const text = told && (await wordPushed(correction, told, known)).line?.text;
+  const verdict = correction.deletes ? undefined : await judge(correction, known, undefined);
+  const text = verdict && (await wordPushed(correction, verdict, known)).line?.text;
   await runSerialByKey(`notify ${correction.roomKey}`, async () => {
     for (const shown of await registration.getNotifications({ tag: correction.roomKey })) {
       await correctNotification(shown, correction, text, (...words) => registration.showNotification(...words));
@@ -128,7 +133,7 @@ async function judge(
   candidate: NotifyCandidate,
   known: WorkerKnowledge,
   stream: PolicyStream | undefined,
-): Promise<Told | undefined> {
+): Promise<NotifyVerdict | undefined> {
   let verdict = judgePushed(candidate, known, stream, nowMs());
   if (verdict.type === 'later' && verdict.delayMs <= MAX_WAIT_MS) {
     await sleep(verdict.delayMs);

@@ -1,9 +1,9 @@
 import { anonymousId } from '#src/core/profiles/distinct-name.ts';
-import { tellApart } from '#src/core/profiles/namesakes.ts';
+import { disambiguateName } from '#src/core/profiles/namesakes.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { joinParticipantNames, namedParticipants } from '#src/dm/participant-names.ts';
-import type { Told } from '../presenter/judge-candidate.ts';
+import type { NotifyVerdict } from '../presenter/judge-candidate.ts';
 import type { WorkerKnowledge } from '../push/policy/worker-vault.ts';
 import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
 import {
@@ -23,10 +23,10 @@ const MAX_MENTIONS = 8;
 /** Uses the same texts as an open page. */
 export async function wordPushed(
   candidate: NotifyCandidate,
-  told: Told,
+  verdict: NotifyVerdict,
   { notes, policy }: WorkerKnowledge,
 ): Promise<Words> {
-  if (told.isRequest) {
+  if (verdict.isRequest) {
     return plain(
       translate(NOTIFICATION_MESSAGES.messageRequest),
       translate(NOTIFICATION_MESSAGES.newMessageRequest, { count: 1 }),
@@ -45,7 +45,7 @@ export async function wordPushed(
     plane,
     kind,
     content,
-    authorName: authorNickname ? tellApart(author, authorNickname) : nameOf(author),
+    authorName: authorNickname ? disambiguateName(author, authorNickname) : nameOf(author),
     authorAvatar: isAvatarShown ? people.get(author)?.avatar : undefined,
     roomTitle:
       named.length > 0

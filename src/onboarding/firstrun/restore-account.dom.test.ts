@@ -33,11 +33,11 @@ test('an account has its theme also when its settings lie only on relays that it
   const [asked, own] = network.relays;
   asked.add(edition({ kind: RELAY_LIST_KIND, tags: [['r', own.url]] }));
   // The relay list arrives only after the device has looked for settings on the relays that it knows.
-  let hasLooked = false;
+  let hasSearched = false;
   asked.script({
     holdRequests: (filters) => {
-      hasLooked ||= filters.some(({ kinds }) => kinds?.includes(APP_DATA_KIND));
-      return vi.waitUntil(() => hasLooked);
+      hasSearched ||= filters.some(({ kinds }) => kinds?.includes(APP_DATA_KIND));
+      return vi.waitUntil(() => hasSearched);
     },
   });
   const content = await user.signer.nip44!.encrypt(pubkey, writeSettingsRoot(ROOT));

@@ -58,7 +58,7 @@ export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[])
   /** A name can contain several accounts, such as both sides of a conversation. The first one is the owner. */
   const ownerOf = (name: string) => idsIn(name).find((id) => accounts.includes(id));
   const isOwn = (name: string) => ownerOf(name) === pubkey;
-  const own = await communitiesOf([pubkey]).catch(() => []);
+  const readBefore = await communitiesOf([pubkey]).catch(() => []);
   oweAppOrigins(pubkey);
   emptyOwedOrigins().catch(() => {}); // Nothing waits for it, and the next start tries again.
   eraseLocalStorage(pubkey, isOwn);
@@ -72,7 +72,7 @@ export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[])
     return (value.viewer ?? value.author ?? value.owner) === pubkey;
   });
 
-  const unreadable = await findUnreadable(tenants, own, await communitiesOf(remaining));
+  const unreadable = await findUnreadable(tenants, readBefore, await communitiesOf(remaining));
   if (unreadable.length === 0) return;
   const ids = new Set(
     unreadable.flatMap(({ channels, communityId, isShared }) => [
@@ -143,7 +143,7 @@ interface UnreadableChannels {
 /** Finds stored communities and private channels that none of the remaining accounts can read. */
 async function findUnreadable(
   tenants: readonly string[],
-  own: readonly CommunityListEntry[],
+  readBefore: readonly CommunityListEntry[],
   readable: readonly CommunityListEntry[],
 ): Promise<UnreadableChannels[]> {
   const found = tenants
@@ -154,7 +154,7 @@ async function findUnreadable(
       const state = await readFolded<unknown>(foldStateKey(communityId));
       const folded = isFoldedControlState(state) ? state.channels : undefined;
       const held = keyedChannels(readable, communityId);
-      const known = new Set([...(folded?.keys() ?? []), ...keyedChannels(own, communityId)] as ChannelId[]);
+      const known = new Set([...(folded?.keys() ?? []), ...keyedChannels(readBefore, communityId)] as ChannelId[]);
       const isReadable = (id: ChannelId) => isShared && (held.includes(id) || folded?.get(id)?.isPrivate === false);
       return { communityId, isShared, channels: [...known].filter((id) => !isReadable(id)) };
     });

@@ -36,7 +36,7 @@ export interface Unsent {
 }
 
 const TIMEOUT_MS = 5_000;
-const LOOK_MS = 200;
+const POLL_MS = 200;
 
 /** Resolves to what is still unfinished after a few seconds. */
 export async function sendLastWords(
@@ -76,7 +76,7 @@ async function waitForKeys(pubkey: Pubkey): Promise<boolean> {
   const endMs = steadyMs() + TIMEOUT_MS;
   while (await areKeysOwed(pubkey)) {
     if (steadyMs() > endMs) return true;
-    await sleep(LOOK_MS);
+    await sleep(POLL_MS);
   }
   return false;
 }

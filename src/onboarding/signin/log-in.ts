@@ -67,7 +67,7 @@ export async function logInWithBunker(link: string, signal?: AbortSignal): Promi
   const { bunkerPubkey, relays, secret } = bunker;
   if (relays.length === 0) throw new Error(translate(MESSAGES.noRelay));
   const session = { bunkerPubkey, relays, clientSecretKey: generateSecretKey() };
-  await overTransport(relays, signal, async (transport) => {
+  await withTransport(relays, signal, async (transport) => {
     const client = createClient(transport, session);
     await client.connect(secret);
     await addRemoteLogin(client, session, signal);
@@ -83,7 +83,7 @@ export async function logInWithNostrconnect(
   onPhase?: (phase: NostrconnectPhase) => void,
 ): Promise<void> {
   const { relays, clientSecretKey } = params;
-  await overTransport(relays, signal, async (transport) => {
+  await withTransport(relays, signal, async (transport) => {
     onPhase?.('awaiting-connect');
     const bunkerPubkey = await waitForSigner(transport, params);
     if (!bunkerPubkey) throw new Error(translate(MESSAGES.signerTimeout));
@@ -132,7 +132,7 @@ async function waitForSigner(transport: Nip46Transport, params: NostrconnectPara
 }
 
 /** Runs `work` with its own transport, which is closed afterwards or when the signal is aborted. */
-async function overTransport(
+async function withTransport(
   relays: readonly string[],
   signal: AbortSignal | undefined,
   work: (transport: Nip46Transport) => Promise<void>,

@@ -72,7 +72,7 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
   const { draft, change } = useProfileDraft(expectedPubkey);
   const { isPending: isUploading, upload } = useUploadProfileImage();
   const [isSaving, setIsSaving] = useState(false);
-  const isOver = useRef(false);
+  const isFinished = useRef(false);
   const nameField = useRef<HTMLInputElement>(null);
   useEffect(() => {
     // On touch screens, the keyboard would cover the pictures.
@@ -88,8 +88,8 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
       ...(description && { description: formatMessage(FAULTS[description]) }),
     });
   const finish = () => {
-    if (isOver.current) return;
-    isOver.current = true;
+    if (isFinished.current) return;
+    isFinished.current = true;
     onFinish();
   };
   const onPhoto = async ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
@@ -106,7 +106,7 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
   };
   const save = async (event: SubmitEvent) => {
     event.preventDefault();
-    if (isBusy || isOver.current) return;
+    if (isBusy || isFinished.current) return;
     const name = draft.name.trim();
     if (!name && !picture) return finish();
     if (user?.pubkey !== expectedPubkey) {
@@ -115,7 +115,7 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
     }
     const content = { ...(name && { name }), ...(picture && { picture: picture.url }) };
     const onQueued = (profile: NostrEvent) => {
-      if (isOver.current) return;
+      if (isFinished.current) return;
       onPublished(profile);
       seedAuthorProfile(queryClient, expectedPubkey, profile);
       finish();

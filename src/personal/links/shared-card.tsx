@@ -81,10 +81,10 @@ export function SharedCard(props: SharedCardProps) {
 function CardTitle({ event, title }: Pick<SharedCardProps, 'event' | 'title'>) {
   const { pathname } = useLocation();
   const naddr = useEventNaddr()(event);
-  const look = 'min-w-0 truncate font-semibold';
-  if (!naddr || pathname.startsWith('/naddr1')) return <span className={look}>{title}</span>;
+  const classes = 'min-w-0 truncate font-semibold';
+  if (!naddr || pathname.startsWith('/naddr1')) return <span className={classes}>{title}</span>;
   return (
-    <Link to={`/${naddr}`} className={`${look} underline-offset-3 hover:underline`}>
+    <Link to={`/${naddr}`} className={`${classes} underline-offset-3 hover:underline`}>
       {title}
     </Link>
   );

@@ -1,7 +1,7 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { naddrShareUrl } from './naddr-link.ts';
 import { useEventNaddr } from './use-event-naddr.ts';
@@ -18,7 +18,7 @@ export function useCopyEventLink(): (event: Rumor) => (() => Promise<boolean>) |
     const naddr = naddrOf(event);
     if (!naddr) return undefined;
     return async () => {
-      const isCopied = await copyOrTell(naddrShareUrl(naddr));
+      const isCopied = await copyOrToast(naddrShareUrl(naddr));
       if (isCopied) toast({ title: translate(LINK_COPIED) });
       return isCopied;
     };

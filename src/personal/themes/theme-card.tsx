@@ -58,7 +58,7 @@ function KnownThemeCard({ event, theme }: { readonly event: Rumor; readonly them
   const custom = customThemeFrom(theme, source);
   const isOwn = user?.pubkey === event.pubkey;
   const isKept = library.some(
-    (own) => own.source?.pubkey === source.pubkey && own.source.identifier === source.identifier,
+    (saved) => saved.source?.pubkey === source.pubkey && saved.source.identifier === source.identifier,
   );
   const worn = current.theme === 'custom' ? current.customTheme : undefined;
   const isApplied = worn !== undefined && withoutFont(worn) === withoutFont(theme);

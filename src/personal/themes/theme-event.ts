@@ -101,7 +101,7 @@ export function buildThemeDefinition(theme: ThemeToPublish, identifier = ''): Th
   const tags = [
     ['d', identifier.trim() || slugWithSuffix(title, 'theme', 6)],
     ['title', title],
-    ...lookTags(theme),
+    ...styleTags(theme),
     ['alt', `Custom theme: ${title}`],
     ['t', 'theme'],
     ...sourceTags(theme.source),
@@ -113,7 +113,7 @@ export function buildThemeDefinition(theme: ThemeToPublish, identifier = ''): Th
 /** The theme that the profile shows from now on. Undefined removes it. */
 export function buildActiveTheme(theme: ThemeToPublish | undefined): ThemeTemplate {
   const tags = theme && [
-    ...lookTags(theme),
+    ...styleTags(theme),
     ['alt', 'Active profile theme'],
     ...(theme.title ? [['title', theme.title]] : []),
     ...(theme.description ? [['description', theme.description]] : []),
@@ -173,7 +173,7 @@ function readBackground([, ...items]: readonly string[] = []): ThemeBackground |
   };
 }
 
-function lookTags({ colors, font, titleFont, background }: CustomTheme): string[][] {
+function styleTags({ colors, font, titleFont, background }: CustomTheme): string[][] {
   return [
     ...ROLES.map((role) => ['c', hslToHex(colors[role]), role]),
     ...fontTags(font, 'body'),

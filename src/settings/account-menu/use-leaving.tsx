@@ -41,8 +41,8 @@ export function useLeaving(onLeave: () => void) {
   const leave = async (nextLoginId?: string) => {
     onLeave();
     if (!pubkey) return go(nextLoginId);
-    const own = ++attempt.current;
-    const isWanted = () => attempt.current === own;
+    const thisAttempt = ++attempt.current;
+    const isWanted = () => attempt.current === thisAttempt;
     const asking = nextLoginId
       ? countUnsentMessages(pubkey).then((messages) => ({ ...NOTHING, messages }))
       : sendLastWords(nostr, pubkey, settings);

@@ -90,7 +90,7 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
   const [revealed, setRevealed] = useState<string>();
   const [copied, setCopied] = useBriefly<'secret' | 'public'>(COPIED_MS);
 
-  const tellFailure = (title: 'copyFailed' | 'backupFailed') =>
+  const showFailure = (title: 'copyFailed' | 'backupFailed') =>
     toast({
       variant: 'destructive',
       title: formatMessage(MESSAGES[title]),
@@ -100,7 +100,7 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
     try {
       await copyText(which === 'secret' ? await openLoginSecret(login) : npub);
     } catch {
-      tellFailure('copyFailed');
+      showFailure('copyFailed');
       return;
     }
     if (which === 'secret') clearKeyBackupPending(pubkey);
@@ -123,7 +123,7 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
       }
       clearKeyBackupPending(pubkey);
     } catch {
-      tellFailure('backupFailed');
+      showFailure('backupFailed');
     }
   };
   const toggle = async () => {

@@ -22,8 +22,10 @@ export function libraryThemeOf<Theme extends CustomTheme>(
   const signature = themeSignature(theme);
   const colors = themeSignature({ colors: theme.colors });
   return (
-    library.find((own) => themeSignature(own) === signature) ??
-    library.find((own) => isSameSource(own.source, theme.source) && themeSignature({ colors: own.colors }) === colors)
+    library.find((saved) => themeSignature(saved) === signature) ??
+    library.find(
+      (saved) => isSameSource(saved.source, theme.source) && themeSignature({ colors: saved.colors }) === colors,
+    )
   );
 }
 

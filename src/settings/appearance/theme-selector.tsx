@@ -79,18 +79,18 @@ export function ThemeSelector() {
             }}
           />
         )}
-        {library.map((own) => (
+        {library.map((saved) => (
           <ThemeTile
-            key={own.event.id}
-            active={own === activeOwn}
-            label={own.title}
-            note={own.source && <ThemeCredit source={own.source} />}
-            preview={<ThemePreview {...own} />}
-            onClick={() => applyCustomTheme(customThemeFrom(own))}
+            key={saved.event.id}
+            active={saved === activeOwn}
+            label={saved.title}
+            note={saved.source && <ThemeCredit source={saved.source} />}
+            preview={<ThemePreview {...saved} />}
+            onClick={() => applyCustomTheme(customThemeFrom(saved))}
             action={{
               icon: <Pencil />,
-              label: formatMessage(MESSAGES.edit, { label: own.title }),
-              onClick: () => setMaking({ editing: own }),
+              label: formatMessage(MESSAGES.edit, { label: saved.title }),
+              onClick: () => setMaking({ editing: saved }),
             }}
           />
         ))}

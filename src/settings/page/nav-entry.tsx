@@ -29,7 +29,7 @@ export function NavEntry({
   ...props
 }: NavEntryProps) {
   const isShort = compact && !avatar;
-  const look = cn(
+  const classes = cn(
     'cut-sm group flex w-full min-w-0 items-center gap-2.5 px-2 text-start transition-colors',
     'aria-[current]:bg-primary aria-[current]:text-primary-foreground',
     onClick && 'not-aria-[current]:hover:bg-wash-2',
@@ -61,9 +61,9 @@ export function NavEntry({
       {!compact && onClick && <ChevronRight aria-hidden className="size-3.5 stroke-2 text-muted-foreground" />}
     </>
   );
-  if (!onClick) return <div className={look}>{content}</div>;
+  if (!onClick) return <div className={classes}>{content}</div>;
   return (
-    <button type="button" className={look} onClick={onClick} {...props}>
+    <button type="button" className={classes} onClick={onClick} {...props}>
       {content}
     </button>
   );

@@ -77,10 +77,10 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const [hasActed, setActed] = useState(false);
   const leave = useEffectEvent(onClose);
   // The dialog of an action replaces the card. Once it is answered, the card isn't needed any more.
-  const isOver = hasActed && !dialogs;
+  const isDone = hasActed && !dialogs;
   useEffect(() => {
-    if (isOver) leave();
-  }, [isOver]);
+    if (isDone) leave();
+  }, [isDone]);
   return (
     <div
       className={cn(theme && 'in-theme bg-background text-foreground [--popover:var(--background)]')}

@@ -240,12 +240,12 @@ function useRelayListSteps() {
     }
   };
 
-  const tellFound = ({ relays }: RelayListDiscovery) =>
+  const toastFound = ({ relays }: RelayListDiscovery) =>
     toast({
       title: formatMessage(OUTCOMES.setupFound),
       description: formatMessage(OUTCOMES.restored, { count: relays.length }),
     });
-  const tellSaved = ({ accepted, rejected }: RelaySetPublishResult) =>
+  const toastSaved = ({ accepted, rejected }: RelaySetPublishResult) =>
     toast({
       title: formatMessage(OUTCOMES.savedTitle),
       description: formatMessage(rejected.length > 0 ? OUTCOMES.savedPartial : OUTCOMES.saved, {
@@ -257,7 +257,7 @@ function useRelayListSteps() {
   const save = (entries: readonly { readonly url: string; readonly read: boolean; readonly write: boolean }[]) =>
     act(async (access) => {
       const { publishRelayList } = await loadRelayList();
-      tellSaved(await publishRelayList(access, entries as readonly RelayListEntry[]));
+      toastSaved(await publishRelayList(access, entries as readonly RelayListEntry[]));
       return undefined;
     });
   return {
@@ -291,6 +291,6 @@ function useRelayListSteps() {
   async function adopt(discovery: RelayListDiscovery): Promise<void> {
     const { adoptRelayList } = await loadRelayList();
     await act(async ({ settings }) => adoptRelayList(settings, discovery));
-    tellFound(discovery);
+    toastFound(discovery);
   }
 }

@@ -36,7 +36,7 @@ export function SovraSettings() {
   const amount = usePrice();
   const isSearch = useContext(SettingsSearchContext);
 
-  const tellFailure = (error: unknown) => void toastFailure(formatMessage(COMMON_MESSAGES.error), error);
+  const showFailure = (error: unknown) => void toastFailure(formatMessage(COMMON_MESSAGES.error), error);
   const pay = async () => {
     setView('processing');
     const sound = openFanfare();
@@ -45,7 +45,7 @@ export function SovraSettings() {
     } catch (error) {
       closeFanfare(sound);
       if (isShown()) setView('checkout');
-      tellFailure(error);
+      showFailure(error);
       return;
     }
     if (sound) playFanfare(sound);
@@ -58,7 +58,7 @@ export function SovraSettings() {
       await publish(undefined);
       toast({ title: formatMessage(SOVRA_CANCELLED), description: formatMessage(MESSAGES.refund, { amount }) });
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
     }
   };
   const drawView = () => {
@@ -71,7 +71,7 @@ export function SovraSettings() {
           onSave={publish}
           onBadgeChange={publishBadge}
           onCancel={cancel}
-          onError={tellFailure}
+          onError={showFailure}
         />
       );
     }

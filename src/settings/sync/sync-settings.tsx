@@ -168,7 +168,7 @@ function useSetupMutations() {
   const actPull = useSetupAction(NOT_LOGGED_IN.pull);
   const actPublish = useSetupAction(NOT_LOGGED_IN.publish);
   const { ensure } = useSettingsKeys();
-  const tellFailure = (title: keyof typeof OUTCOMES) => (error: Error) =>
+  const showFailure = (title: keyof typeof OUTCOMES) => (error: Error) =>
     toast({
       variant: 'destructive',
       title: formatMessage(OUTCOMES[title]),
@@ -184,7 +184,7 @@ function useSetupMutations() {
           sources,
         }),
       }),
-    onError: tellFailure('refreshFailed'),
+    onError: showFailure('refreshFailed'),
   });
   const publish = useMutation({
     mutationFn: () =>
@@ -207,7 +207,7 @@ function useSetupMutations() {
             },
       );
     },
-    onError: tellFailure('publishFailed'),
+    onError: showFailure('publishFailed'),
   });
   return { pull, publish };
 }

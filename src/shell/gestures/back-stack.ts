@@ -53,10 +53,10 @@ export interface ClosableState {
 
 /** The open state of an overlay that Back closes. */
 export function useBackClosableState({ open: given, defaultOpen = false, onOpenChange }: ClosableState) {
-  const [own, setOwn] = useState(defaultOpen);
-  const open = given ?? own;
+  const [isOpen, setOpen] = useState(defaultOpen);
+  const open = given ?? isOpen;
   const change = (next: boolean) => {
-    if (given === undefined) setOwn(next);
+    if (given === undefined) setOpen(next);
     onOpenChange?.(next);
   };
   const close = () => {
@@ -68,10 +68,10 @@ export function useBackClosableState({ open: given, defaultOpen = false, onOpenC
 }
 
 function push(stack: BackHandler[], handler: BackHandler): Release {
-  const own: BackHandler = () => handler();
-  stack.push(own);
+  const entry: BackHandler = () => handler();
+  stack.push(entry);
   return () => {
-    const at = stack.indexOf(own);
+    const at = stack.indexOf(entry);
     if (at >= 0) stack.splice(at, 1);
   };
 }

@@ -81,13 +81,13 @@ export function watchReducedEffects(): Release {
 }
 
 function subscribeReducedEffects(listener: () => void): Release {
-  const own = () => listener();
+  const entry = () => listener();
   const system = matchMedia(SYSTEM_QUERY);
-  const stopListening = changes.subscribe(own);
-  system.addEventListener('change', own);
+  const stopListening = changes.subscribe(entry);
+  system.addEventListener('change', entry);
   return () => {
     stopListening();
-    system.removeEventListener('change', own);
+    system.removeEventListener('change', entry);
   };
 }
 

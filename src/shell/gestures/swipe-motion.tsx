@@ -33,26 +33,36 @@ interface SwipeMotionProps extends Required<Omit<SwipeRailPaneProps, 'underlay' 
   /** True until the page has rendered for the first time. */
   readonly isOpening: RefObject<boolean>;
   /** The user's last action, until the page has followed it. */
-  readonly own: boolean | undefined;
-  readonly setOwn: (own: boolean | undefined) => void;
+  readonly userChoice: boolean | undefined;
+  readonly setUserChoice: (choice: boolean | undefined) => void;
   /** Called when a finger starts to move the page aside. */
   readonly onUncover: () => void;
 }
 
 /** Moves the layers while one covers the other. */
 export function SwipeMotion(props: SwipeMotionProps): null {
-  const { below: belowRef, pane: paneRef, isOpening, open, own, setOwn, onReveal, onClose, canClose } = props;
+  const {
+    below: belowRef,
+    pane: paneRef,
+    isOpening,
+    open,
+    userChoice,
+    setUserChoice,
+    onReveal,
+    onClose,
+    canClose,
+  } = props;
   /** The duration of the next transition; 0 for changes from outside. */
   const transitionMs = useRef(0);
   const endReport = useRef<Release>(undefined);
   const endDrags = useRef<() => void>(undefined);
   const dropLayers = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const revealed = own ?? open;
+  const revealed = userChoice ?? open;
   const leavesApp = useSetting('androidBackLeavesApp');
 
   const change = (next: boolean, settle = DEFAULT_SETTLE_MS) => {
     transitionMs.current = settle;
-    setOwn(next);
+    setUserChoice(next);
     endReport.current?.();
     endReport.current = afterTwoFrames(next ? onReveal : onClose);
   };
@@ -129,7 +139,7 @@ export function SwipeMotion(props: SwipeMotionProps): null {
     const stopAppState = onAppStateChange((isActive) => {
       if (!isActive) return;
       endDrags.current?.();
-      setOwn(undefined);
+      setUserChoice(undefined);
     });
     return () => {
       reveal.release();
@@ -137,7 +147,7 @@ export function SwipeMotion(props: SwipeMotionProps): null {
       window.removeEventListener('resize', onResize);
       stopAppState();
     };
-  }, [belowRef, paneRef, setOwn]);
+  }, [belowRef, paneRef, setUserChoice]);
 
   useLayoutEffect(() => {
     const layers = [belowRef.current, paneRef.current];
@@ -164,20 +174,20 @@ export function SwipeMotion(props: SwipeMotionProps): null {
   }, [revealed]);
 
   useEffect(() => {
-    if (own === undefined || own === open) return undefined;
+    if (userChoice === undefined || userChoice === open) return undefined;
     const timer = setTimeout(() => {
       transitionMs.current = DEFAULT_SETTLE_MS;
-      setOwn(undefined);
+      setUserChoice(undefined);
     }, OPTIMISTIC_MS);
     return () => clearTimeout(timer);
-  }, [own, open, setOwn]);
+  }, [userChoice, open, setUserChoice]);
 
   useEffect(
     () => () => {
       endReport.current?.();
-      setOwn(undefined);
+      setUserChoice(undefined);
     },
-    [setOwn],
+    [setUserChoice],
   );
 
   useAndroidBack(() => {

@@ -39,13 +39,13 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
     isOpening.current = false;
   }, []);
   /** The user's last action, until the page has followed it. */
-  const [own, setOwn] = useState<boolean>();
+  const [userChoice, setUserChoice] = useState<boolean>();
   const [openBefore, setOpenBefore] = useState(open);
   if (open !== openBefore) {
     setOpenBefore(open);
-    setOwn(undefined);
+    setUserChoice(undefined);
   }
-  const isRevealed = own ?? open;
+  const isRevealed = userChoice ?? open;
   const isAside = swipes && isRevealed;
   const isBelow = swipes && !isRevealed;
   // A covered list is mounted after the visible page is complete, or when a drag uncovers it.
@@ -82,7 +82,7 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
         <OptionalPart>
           <Suspense>
             <SwipeMotion
-              {...{ below, pane, isOpening, open, own, setOwn, canClose, ...events }}
+              {...{ below, pane, isOpening, open, userChoice, setUserChoice, canClose, ...events }}
               onUncover={() => setHasList(true)}
             />
           </Suspense>

@@ -14,12 +14,12 @@ export function watchZoom(): Release {
   const viewport = globalThis.visualViewport;
   if (!viewport) return () => {};
   const keepQuiet = (event: Event) => isZoomedIn() && event.stopPropagation();
-  const tellStyles = () => document.documentElement.toggleAttribute('data-zoomed', isZoomedIn());
-  tellStyles();
-  viewport.addEventListener('resize', tellStyles);
+  const updateStyles = () => document.documentElement.toggleAttribute('data-zoomed', isZoomedIn());
+  updateStyles();
+  viewport.addEventListener('resize', updateStyles);
   window.addEventListener('touchmove', keepQuiet, { capture: true, passive: true });
   return () => {
-    viewport.removeEventListener('resize', tellStyles);
+    viewport.removeEventListener('resize', updateStyles);
     window.removeEventListener('touchmove', keepQuiet, { capture: true });
   };
 }

@@ -67,11 +67,11 @@ test.each<[string, 'android' | 'ios', Wishes, string | undefined]>([
   ['a share with a shortcut to a person', 'android', { share: { text: 'Hi', shortcutId: PEER } }, PEER],
   ['a share with a shortcut that is none', 'android', { share: { text: 'Hi', shortcutId: '/settings' } }, '/share'],
 ])('started by %s', async (_, platform, wishes, path) => {
-  const { first, opened, takeLaunchPath, tellPhoneReady } = await start(platform, wishes);
+  const { first, opened, takeLaunchPath, signalPhoneReady } = await start(platform, wishes);
   expect([first, opened]).toEqual([path, []]);
   // Returning to the start page later must not navigate again.
   expect(await takeLaunchPath()).toBeUndefined();
-  await tellPhoneReady();
+  await signalPhoneReady();
   await vi.advanceTimersByTimeAsync(100);
   expect(signals).toEqual(platform === 'android' ? ['ready'] : []);
 });

@@ -47,7 +47,7 @@ export async function takeLaunchPath(): Promise<Path> {
 }
 
 /** Call this when the first page is rendered or its path is known. */
-export const tellPhoneReady = async (): Promise<void> => {
+export const signalPhoneReady = async (): Promise<void> => {
   await askPhone();
   signalAndroidReady();
 };

@@ -14,9 +14,9 @@ const shell: DesktopShellBridge = {
 function installShell(hasMicrophone = true): void {
   vi.stubGlobal('sarvikDesktop', shell);
   const device = { kind: 'audioinput', label: SHARE_AUDIO_DEVICE, deviceId: 'virtual' } as MediaDeviceInfo;
-  let looks = 0;
+  let polls = 0;
   vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockImplementation(async () =>
-    hasMicrophone && ++looks > 2 ? [device] : [],
+    hasMicrophone && ++polls > 2 ? [device] : [],
   );
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(
     async () => new AudioContext().createMediaStreamDestination().stream,

@@ -13,8 +13,8 @@ const APP_AUDIO_FAILED = messageDescriptor({
 });
 
 /** The microphone appears with a delay after the shell was asked for it. */
-const DEVICE_LOOKS = 20;
-const DEVICE_LOOK_MS = 50;
+const DEVICE_TRIES = 20;
+const DEVICE_POLL_MS = 50;
 
 /** The most recently started sound session. */
 let session: number | undefined;
@@ -103,8 +103,8 @@ async function openShareAudioDevice(): Promise<MediaStreamTrack> {
 }
 
 async function findShareAudioDevice(): Promise<MediaDeviceInfo | undefined> {
-  for (let look = 0; look < DEVICE_LOOKS; look++) {
-    if (look > 0) await sleep(DEVICE_LOOK_MS);
+  for (let tries = 0; tries < DEVICE_TRIES; tries++) {
+    if (tries > 0) await sleep(DEVICE_POLL_MS);
     const devices = await navigator.mediaDevices.enumerateDevices();
     const device = devices.find(({ kind, label }) => kind === 'audioinput' && label === SHARE_AUDIO_DEVICE);
     if (device) return device;

@@ -104,9 +104,9 @@ export function darkenHsl(color: string, amount: number): string {
   return formatHsl(h, s, Math.max(l - amount, 0));
 }
 
-/** `weight` is the proportion of `over`, from 0 to 1. */
-export function mixHsl(base: string, over: string, weight: number): string {
-  const [from, to] = [rgbOf(base), rgbOf(over)];
+/** `weight` is the proportion of `overlay`, from 0 to 1. */
+export function mixHsl(base: string, overlay: string, weight: number): string {
+  const [from, to] = [rgbOf(base), rgbOf(overlay)];
   const channel = (at: 0 | 1 | 2): number => Math.round(from[at] * (1 - weight) + to[at] * weight);
   const { h, s, l } = rgbToHsl(channel(0), channel(1), channel(2));
   return formatHsl(h, s, l);

@@ -95,8 +95,8 @@ function PreviewBar({ theme, self, copyMedia }: PreviewBarProps) {
     setCopying(true);
     const background = mayCopy && keepBackground ? await copyBackground(theme) : theme.background;
     if (isTakenBack.current) return;
-    const { source: _, ...own } = theme;
-    current.applyCustomTheme({ ...own, ...(background && { background }), ...(source && { source }) });
+    const { source: _, ...rest } = theme;
+    current.applyCustomTheme({ ...rest, ...(background && { background }), ...(source && { source }) });
     clearThemePreview();
     toast({
       title: formatMessage(MESSAGES.applied),

@@ -5,8 +5,8 @@ import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from './use-run.ts';
 
 test('a failure shows in the dialog, and in a notice once that is closed', async () => {
-  const told: Toast[] = [];
-  const stopListening = presentToasts({ show: (toast) => void told.push(toast), dismiss: () => {} });
+  const toasts: Toast[] = [];
+  const stopListening = presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} });
   let refuse!: (reason: Error) => void;
   const sign = () => new Promise<void>((_, reject) => void (refuse = reject));
   const node = document.createElement('div');
@@ -21,12 +21,12 @@ test('a failure shows in the dialog, and in a notice once that is closed', async
   press();
   await act(async () => refuse(new Error('Signer timed out')));
   expect(node.textContent).toBe('Signer timed out');
-  expect(told).toEqual([]);
+  expect(toasts).toEqual([]);
 
   act(() => root.render(<Dialog key="closed" />));
   press();
   act(() => root.unmount());
   await act(async () => refuse(new Error('Signer timed out')));
-  expect(told).toMatchObject([{ title: "Couldn't ban.", description: 'Signer timed out' }]);
+  expect(toasts).toMatchObject([{ title: "Couldn't ban.", description: 'Signer timed out' }]);
   stopListening();
 });

@@ -3,10 +3,10 @@ import { ONCHAIN_ZAP_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import type { PaidMessage } from '../payments/payment-notes.ts';
-import type { OnchainProof, TellOfPayment } from '../payments/settle-payment.ts';
+import type { OnchainProof, SendProof } from '../payments/settle-payment.ts';
 
 /** Publishes on-chain zaps, in conversations that don't keep their zaps private. */
-export function useAnnounceZap(): TellOfPayment {
+export function useAnnounceZap(): SendProof {
   const { mutateAsync } = useNostrPublish();
   return async (message, payment) => {
     if ('txid' in payment) await evenIfQueued(mutateAsync(onchainZap(message, payment)));

@@ -27,7 +27,7 @@ export async function broadcastPayment(apis: readonly string[], payment: SentPay
     if (answer === 'taken') return [{ says: 'proven' }];
     if (answer !== 'silent') refusals.push(answer.refusal);
   }
-  const { denials, finding } = await lookForPayment(apis, payment);
+  const { denials, finding } = await findPayment(apis, payment);
   const isRefused = apis.length > 0 && refusals.length === apis.length && denials === apis.length;
   const reason = translate(REFUSED, { reason: refusals[0] ?? '' });
   return isRefused ? [finding, { says: 'refused', reason }] : [finding];
@@ -42,9 +42,9 @@ export async function followPayment(
   payment: SentPayment,
   isReplaced = false,
 ): Promise<readonly Finding[]> {
-  const { finding } = await lookForPayment(apis, payment);
-  const isOver = finding.says === 'proven' || finding.says === 'impossible';
-  return isOver || isReplaced ? [finding] : broadcastPayment(apis, payment);
+  const { finding } = await findPayment(apis, payment);
+  const isFinal = finding.says === 'proven' || finding.says === 'impossible';
+  return isFinal || isReplaced ? [finding] : broadcastPayment(apis, payment);
 }
 
 async function offer(
@@ -68,7 +68,7 @@ interface PaymentSearch {
 }
 
 /** Explorers that don't answer are ignored as long as another one does. */
-async function lookForPayment(apis: readonly string[], payment: SentPayment): Promise<PaymentSearch> {
+async function findPayment(apis: readonly string[], payment: SentPayment): Promise<PaymentSearch> {
   const { denials, found } = await findTransaction(apis, payment.id);
   if (found) return { denials, finding: { says: 'proven', isMined: found.isConfirmed } };
   if (await isSpentElsewhere(apis, payment))
@@ -79,7 +79,7 @@ async function lookForPayment(apis: readonly string[], payment: SentPayment): Pr
 /** Whether another transaction has spent its coins, so that it can never go through. */
 async function isSpentElsewhere(apis: readonly string[], { coins = [], id }: SentPayment): Promise<boolean> {
   const parts = coins.map((coin) => coin.split(':'));
-  const own = [id, ...parts.map(([txid]) => txid)];
+  const txids = [id, ...parts.map(([txid]) => txid)];
   const spenders = await Promise.all(parts.map(([txid = '', vout]) => findSpender(apis, { txid, vout: Number(vout) })));
-  return spenders.some((spender) => spender !== undefined && !own.includes(spender));
+  return spenders.some((spender) => spender !== undefined && !txids.includes(spender));
 }

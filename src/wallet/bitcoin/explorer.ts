@@ -47,8 +47,8 @@ class EsploraAllEndpointsFailedError extends Error {
   readonly causes: readonly ExplorerCause[];
 
   constructor(urls: readonly string[], causes: readonly ExplorerCause[]) {
-    const told = causes.map(({ reason, url }) => `${url} → ${reason}`).join('; ');
-    super(`All Esplora endpoints failed: ${told || '(none available)'}`);
+    const reasons = causes.map(({ reason, url }) => `${url} → ${reason}`).join('; ');
+    super(`All Esplora endpoints failed: ${reasons || '(none available)'}`);
     this.urls = urls;
     this.causes = causes;
   }

@@ -9,7 +9,7 @@ import { BitcoinChain } from '../../../test/network/explorer.ts';
 import { satsOf } from '../amounts.ts';
 import { inFastTime, numbersFrom } from '../payments/fast-clock.fixture.ts';
 import { isReplaced, isUnfinished, PaymentNotes } from '../payments/payment-notes.ts';
-import { checkPayment, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
+import { checkPayment, deliverProof, type SendProof } from '../payments/settle-payment.ts';
 import type { SealedText } from '../sealed-text.ts';
 import { followPayment } from './broadcast.ts';
 import { payOnchain } from './pay-onchain.ts';
@@ -74,7 +74,7 @@ async function thankTwice(seed: number) {
   const apis = random() < 0.2 ? [GONE, ...APIS] : APIS;
   vi.stubGlobal('fetch', moodyExplorers(chain, random));
   const payments = () => chain.transactions.filter(({ vout }) => vout[0]?.scriptpubkey_address === AUTHOR);
-  const told = new Set<string>();
+  const delivered = new Set<string>();
   const called = new Set<string>();
   let stored: string | undefined;
   for (let visit = 0; visit < 60; visit++) {
@@ -93,10 +93,10 @@ async function thankTwice(seed: number) {
       },
     };
     const notes = new PaymentNotes(store, `notes ${seed}`);
-    const tell: TellOfPayment = async (_, proof) => {
+    const sendProof: SendProof = async (_, proof) => {
       requireOpen();
       if (random() < 0.2) throw new Error('The relays are away.');
-      if ('txid' in proof) told.add(proof.txid);
+      if ('txid' in proof) delivered.add(proof.txid);
     };
     const stay = async (): Promise<boolean> => {
       const all = await notes.list();
@@ -110,7 +110,7 @@ async function thankTwice(seed: number) {
       if (!unpaid || (open.length > 0 && random() < (isAsked ? 0.8 : 0.5))) {
         for (const { id } of open) {
           await checkPayment(notes, id, (note) => followPayment(apis, note, isReplaced(note, all)));
-          await tellOfPayment(notes, id, tell).catch(() => {});
+          await deliverProof(notes, id, sendProof).catch(() => {});
         }
         return false;
       }
@@ -119,14 +119,14 @@ async function thankTwice(seed: number) {
         return signed.recall(psbt, () => signNsecPsbt(psbt, SECRET));
       };
       const order = { ...unpaid, message: MESSAGE, address: AUTHOR, comment: '', shownFee: satsOf(5_000) };
-      await payOnchain(order, { apis, notes, sender: PAYER, signPsbt, tell });
+      await payOnchain(order, { apis, notes, sender: PAYER, signPsbt, sendProof });
       return false;
     };
     const closesMs = random() < 0.5 ? random() * 20_000 : DAY_MS / 24;
-    const isOver = await Promise.race([stay().catch(() => false), sleep(closesMs).then(() => false)]);
+    const isDone = await Promise.race([stay().catch(() => false), sleep(closesMs).then(() => false)]);
     // A new attempt may send the very same transaction.
     for (const { id, state } of await notes.list()) called[state === 'not-paid' ? 'add' : 'delete'](id);
-    if (isOver) break;
+    if (isDone) break;
     isClosed = true;
     await sleep(random() * 1_800_000);
     const [news, fate] = [random(), random() < 0.5 ? 'hide' : 'forget'] as const;
@@ -137,7 +137,7 @@ async function thankTwice(seed: number) {
   chain.mine();
   const paid = THANKS.map(({ sats }) => payments().filter(({ vout }) => vout[0]?.value === sats).length);
   const lies = payments().filter(({ txid }) => called.has(txid)).length;
-  return { seed, paid, told: told.size, lies };
+  return { seed, paid, delivered: delivered.size, lies };
 }
 
 test('nothing is paid twice, and nothing is called failed that went through', async () => {
@@ -145,6 +145,7 @@ test('nothing is paid twice, and nothing is called failed that went through', as
   for (let seed = 0; seed < RUNS; seed++) results.push(await inFastTime(START_MS, () => thankTwice(seed)));
   expect(results.filter(({ lies, paid }) => lies > 0 || paid.some((count) => count > 1))).toEqual([]);
   // Most runs end well: the precautions prevent no payments, and the conversation learns about them.
-  const isWell = ({ paid, told }: (typeof results)[number]) => told === 2 && paid.every((count) => count === 1);
+  const isWell = ({ paid, delivered }: (typeof results)[number]) =>
+    delivered === 2 && paid.every((count) => count === 1);
   expect(results.filter(isWell).length).toBeGreaterThan(RUNS * 0.9);
 });

@@ -40,7 +40,7 @@ export interface OnchainZapContentProps extends Omit<OnchainZapFormProps, 'failu
 export function OnchainZapContent(props: OnchainZapContentProps) {
   const { capability, error, isReplacing, lacksBitcoin, onClose, onRetry, onSend, pubkey, targets, ...form } = props;
   const { formatMessage } = useAppIntl();
-  const { areCoinsTaken, coins, lookAgain } = useCoins();
+  const { areCoinsTaken, coins, refetch } = useCoins();
   const recipient = bitcoinRecipient(pubkey, targets);
   const reason = (): QrReason | undefined => {
     if (isReplacing || capability === 'supported') return undefined;
@@ -58,7 +58,7 @@ export function OnchainZapContent(props: OnchainZapContentProps) {
         <OnchainQrFallback
           {...{ onClose, recipient }}
           reason={qrReason}
-          onRetry={qrReason === 'noCoins' ? lookAgain : onRetry}
+          onRetry={qrReason === 'noCoins' ? refetch : onRetry}
         />
       ) : (
         <OnchainZapForm {...form} failure={error?.message} onSend={(amount) => onSend({ ...amount, ...recipient })} />

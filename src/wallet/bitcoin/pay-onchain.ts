@@ -16,7 +16,7 @@ import {
   type PaymentNote,
   type PaymentNotes,
 } from '../payments/payment-notes.ts';
-import { makePayment, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
+import { deliverProof, makePayment, type SendProof } from '../payments/settle-payment.ts';
 import { broadcastPayment } from './broadcast.ts';
 import { buildPaymentPsbt, finalizeAndExtract } from './build-payment.ts';
 import { type Coin, fetchUtxos, findTransaction } from './explorer.ts';
@@ -72,7 +72,7 @@ export interface OnchainMeans {
   readonly notes: PaymentNotes;
   readonly sender: string;
   readonly signPsbt: (psbtHex: string) => Promise<string>;
-  readonly tell?: TellOfPayment | undefined;
+  readonly sendProof?: SendProof | undefined;
   readonly onStep?: (step: OnchainStep) => void;
 }
 
@@ -96,17 +96,17 @@ const orSilent = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
 
 /** Rejects only if nothing was paid, with a translated message. */
 export async function payOnchain(order: OnchainOrder, means: OnchainMeans): Promise<OnchainOutcome> {
-  const { notes, onStep, sender, tell } = means;
+  const { notes, onStep, sender, sendProof } = means;
   const askedMs = deviceMs();
   const outcome = await withTabLock(coinsLock(sender), async () => {
     const inTheWay = (await notes.list()).filter((note) => !areCoinsFree(note));
     const rival = findRival(inTheWay, { purpose: order.purpose, askedMs });
     return rival ? outcomeOf(rival) : send({ ...order, askedMs }, means);
   });
-  if (outcome.status === 'unknown' || !order.message || !tell) return outcome;
+  if (outcome.status === 'unknown' || !order.message || !sendProof) return outcome;
   onStep?.('publishing');
   // The money has left. If telling the conversation fails, that is repeated the next time it is open.
-  await tellOfPayment(notes, outcome.txid, tell).catch(() => {});
+  await deliverProof(notes, outcome.txid, sendProof).catch(() => {});
   return outcome;
 }
 

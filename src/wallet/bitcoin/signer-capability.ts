@@ -10,8 +10,8 @@ import { reasonOf } from '#src/core/reason-of.ts';
 /** Whether the account's signer can sign bitcoin transactions. Remote signers don't tell before they are asked to. */
 export type SignerCapability = 'supported' | 'unsupported' | 'unknown';
 
-const LOOK_MS = 250;
-const LOOK_FOR_MS = 3_000;
+const POLL_MS = 250;
+const POLL_FOR_MS = 3_000;
 
 /** Accounts whose signer has refused since the page was loaded. */
 const refused = new Set<string>();
@@ -53,27 +53,27 @@ function capabilityOf(
 
 /** Extensions add their API only after the page's first scripts have run. */
 function useExtensionCapability(isAsked: boolean): SignerCapability {
-  const [found, setFound] = useState(lookAtExtension);
+  const [found, setFound] = useState(extensionCapability);
   useEffect(() => {
     if (!isAsked) return undefined;
-    const look = () => {
-      const now = lookAtExtension();
+    const check = () => {
+      const now = extensionCapability();
       setFound(now);
       if (now !== 'unknown') stop();
     };
-    const looking = setInterval(look, LOOK_MS);
-    const ending = setTimeout(() => stop(), LOOK_FOR_MS);
+    const polling = setInterval(check, POLL_MS);
+    const ending = setTimeout(() => stop(), POLL_FOR_MS);
     const stop = () => {
-      clearInterval(looking);
+      clearInterval(polling);
       clearTimeout(ending);
     };
-    look();
+    check();
     return stop;
   }, [isAsked]);
   return found;
 }
 
-function lookAtExtension(): SignerCapability {
+function extensionCapability(): SignerCapability {
   const { nostr } = globalThis as { readonly nostr?: { readonly signPsbt?: unknown } };
   if (!nostr) return 'unknown';
   return typeof nostr.signPsbt === 'function' ? 'supported' : 'unsupported';

@@ -37,7 +37,7 @@ export function useCoins() {
     /** Whether there are coins, but all of them belong to payments that are under way. */
     areCoinsTaken: areTaken(found.data),
     estimates: fees.data,
-    lookAgain: () => void found.refetch(),
+    refetch: () => void found.refetch(),
     /** No explorer answered. */
     isFailed: found.isError || fees.isError,
   };

@@ -11,8 +11,8 @@ import { translate } from '#src/i18n/translate.ts';
 import { hapticNotification } from '#src/shell/gestures/haptics.ts';
 import type { Sats } from '../amounts.ts';
 import { type PaidMessage, paymentNotesOf, zapPurpose } from '../payments/payment-notes.ts';
-import { tellOutcome } from '../payments/payment-toasts.ts';
-import type { TellOfPayment } from '../payments/settle-payment.ts';
+import { toastOutcome } from '../payments/payment-toasts.ts';
+import type { SendProof } from '../payments/settle-payment.ts';
 import { useAnnounceZap } from './announce-zap.ts';
 import type { OnchainStep } from './pay-onchain.ts';
 import { CHAIN_QUERIES } from './query-keys.ts';
@@ -44,11 +44,11 @@ export interface OnchainAmount {
 export interface OnchainZapOptions {
   readonly message: PaidMessage;
   /** Given if the conversation keeps its zaps private. */
-  readonly tell: TellOfPayment | undefined;
+  readonly sendProof: SendProof | undefined;
 }
 
 /** Thanks the author of a message with an on-chain payment. A toast reports the outcome too. */
-export function useOnchainZap({ message, tell }: OnchainZapOptions) {
+export function useOnchainZap({ message, sendProof }: OnchainZapOptions) {
   const { user } = useContext(CurrentUserContext);
   const apis = useEsploraApis();
   const announce = useAnnounceZap();
@@ -72,18 +72,18 @@ export function useOnchainZap({ message, tell }: OnchainZapOptions) {
         onStep: setStep,
         sender: user.pubkey,
         signPsbt: (psbtHex) => signer.signPsbt(psbtHex),
-        tell: tell ?? announce,
+        sendProof: sendProof ?? announce,
       });
     },
     onSuccess: ({ status }, { sats }) => {
-      tellOutcome(sats, { status }, 'onchain');
+      toastOutcome(sats, { status }, 'onchain');
       hapticNotification(status === 'paid' ? 'success' : 'warning');
     },
     onError: (error, { sats }) => {
       const isUnable = user && isSignerUnsupportedError(error);
       if (isUnable) markBitcoinSignerUnsupported(user.pubkey);
       // For these, the dialog shows a QR code for other wallets, with the same explanation.
-      if (!isUnable || user.method !== 'bunker') tellOutcome(sats, { status: 'not-paid', reason: reasonOf(error) });
+      if (!isUnable || user.method !== 'bunker') toastOutcome(sats, { status: 'not-paid', reason: reasonOf(error) });
     },
     onSettled: () => {
       setStep(undefined);

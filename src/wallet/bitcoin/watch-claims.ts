@@ -28,31 +28,31 @@ export interface ClaimMeans {
 /** Asks the explorers until these transactions are in a block, one at a time and at growing intervals. */
 export function watchClaims(claims: readonly OnchainClaim[], means: ClaimMeans): Release {
   registerExitReset('on-chain zaps', () => setOnchainProofs(new Map()));
-  const over = new AbortController();
+  const controller = new AbortController();
   const run = async () => {
     await paid.ready();
     const known = claims.filter(isOpen).flatMap((claim) => {
       const sats = paid.get(claimName(claim));
       return sats ? [[claimName(claim), sats] as const] : [];
     });
-    over.signal.throwIfAborted();
+    controller.signal.throwIfAborted();
     if (known.length > 0) setOnchainProofs(new Map([...onchainProofs(), ...known]));
     let open = claims.filter(isOpen);
     for (let pauseMs = FIRST_PAUSE_MS; open.length > 0; pauseMs = Math.min(pauseMs * 2, MAX_PAUSE_MS)) {
       for (const claim of chooseClaims(open)) {
         const name = claimName(claim);
-        const sats = onchainProofs().get(name) ?? (await paidSats(claim, means, over.signal));
-        over.signal.throwIfAborted();
+        const sats = onchainProofs().get(name) ?? (await paidSats(claim, means, controller.signal));
+        controller.signal.throwIfAborted();
         if (sats === undefined || onchainProofs().has(name)) continue;
         if (sats > 0) paid.set(name, sats);
         setOnchainProofs(new Map(onchainProofs()).set(name, sats));
       }
       open = open.filter(isOpen);
-      await sleep(pauseMs, over.signal);
+      await sleep(pauseMs, controller.signal);
     }
   };
   run().catch(() => {}); // The conversation was closed.
-  return () => over.abort();
+  return () => controller.abort();
 }
 
 const isOpen = (claim: OnchainClaim): boolean => !onchainProofs().has(claimName(claim));

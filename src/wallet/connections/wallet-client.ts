@@ -103,16 +103,16 @@ async function exchange(
   walletPubkey: string,
   timeoutMs: number,
 ): Promise<NostrEvent> {
-  const over = new AbortController();
-  const timer = setTimeout(() => over.abort(), timeoutMs);
+  const controller = new AbortController();
+  const timer = setTimeout(() => controller.abort(), timeoutMs);
   let refusal: WalletRefusal | undefined;
   try {
     const filter = { kinds: [ANSWER_KIND], authors: [walletPubkey], '#e': [request.id] };
-    const frames = transport.req([filter], { signal: over.signal });
-    transport.event(request, { signal: over.signal }).catch((error: unknown) => {
-      if (over.signal.aborted) return;
+    const frames = transport.req([filter], { signal: controller.signal });
+    transport.event(request, { signal: controller.signal }).catch((error: unknown) => {
+      if (controller.signal.aborted) return;
       refusal = new WalletRefusal('NOT_SENT', reasonOf(error));
-      over.abort();
+      controller.abort();
     });
     for await (const frame of frames) {
       if (frame[0] !== 'EVENT') continue;
@@ -122,7 +122,7 @@ async function exchange(
     }
   } finally {
     clearTimeout(timer);
-    over.abort();
+    controller.abort();
   }
   throw refusal ?? new WalletSilence('The wallet did not answer.');
 }

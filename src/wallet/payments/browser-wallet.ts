@@ -53,7 +53,7 @@ export const browserWallet = (webln: WebLn): InvoiceWallet => ({
     }
   },
   // WebLN can't tell what became of a payment.
-  look: async () => [{ says: 'no trace' }],
+  check: async () => [{ says: 'no trace' }],
 });
 
 function findingOf(reason: string): Finding {

@@ -22,14 +22,14 @@ export async function inFastTime<Result>(startMs: number, work: () => Promise<Re
   // The browser's locks would take real time.
   vi.stubGlobal('navigator', {});
   try {
-    let isOver = false;
+    let isDone = false;
     const result = work().finally(() => {
-      isOver = true;
+      isDone = true;
     });
     result.catch(() => {});
     for (;;) {
       await new Promise((resolve) => setImmediate(resolve));
-      if (isOver) return await result;
+      if (isDone) return await result;
       const nextMs = Math.min(...Array.from(timers.values(), ({ atMs }) => atMs));
       if (nextMs === Infinity) throw new Error('Everybody waits, and no timer runs.');
       nowMs = Math.max(nowMs, nextMs);

@@ -13,7 +13,7 @@ import { payingWallet } from '../connections/wallets.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { formatZapAmount } from '../zaps/format-zap-amount.ts';
 import { invoicePurpose, isInvoiceOpen, paymentNotesOf } from './payment-notes.ts';
-import { tellOutcome } from './payment-toasts.ts';
+import { toastOutcome } from './payment-toasts.ts';
 import { payInvoice } from './settle-payment.ts';
 import type { PaymentAnswer } from './types.ts';
 import { usePaymentNotes } from './use-payment-notes.ts';
@@ -67,11 +67,11 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
         const follow = isAgain ? offerInvoiceAgain : askAboutPayment;
         const answer = await (note?.state === 'under-way' ? follow(user.pubkey, id) : pay());
         // Without an answer, another tab is asking and reports the outcome.
-        if (answer) tellOutcome(sats, answer);
+        if (answer) toastOutcome(sats, answer);
       } catch (error) {
         // A new payment couldn't even be noted, so nothing was paid. For an earlier one, the outcome remains unknown.
         const isOpen = note?.state === 'under-way';
-        tellOutcome(sats, isOpen ? { status: 'unknown' } : { status: 'not-paid', reason: reasonOf(error) });
+        toastOutcome(sats, isOpen ? { status: 'unknown' } : { status: 'not-paid', reason: reasonOf(error) });
       }
     },
   });

@@ -12,7 +12,7 @@ import { browserWallet } from './browser-wallet.ts';
 import { inFastTime, numbersFrom } from './fast-clock.fixture.ts';
 import { isUnfinished, PaymentNotes } from './payment-notes.ts';
 import { serviceWallet } from './service-wallet.ts';
-import { checkPayment, payAgain, tellOfPayment, type TellOfPayment } from './settle-payment.ts';
+import { checkPayment, deliverProof, payAgain, type SendProof } from './settle-payment.ts';
 import type { InvoiceWallet } from './types.ts';
 
 const RUNS = 1_000;
@@ -87,7 +87,7 @@ async function thankOnce(seed: number) {
   const random = numbersFrom(seed);
   const wallet = new MoodyWallet(random);
   const isOfBrowser = random() < 0.3;
-  const told = new Set<string>();
+  const delivered = new Set<string>();
   const known = new Map<string, Invoice>();
   const called = new Set<string>();
   let hasGivenUp = false;
@@ -135,10 +135,10 @@ async function thankOnce(seed: number) {
           }),
       });
     const walletFor = (invoice: Invoice): InvoiceWallet => (isOfBrowser ? browser : service)(invoice);
-    const tell: TellOfPayment = async (_, proof) => {
+    const sendProof: SendProof = async (_, proof) => {
       requireOpen();
       if (random() < 0.2) throw new Error('The relays are away.');
-      if ('preimage' in proof) told.add(proof.preimage);
+      if ('preimage' in proof) delivered.add(proof.preimage);
     };
     const closesMs = random() < 0.5 ? random() * 20_000 : DAY_MS;
     const stay = async (): Promise<boolean> => {
@@ -153,8 +153,8 @@ async function thankOnce(seed: number) {
         }
         const answer = open.preimage
           ? undefined
-          : await checkPayment(notes, open.id, () => walletFor(asked).look(asked.text));
-        await tellOfPayment(notes, open.id, tell).catch(() => {});
+          : await checkPayment(notes, open.id, () => walletFor(asked).check(asked.text));
+        await deliverProof(notes, open.id, sendProof).catch(() => {});
         const isShown = ['settled', 'under-way'].includes(wallet.fates.get(open.id) ?? '');
         if (answer?.status === 'unknown' && !isAlive && !isShown) {
           hasGivenUp = true;
@@ -162,11 +162,11 @@ async function thankOnce(seed: number) {
         }
         return open.state === 'paid' || answer?.status === 'paid';
       }
-      if (told.size > 0) return true;
+      if (delivered.size > 0) return true;
       const invoice = makeInvoice(21_000);
       known.set(invoice.paymentHash, invoice);
       const order = { message: MESSAGE, sats: satsOf(21), comment: '' };
-      const outcome = await payZapInvoice(invoice.text, order, { notes, tell, wallet: walletFor(invoice) });
+      const outcome = await payZapInvoice(invoice.text, order, { notes, sendProof, wallet: walletFor(invoice) });
       return outcome.status !== 'unknown';
     };
     const isPaid = await Promise.race([stay().catch(() => false), sleep(closesMs).then(() => false)]);

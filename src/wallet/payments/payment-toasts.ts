@@ -32,13 +32,13 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-export type ToldOutcome =
+export type ShownOutcome =
   | { readonly status: 'paid' | 'unproven' }
   | { readonly status: 'unknown'; readonly isTraced?: boolean | undefined }
   | { readonly status: 'not-paid'; readonly reason?: string | undefined };
 
 /** Shows one of three results: paid, not paid, or not known yet. */
-export function tellOutcome(sats: Sats, outcome: ToldOutcome, rail: PaymentNote['rail'] = 'lightning'): void {
+export function toastOutcome(sats: Sats, outcome: ShownOutcome, rail: PaymentNote['rail'] = 'lightning'): void {
   const amount = formatSats(sats);
   if (outcome.status === 'not-paid') {
     const description = outcome.reason || translate(TEXTS.nothingLeft);

@@ -30,7 +30,7 @@ const NOTHING: readonly Finding[] = [{ says: 'nothing' }];
 export const serviceWallet = (id: string, connect: () => WalletClient): InvoiceWallet => ({
   id,
   pay: (invoice, letGo) => withClient(connect, (client) => payThrough(client, invoice, letGo)),
-  look: (invoice) => withClient(connect, async (client) => [await lookUpInvoice(client, invoice)]),
+  check: (invoice) => withClient(connect, async (client) => [await lookUpInvoice(client, invoice)]),
 });
 
 async function withClient(

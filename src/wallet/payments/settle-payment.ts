@@ -24,7 +24,7 @@ export interface OnchainProof {
 export type PaymentProof = LightningProof | OnchainProof;
 
 /** Tells the conversation that the author of a message was paid. */
-export type TellOfPayment = (message: PaidMessage, proof: PaymentProof) => Promise<void>;
+export type SendProof = (message: PaidMessage, proof: PaymentProof) => Promise<void>;
 
 /** Some wallets provide the proof later, and some never. */
 const PROOF_WAIT_MS = 86_400_000;
@@ -74,7 +74,7 @@ export const payAgain = (notes: PaymentNotes, id: string, wallet: InvoiceWallet)
 export async function checkPayment(
   notes: PaymentNotes,
   id: string,
-  look: (note: PaymentNote) => Promise<readonly Finding[]>,
+  check: (note: PaymentNote) => Promise<readonly Finding[]>,
 ): Promise<PaymentAnswer | undefined> {
   let answer: PaymentAnswer | undefined;
   await ifTabLockIsFree(paymentLock(id), async () => {
@@ -82,18 +82,20 @@ export async function checkPayment(
     if (!note || !isUnfinished(note)) return;
     // Explorers are sent a transaction again whenever they don't show it.
     const isRepeated = note.rail === 'onchain' || note.askedAgain !== undefined;
-    answer = await settle(notes, note, judgePayment(note.isHeld ? NOT_ASKED : await look(note), isRepeated));
+    answer = await settle(notes, note, judgePayment(note.isHeld ? NOT_ASKED : await check(note), isRepeated));
   });
   return answer;
 }
 
-/** Passes the proof of a payment to `tell`, once. After an error, it is tried again when the conversation is open. */
-export function tellOfPayment(notes: PaymentNotes, id: string, tell: TellOfPayment): Promise<void> {
+/**
+ * Passes the proof of a payment to `sendProof`, once. After an error, it is tried again when the conversation is open.
+ */
+export function deliverProof(notes: PaymentNotes, id: string, sendProof: SendProof): Promise<void> {
   return withTabLock(paymentLock(id), async () => {
     const note = await findNote(notes, id);
     const proof = note && proofOf(note);
     if (note?.state !== 'paid' || !note.message || !proof) return;
-    await tell(note.message, proof);
+    await sendProof(note.message, proof);
     await notes.change(id, { state: 'done' });
   });
 }
@@ -122,8 +124,8 @@ function changeBy(note: PaymentNote, answer: PaymentAnswer): Partial<PaymentNote
   const isOnChain = rail === 'onchain';
   if (answer.status === 'paid') {
     if (!isOnChain) return message ? { state: 'paid', preimage: answer.preimage ?? preimage } : { state: 'done' };
-    const isTold = !message || state === 'done';
-    return { state: isTold ? 'done' : 'paid', isMined: answer.isMined === true, untracedMs: undefined };
+    const isDelivered = !message || state === 'done';
+    return { state: isDelivered ? 'done' : 'paid', isMined: answer.isMined === true, untracedMs: undefined };
   }
   // A Lightning payment that was paid is final. On chain, another payment can replace it until it is in a block.
   if (state === 'paid' && !isOnChain)

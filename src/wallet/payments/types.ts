@@ -30,5 +30,5 @@ export interface InvoiceWallet {
   /** Calls `letGo` right before sending the request, and doesn't send it if `letGo` rejects. */
   pay(invoice: string, letGo: () => Promise<void>): Promise<readonly Finding[]>;
   /** Asks what became of a payment, for about as long as a user would wait. */
-  look(invoice: string): Promise<readonly Finding[]>;
+  check(invoice: string): Promise<readonly Finding[]>;
 }

@@ -12,7 +12,7 @@ import {
   paymentNotesOf,
   watchPaymentNotes,
 } from './payment-notes.ts';
-import { tellOutcome } from './payment-toasts.ts';
+import { toastOutcome } from './payment-toasts.ts';
 import { checkPayment, payAgain } from './settle-payment.ts';
 import type { Finding, PaymentAnswer } from './types.ts';
 
@@ -38,7 +38,7 @@ export async function askAboutPayment(pubkey: string, id: string): Promise<Payme
     }
     const connections = await loadConnections(pubkey);
     const asked = [...new Set([wallet, ...askedAgain])].map((each) => walletById(connections, each));
-    const answers = await Promise.all(asked.map(async (each) => each?.look(invoice) ?? GONE));
+    const answers = await Promise.all(asked.map(async (each) => each?.check(invoice) ?? GONE));
     return answers.flat();
   });
   if (answer?.status !== 'not-paid') return answer;
@@ -55,14 +55,14 @@ export async function offerInvoiceAgain(pubkey: string, id: string): Promise<Pay
 /** Keeps checking payments with an unknown outcome, at growing intervals, and again after each start of the app. */
 export function watchPayments(pubkey: string): Release {
   const notes = paymentNotesOf(pubkey);
-  let over = new AbortController();
+  let controller = new AbortController();
   let isReleased = false;
 
   const askAbout = async (note: PaymentNote) => {
     const answer = await askAboutPayment(pubkey, note.id);
     if (!answer || answer.status === 'unknown') return;
     const isNews = note.state === 'under-way' || (note.rail === 'onchain' && answer.status === 'not-paid');
-    if (isNews) tellOutcome(note.sats, answer, note.rail);
+    if (isNews) toastOutcome(note.sats, answer, note.rail);
   };
   const run = async ({ signal }: AbortController) => {
     for (let pauseMs = FIRST_PAUSE_MS; !signal.aborted; pauseMs = Math.min(pauseMs * 2, MAX_PAUSE_MS)) {
@@ -73,10 +73,10 @@ export function watchPayments(pubkey: string): Release {
     }
   };
   const begin = () => {
-    over.abort();
-    over = new AbortController();
+    controller.abort();
+    controller = new AbortController();
     // Fails while the device's secrets are locked. The next change or start tries again.
-    if (!isReleased) run(over).catch(() => {});
+    if (!isReleased) run(controller).catch(() => {});
   };
   let openIds = '';
   const beginForNew = async () => {
@@ -84,12 +84,12 @@ export function watchPayments(pubkey: string): Release {
     if (ids.some((id) => !openIds.includes(id))) begin();
     openIds = ids.join();
   };
-  const look = () => void beginForNew().catch(() => {});
-  look();
-  const stop = watchPaymentNotes(pubkey, look);
+  const check = () => void beginForNew().catch(() => {});
+  check();
+  const stop = watchPaymentNotes(pubkey, check);
   return () => {
     isReleased = true;
     stop();
-    over.abort();
+    controller.abort();
   };
 }

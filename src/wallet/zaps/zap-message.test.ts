@@ -12,7 +12,7 @@ import { parseWalletUri } from '../connections/wallet-uri.ts';
 import { browserWallet } from '../payments/browser-wallet.ts';
 import { PaymentNotes } from '../payments/payment-notes.ts';
 import { serviceWallet } from '../payments/service-wallet.ts';
-import { checkPayment, payAgain, type PaymentProof, tellOfPayment } from '../payments/settle-payment.ts';
+import { checkPayment, deliverProof, payAgain, type PaymentProof } from '../payments/settle-payment.ts';
 import type { SealedText } from '../sealed-text.ts';
 import { tallyLightningZaps } from './tally-public-zaps.ts';
 import { payShownInvoice, zapMessage, type ZapMeans } from './zap-message.ts';
@@ -24,15 +24,15 @@ const PUBLIC = 'https://pay.example';
 let relay: TestRelay;
 let lightning: Lightning;
 let notes: PaymentNotes;
-let told: PaymentProof[];
-const tell = async (_: unknown, proof: PaymentProof) => void told.push(proof);
+let proofs: PaymentProof[];
+const sendProof = async (_: unknown, proof: PaymentProof) => void proofs.push(proof);
 
 beforeEach(async () => {
   vi.stubGlobal('WebSocket', WebSocket);
   relay = await startTestRelay();
   lightning = await startLightning({ relay: relay.url });
   await lightning.ready;
-  told = [];
+  proofs = [];
   let stored: string | undefined;
   const store: SealedText = { read: async () => stored, write: async (text) => void (stored = text) };
   notes = new PaymentNotes(store, relay.url);
@@ -65,14 +65,14 @@ const meansWith = (means: Partial<ZapMeans>): ZapMeans => ({
 const zap = (means: Partial<ZapMeans> = {}, sats?: number) => zapMessage(order(sats), meansWith(means));
 
 test('a private zap hands its proof to the conversation, or keeps it until somebody takes it', async () => {
-  expect(await zap({ tell })).toEqual({ status: 'paid' });
-  expect(told).toEqual([expect.objectContaining({ amountMsats: 21_000, comment: 'Thanks' })]);
+  expect(await zap({ sendProof })).toEqual({ status: 'paid' });
+  expect(proofs).toEqual([expect.objectContaining({ amountMsats: 21_000, comment: 'Thanks' })]);
 
   const away = () => Promise.reject(new Error('The relays are away.'));
-  expect(await zap({ tell: away })).toEqual({ status: 'paid' });
+  expect(await zap({ sendProof: away })).toEqual({ status: 'paid' });
   const [owed] = (await notes.list()).filter(({ state }) => state === 'paid');
-  await Promise.all([tellOfPayment(notes, owed!.id, tell), tellOfPayment(notes, owed!.id, tell)]);
-  expect(told).toHaveLength(2);
+  await Promise.all([deliverProof(notes, owed!.id, sendProof), deliverProof(notes, owed!.id, sendProof)]);
+  expect(proofs).toHaveLength(2);
 });
 
 test('a public zap counts by the receipt of the service that was paid, and by no other', async () => {
@@ -97,26 +97,26 @@ test.each([
   ['asks for another amount', { wrongAmount: true }, 21, 'The wallet service returned a mismatched invoice.'],
 ])('who %s gets nothing, and the next try may begin', async (_, script, sats, message) => {
   lightning.script(script);
-  await expect(zap({ tell }, sats)).rejects.toThrow(message);
+  await expect(zap({ sendProof }, sats)).rejects.toThrow(message);
   expect(lightning.paid).toEqual([]);
   lightning.script();
-  expect(await zap({ tell })).toEqual({ status: 'paid' });
+  expect(await zap({ sendProof })).toEqual({ status: 'paid' });
 });
 
 test('while a payment may have left, no second one for the message begins', async () => {
   lightning.script({ hidesPayments: true, lies: true });
-  const first = await zap({ tell });
+  const first = await zap({ sendProof });
   const [note] = await notes.list();
   expect(first).toEqual({ status: 'unknown', isTraced: false, noteId: note!.id });
-  expect(await zap({ tell })).toEqual({ status: 'unknown', noteId: note!.id });
+  expect(await zap({ sendProof })).toEqual({ status: 'unknown', noteId: note!.id });
   expect(lightning.paid).toEqual([note!.id]);
 
   lightning.script();
-  expect(await checkPayment(notes, note!.id, () => aliceWallet().look(note!.invoice!))).toMatchObject({
+  expect(await checkPayment(notes, note!.id, () => aliceWallet().check(note!.invoice!))).toMatchObject({
     status: 'paid',
   });
-  await tellOfPayment(notes, note!.id, tell);
-  expect(told).toHaveLength(1);
+  await deliverProof(notes, note!.id, sendProof);
+  expect(proofs).toHaveLength(1);
 });
 
 test.each([
@@ -124,23 +124,23 @@ test.each([
   ['is still trying', { pending: true }, true],
 ])('a wallet that %s makes nothing certain', async (_, script, isTraced) => {
   lightning.script(script);
-  expect(await zap({ tell })).toMatchObject({ status: 'unknown', isTraced });
+  expect(await zap({ sendProof })).toMatchObject({ status: 'unknown', isTraced });
   // The same holds long after the invoice has expired.
   vi.setSystemTime(Date.now() + 86_400_000);
   onTestFinished(() => void vi.useRealTimers());
   const [note] = await notes.list();
-  const look = () => aliceWallet().look(note!.invoice!);
-  expect(await checkPayment(notes, note!.id, look)).toMatchObject({ status: 'unknown', isTraced });
+  const check = () => aliceWallet().check(note!.invoice!);
+  expect(await checkPayment(notes, note!.id, check)).toMatchObject({ status: 'unknown', isTraced });
 });
 
 test('an invoice that is offered again is paid once, and a refusal then says nothing of the first time', async () => {
   lightning.script({ hidesPayments: true, lies: true });
-  await zap({ tell });
+  await zap({ sendProof });
   const [note] = await notes.list();
   lightning.script({ hidesPayments: true, refuse: 'QUOTA_EXCEEDED' });
   expect(await payAgain(notes, note!.id, aliceWallet())).toMatchObject({ status: 'unknown' });
-  const look = async () => [{ says: 'refused', reason: '' }] as const;
-  await vi.waitFor(async () => expect(await checkPayment(notes, note!.id, look)).toMatchObject({ status: 'unknown' }));
+  const check = async () => [{ says: 'refused', reason: '' }] as const;
+  await vi.waitFor(async () => expect(await checkPayment(notes, note!.id, check)).toMatchObject({ status: 'unknown' }));
   const other = browserWallet({ enable: async () => {}, sendPayment: async () => ({}) });
   expect(await payAgain(notes, note!.id, other)).toMatchObject({ status: 'paid' });
   expect((await notes.list())[0]).toMatchObject({ state: 'paid', askedAgain: ['alice', 'webln'] });
@@ -148,13 +148,13 @@ test('an invoice that is offered again is paid once, and a refusal then says not
 
 test('whoever says that their wallet shows no payment may pay again, and the first one is followed on', async () => {
   lightning.script({ hidesPayments: true, lies: true });
-  await zap({ tell });
+  await zap({ sendProof });
   const [first] = await notes.list();
   await notes.change(first!.id, { isGivenUp: true });
   lightning.script();
-  expect(await zap({ tell })).toEqual({ status: 'paid' });
-  const look = () => aliceWallet().look(first!.invoice!);
-  expect(await checkPayment(notes, first!.id, look)).toMatchObject({ status: 'paid' });
+  expect(await zap({ sendProof })).toEqual({ status: 'paid' });
+  const check = () => aliceWallet().check(first!.invoice!);
+  expect(await checkPayment(notes, first!.id, check)).toMatchObject({ status: 'paid' });
 });
 
 test('what a page had not sent when it was closed is not paid, and does not leave any more', async () => {
@@ -164,14 +164,14 @@ test('what a page had not sent when it was closed is not paid, and does not leav
     await notes.begin({ ...asked, rail: 'lightning', state: 'under-way', isHeld: true });
     return id;
   };
-  const look = async () => [{ says: 'nothing' }] as const;
+  const check = async () => [{ says: 'nothing' }] as const;
   const held = await begin();
-  expect(await checkPayment(notes, held, look)).toEqual({ status: 'not-paid', reason: '' });
+  expect(await checkPayment(notes, held, check)).toEqual({ status: 'not-paid', reason: '' });
   await expect(notes.letGo(held)).rejects.toThrow();
 
   const sent = await begin();
   await notes.letGo(sent);
-  expect(await checkPayment(notes, sent, look)).toEqual({ status: 'unknown' });
+  expect(await checkPayment(notes, sent, check)).toEqual({ status: 'unknown' });
 });
 
 test('without a wallet the invoice is shown, and the browser that gets one later pays that same invoice while it can', async () => {

@@ -15,7 +15,7 @@ import {
   type PaymentNotes,
   zapPurpose,
 } from '../payments/payment-notes.ts';
-import { payInvoice, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
+import { deliverProof, payInvoice, type SendProof } from '../payments/settle-payment.ts';
 import type { InvoiceWallet, PaymentAnswer } from '../payments/types.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -52,7 +52,7 @@ export interface ZapMeans {
   readonly notes: PaymentNotes;
   readonly wallet: InvoiceWallet | undefined;
   /** Given for private zaps, which only the conversation learns about. */
-  readonly tell?: TellOfPayment | undefined;
+  readonly sendProof?: SendProof | undefined;
   readonly signer: Signer;
   /** Where the recipient's service publishes the receipt of a public zap. */
   readonly relays: readonly string[];
@@ -77,16 +77,16 @@ export const sourceOfTarget = (authority: string): LightningSource =>
 /** Rejects only if nothing was paid, with a translated message. */
 export async function zapMessage(order: ZapOrder, means: ZapMeans): Promise<ZapOutcome> {
   const { comment, message, sats, source } = order;
-  const { request, signer, relays, tell, wallet } = means;
+  const { request, signer, relays, sendProof, wallet } = means;
   const askedMs = deviceMs();
   if (!(sats >= 1)) throw new Error(translate(TEXTS.enterAmount));
-  if (tell && !wallet) throw new Error(translate(NEEDS_WALLET));
+  if (sendProof && !wallet) throw new Error(translate(NEEDS_WALLET));
   const params = await resolveLnurlPay(source, request);
   const amountMsats = toMsats(sats);
   requireInRange(amountMsats, params);
   const words = comment.trim();
   let asked: { comment?: string; zapRequest?: string } = {};
-  if (!tell) {
+  if (!sendProof) {
     if (!params.receiptPubkey) throw new Error(translate(TEXTS.noZapSupport));
     const zapRequest = await signer.signEvent({
       kind: ZAP_REQUEST_KIND,
@@ -123,7 +123,12 @@ export async function payShownInvoice(invoice: string, order: ZapOrder, means: Z
 export async function payZapInvoice(
   invoice: string,
   { askedMs, comment, message, sats }: Omit<ZapOrder, 'source'> & Pick<PaymentNote, 'askedMs'>,
-  { notes, onPaying, tell, wallet }: Pick<ZapMeans, 'notes' | 'onPaying' | 'tell'> & { readonly wallet: InvoiceWallet },
+  {
+    notes,
+    onPaying,
+    sendProof,
+    wallet,
+  }: Pick<ZapMeans, 'notes' | 'onPaying' | 'sendProof'> & { readonly wallet: InvoiceWallet },
 ): Promise<ZapOutcome> {
   const { paymentHash: id } = parseBolt11(invoice);
   if (!id) throw new Error(translate(TEXTS.mismatched));
@@ -139,16 +144,16 @@ export async function payZapInvoice(
     comment,
     invoice,
     wallet: wallet.id,
-    ...(tell && { message }),
+    ...(sendProof && { message }),
   };
   const answer = await payInvoice(notes, wallet, note);
   if ('purpose' in answer) return isUndecided(answer) ? { status: 'unknown', noteId: answer.id } : { status: 'paid' };
   if (answer.status === 'not-paid') throw new Error(answer.reason || translate(TEXTS.notPaid));
   if (answer.status === 'unknown') return { ...answer, noteId: id };
-  if (!tell) return { status: 'paid' };
+  if (!sendProof) return { status: 'paid' };
   if (!answer.preimage) return { status: 'unproven' };
   // The money has arrived. If telling the conversation fails, that is repeated the next time it is open.
-  await tellOfPayment(notes, id, tell).catch(() => {});
+  await deliverProof(notes, id, sendProof).catch(() => {});
   return { status: 'paid' };
 }
 

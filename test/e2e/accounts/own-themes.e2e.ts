@@ -22,7 +22,7 @@ async function drawPicture(page: Page, name: string, color: string) {
 }
 
 /** The theme that the whole program shows. */
-const look = (page: Page) =>
+const themeOf = (page: Page) =>
   page.evaluate(() => {
     const style = getComputedStyle(document.documentElement);
     const [primary, font, picture] = ['--primary', '--theme-font', '--theme-bg-image'].map((name) =>
@@ -66,10 +66,10 @@ test('a theme with colours, font and background holds after a reload and on a se
   const link = await copyLink(page);
 
   const harbour = { primary: '32 100% 50%', font: '"Lora"', hasPicture: true };
-  expect(await look(page)).toEqual(harbour);
-  await expect.poll(() => look(other)).toEqual(harbour);
+  expect(await themeOf(page)).toEqual(harbour);
+  await expect.poll(() => themeOf(other)).toEqual(harbour);
   await post(page, link);
-  expect(await look(page)).toEqual(harbour);
+  expect(await themeOf(page)).toEqual(harbour);
   await openSettings(page, 'appearance');
   const tile = page.getByRole('button', { name: 'Harbour', exact: true });
   await expect.poll(() => tile.getAttribute('aria-pressed')).toBe('true');
@@ -80,7 +80,7 @@ test('a theme with colours, font and background holds after a reload and on a se
   await card.getByRole('button', { name: 'In your themes' }).waitFor();
   await card.getByRole('button', { name: 'Try this theme' }).click();
   await guest.getByRole('button', { name: 'Use this theme' }).click();
-  await expect.poll(() => look(guest)).toEqual(harbour);
+  await expect.poll(() => themeOf(guest)).toEqual(harbour);
   await openSettings(guest, 'appearance');
   await guest.getByText('by Farid').first().waitFor();
 });

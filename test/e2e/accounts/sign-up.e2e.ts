@@ -138,15 +138,15 @@ test('whoever comes to a new device sees one picture until the messages stand', 
   await page.evaluate(() => {
     const watched = Object.assign(globalThis, { framesBetween: 0 });
     const endMs = performance.now() + 10_000; // a machine that needs longer shows the page unfinished
-    const look = () => {
+    const countFrame = () => {
       const isCovered = [...document.querySelectorAll('output')].some(({ innerText }) =>
         /sign(ing|ed) in/.test(innerText),
       );
       const isOnTheWay = location.pathname !== '/' && document.querySelector('article') === null;
       if (isOnTheWay && !isCovered && performance.now() < endMs) watched.framesBetween++;
-      requestAnimationFrame(look);
+      requestAnimationFrame(countFrame);
     };
-    look();
+    countFrame();
   });
   const answer = holdAnswers();
   await enterKey(page, member('bob').nsec);

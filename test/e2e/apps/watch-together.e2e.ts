@@ -48,10 +48,10 @@ const inFilm = (page: Page) =>
 /** Waits until all players are in the same state, at most two seconds apart, at a position between `from` and `to`. */
 async function untilTogether(pages: readonly Page[], read: typeof inFilm, doing: string, from: number, to: number) {
   const spread = async () => {
-    const told = await Promise.all(pages.map(read));
-    const seconds = told.map((text) => Number(text.split(' ')[1]));
-    const isThere = told.every((text) => text.startsWith(doing)) && seconds.every((at) => at >= from && at <= to);
-    return isThere ? Math.max(...seconds) - Math.min(...seconds) : `${told.join(', ')}`;
+    const states = await Promise.all(pages.map(read));
+    const seconds = states.map((text) => Number(text.split(' ')[1]));
+    const isThere = states.every((text) => text.startsWith(doing)) && seconds.every((at) => at >= from && at <= to);
+    return isThere ? Math.max(...seconds) - Math.min(...seconds) : `${states.join(', ')}`;
   };
   await expect.poll(spread, { timeout: 60_000 }).toSatisfy((apart) => typeof apart === 'number' && apart <= 2);
 }

@@ -14,7 +14,7 @@ import { publish } from '../support/publish.ts';
 
 const pages = openMemberPages({ inOwnCommunity: true });
 /** The server with the build logs has a self-signed certificate. */
-const arrive = (name: string, look = DESK) => pages.arrive(name, { ...look, ignoreHTTPSErrors: true });
+const arrive = (name: string, options = DESK) => pages.arrive(name, { ...options, ignoreHTTPSErrors: true });
 
 const nowSecs = () => Math.floor(Date.now() / 1000);
 const toRelay = async (...events: readonly NostrEvent[]) => {

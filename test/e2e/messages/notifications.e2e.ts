@@ -38,7 +38,7 @@ async function arrive(name: MemberName): Promise<Page> {
   return page;
 }
 
-const tellingOf = async (page: Page) =>
+const notificationsOf = async (page: Page) =>
   (await shownOn(page)).filter(({ title }) => !title.includes(KNOCKING)).map(({ body, title }) => `${title}: ${body}`);
 
 async function write(channel: string, text: string, tags: string[][] = [], author?: MemberName): Promise<void> {
@@ -58,7 +58,7 @@ test('a mention, a reply and a private message notify once, and lead to what was
   for (const relay of inject('network').relays) await publish(relay, dm);
 
   await expect
-    .poll(async () => (await tellingOf(alice)).toSorted())
+    .poll(async () => (await notificationsOf(alice)).toSorted())
     .toEqual([
       'Bob Lindqvist: Coffee?',
       'Ostrel / #antennas: Bob Lindqvist: @you @Alice which cable?',
@@ -67,7 +67,7 @@ test('a mention, a reply and a private message notify once, and lead to what was
   const { path } = (await shownOn(alice)).find(({ title }) => title.includes('antennas'))!;
   await alice.goto(inject('network').app + path);
   await alice.getByRole('article').filter({ hasText: 'which cable?' }).last().waitFor();
-  await expect.poll(() => tellingOf(alice)).toHaveLength(2);
+  await expect.poll(() => notificationsOf(alice)).toHaveLength(2);
 });
 
 test('nobody hears of a muted channel, a blocked person or the open conversation', async () => {
@@ -84,15 +84,15 @@ test('nobody hears of a muted channel, a blocked person or the open conversation
   await write('build-logs', 'Greta?', naming('greta'), 'ines');
   await write('chat', 'Greta?', naming('greta'));
   await write('pass-times', 'At nine');
-  await expect.poll(() => tellingOf(greta)).toEqual(['Ostrel / #pass-times: Bob Lindqvist: At nine']);
+  await expect.poll(() => notificationsOf(greta)).toEqual(['Ostrel / #pass-times: Bob Lindqvist: At nine']);
 });
 
 test('what is read on one device leaves the others', async () => {
   const [desk, laptop] = await Promise.all([arrive('tomas'), arrive('tomas')]);
   await write('antennas', 'The mast is up');
-  await expect.poll(() => tellingOf(desk!)).toHaveLength(1);
+  await expect.poll(() => notificationsOf(desk!)).toHaveLength(1);
   await channelRow(laptop!, 'antennas').click();
-  await expect.poll(() => tellingOf(desk!), PATIENT).toEqual([]);
+  await expect.poll(() => notificationsOf(desk!), PATIENT).toEqual([]);
 });
 
 test('the page of notifications has what was missed', async () => {

@@ -93,8 +93,8 @@ test('by keyboard and ear alone somebody comes in, talks with others, looks arou
 
   await composer(bob).fill('Is there bread?');
   await bob.keyboard.press('Enter');
-  const told = page.locator('[aria-live=polite]', { hasText: 'Bob Lindqvist: Is there bread?' });
-  await told.waitFor({ state: 'attached' });
+  const announcement = page.locator('[aria-live=polite]', { hasText: 'Bob Lindqvist: Is there bread?' });
+  await announcement.waitFor({ state: 'attached' });
   await focusIsOn(composer(page));
 
   const handle = /I sanded the handle/;

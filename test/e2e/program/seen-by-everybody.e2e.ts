@@ -99,22 +99,22 @@ test.each<[string, BrowserContextOptions]>([
 ])('what people meet most has no fault on %s', async (_, options) => {
   const visitor = await openPage(options);
   const faults: string[] = [];
-  const look = async (page: Page, state: string) =>
+  const check = async (page: Page, state: string) =>
     faults.push(...(await pageFaults(page)).map((fault) => `${state}: ${fault}`));
   await go(visitor, '');
   await visitor.getByRole('button', { name: 'Enter OSTREL' }).click();
   await visitor.getByLabel('Secret key or bunker URI').waitFor();
-  await look(visitor, 'sign-in');
+  await check(visitor, 'sign-in');
   await go(visitor, 'privacy');
   await visitor.getByRole('heading', { name: 'Overview' }).waitFor();
-  await look(visitor, 'privacy');
+  await check(visitor, 'privacy');
 
   const page = await arrive('ines', options);
   for (const theme of ['light', 'dark']) {
     await chooseTheme(page, theme);
     for (const [state, open] of Object.entries(STATES)) {
       await (await open(page)).waitFor();
-      await look(page, `${state}, ${theme}`);
+      await check(page, `${state}, ${theme}`);
     }
   }
   expect(faults).toEqual([]);

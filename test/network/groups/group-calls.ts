@@ -6,9 +6,9 @@ import type { VoiceServers } from '../voice.ts';
 import type { GroupRules } from './group-rules.ts';
 
 const PLACE = '/.well-known/nip29/livekit';
-const LOOK_MS = 1_000;
+const POLL_MS = 1_000;
 /** How many checks a room may stay empty, because members need a moment to join after getting a token. */
-const PATIENCE_LOOKS = 20;
+const PATIENCE_POLLS = 20;
 
 export interface GroupCalls {
   /** Answers an HTTP request. Returns false if the path isn't about calls. */
@@ -22,18 +22,18 @@ export function startGroupCalls(rules: GroupRules, url: string, voice: VoiceServ
   const rooms = new Map<string, number>();
   const roomOf = (id: string) => `${url} ${id}`;
 
-  async function look(): Promise<void> {
-    for (const [id, looksLeft] of rooms) {
+  async function poll(): Promise<void> {
+    for (const [id, pollsLeft] of rooms) {
       const identities = await voice.identitiesIn(roomOf(id));
       const callers = [...new Set(identities.map((identity) => identity.slice(0, 64)))];
       rules.change(id, { callers });
-      if (callers.length > 0) rooms.set(id, PATIENCE_LOOKS);
-      else if (looksLeft > 0) rooms.set(id, looksLeft - 1);
+      if (callers.length > 0) rooms.set(id, PATIENCE_POLLS);
+      else if (pollsLeft > 0) rooms.set(id, pollsLeft - 1);
       else rooms.delete(id);
     }
   }
   // If a check fails, the next one makes up for it.
-  const timer = setInterval(() => void look().catch(() => {}), LOOK_MS);
+  const timer = setInterval(() => void poll().catch(() => {}), POLL_MS);
 
   return {
     answer({ headers, url: path = '/' }, response) {
@@ -50,7 +50,7 @@ export function startGroupCalls(rules: GroupRules, url: string, voice: VoiceServ
         return true;
       }
       const identity = `${pubkey}:${randomBytes(8).toString('hex')}`;
-      rooms.set(id, PATIENCE_LOOKS);
+      rooms.set(id, PATIENCE_POLLS);
       response.setHeader('Content-Type', 'application/json');
       response.end(JSON.stringify({ token: voice.tokenFor(roomOf(id), identity), url: voice.media.url, identity }));
       return true;

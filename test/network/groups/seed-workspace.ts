@@ -278,9 +278,9 @@ export function seedWorkspace({ media, putPicture, relay, rules }: Places): void
       },
       foundedSecs,
     );
-    rules.tell(id, { type: 'channel_created', actor: memberNamed('owner').pubkey }, foundedSecs);
+    rules.post(id, { type: 'channel_created', actor: memberNamed('owner').pubkey }, foundedSecs);
   }
-  rules.tell(
+  rules.post(
     'general',
     { type: 'topic_changed', actor: memberNamed('sven').pubkey, topic: 'She floats on Saturday' },
     nowSecs() - 4 * DAY,

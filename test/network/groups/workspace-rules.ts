@@ -87,7 +87,7 @@ export class WorkspaceRules implements HouseRules {
       const id = tagValue(tags, 'h') ?? '';
       const before = this.groups.groups.get(id);
       this.groups.follow(event);
-      for (const notice of noticesOf(event, before, this.groups.groups.get(id))) this.tell(id, notice);
+      for (const notice of noticesOf(event, before, this.groups.groups.get(id))) this.post(id, notice);
     }
   }
 
@@ -115,7 +115,7 @@ export class WorkspaceRules implements HouseRules {
     for (const group of this.groups.groups.values()) {
       if (isMarked(group, 'private') || isMarked(group, 'hidden')) continue;
       this.groups.letIn(group, pubkey);
-      this.tell(group.id, { type: 'member_joined', target: pubkey });
+      this.post(group.id, { type: 'member_joined', target: pubkey });
     }
   }
 
@@ -135,7 +135,7 @@ export class WorkspaceRules implements HouseRules {
     const id = randomUUID();
     const tags = [['t', 'dm'], ['hidden'], ['private'], ...people.map((pubkey) => ['p', pubkey])];
     this.groups.found({ ...NEW_GROUP, id, tags, members: new Map(people.map((pubkey) => [pubkey, []])) }, atSecs);
-    this.tell(id, { type: 'dm_created', actor: people[0] }, atSecs);
+    this.post(id, { type: 'dm_created', actor: people[0] }, atSecs);
     return id;
   }
 
@@ -148,7 +148,7 @@ export class WorkspaceRules implements HouseRules {
   }
 
   /** Publishes a notice of the server, which clients show between the messages. */
-  tell(id: string, notice: Notice, atSecs?: number): void {
+  post(id: string, notice: Notice, atSecs?: number): void {
     this.groups.say(NOTICE_KIND, [['h', id]], { atSecs, about: `notices in ${id}`, content: JSON.stringify(notice) });
   }
 

@@ -35,8 +35,8 @@ export async function fetchPeerDmRelays(
     return queryRelaySet(pool, urls, filters, stop, { graceMs: GRACE_MS });
   };
   const { answered, events: found } = await ask(relays, DM_RELAY_LIST_KIND, RELAY_LIST_KIND);
-  const own = followPeerRelays ? writeRelaysOf(found, pubkey) : [];
-  const more = own.length > 0 ? (await ask(own, DM_RELAY_LIST_KIND)).events : [];
+  const peerRelays = followPeerRelays ? writeRelaysOf(found, pubkey) : [];
+  const more = peerRelays.length > 0 ? (await ask(peerRelays, DM_RELAY_LIST_KIND)).events : [];
   const list = pickNewestReplaceable([...found, ...more], pubkey, DM_RELAY_LIST_KIND);
   if (!list && answered.length === 0) throw new Error('No relay could tell where this person is reached');
   return dmRelayListUrls(list);

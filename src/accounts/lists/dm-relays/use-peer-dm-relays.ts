@@ -49,9 +49,9 @@ interface PeerRelays {
 function usePeerQuery() {
   const { nostr } = useNostr();
   const relaySettings = useSettings(RELAY_SETTINGS);
-  const own = useContext(CurrentUserContext).user?.pubkey;
+  const me = useContext(CurrentUserContext).user?.pubkey;
   return useMemo(() => {
-    const relays = normalizeRelayList([...accountWriteRelays(relaySettings, own), ...dmRelaysOf(relaySettings)]);
+    const relays = normalizeRelayList([...accountWriteRelays(relaySettings, me), ...dmRelaysOf(relaySettings)]);
     return (pubkey: string, isKnown: boolean) => ({
       queryKey: peerDmRelaysKey(pubkey, relays, isKnown),
       // Doesn't use the query's signal: a user who has left the screen may still be about to send.
@@ -61,7 +61,7 @@ function usePeerQuery() {
       }),
       staleTime: STALE_MS,
     });
-  }, [nostr, relaySettings, own]);
+  }, [nostr, relaySettings, me]);
 }
 
 const listAll = (results: readonly UseQueryResult<PeerRelays>[]): PeerDmRelays =>

@@ -41,13 +41,13 @@ function useFollowActions() {
 
 /** Follows or unfollows a user and shows the result. Users can't follow themselves. */
 export function useFollowToggle(pubkey: string) {
-  const own = useListAccess()?.user.pubkey;
+  const me = useListAccess()?.user.pubkey;
   const isFollowing = useFollowList().data?.pubkeys.includes(pubkey) ?? false;
   const { isPending, follow, unfollow } = useFollowActions();
   const toggle = async (event?: Pick<MouseEvent, 'preventDefault' | 'stopPropagation'>): Promise<void> => {
     event?.preventDefault();
     event?.stopPropagation();
-    if (!own) return;
+    if (!me) return;
     try {
       await (isFollowing ? unfollow : follow)(pubkey);
       hapticImpact('medium');
@@ -57,5 +57,5 @@ export function useFollowToggle(pubkey: string) {
       toastFailure(translate(MESSAGES.failed), error);
     }
   };
-  return { canToggle: own !== undefined && own !== pubkey, isFollowing, isPending, toggle };
+  return { canToggle: me !== undefined && me !== pubkey, isFollowing, isPending, toggle };
 }

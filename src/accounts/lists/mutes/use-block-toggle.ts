@@ -20,11 +20,11 @@ const MESSAGES = messageDescriptorMap({
 /** Blocks or unblocks a user from a menu and shows the result. Users can't block themselves. */
 export function useBlockToggle(pubkey: string | undefined) {
   const { formatMessage } = useAppIntl();
-  const own = useListAccess()?.user.pubkey;
+  const me = useListAccess()?.user.pubkey;
   const muted = useMuteList().mutedPubkeys.has(pubkey ?? '');
   const block = useBlockMutation();
   const unblock = useUnblockMutation();
-  const canMute = Boolean(pubkey && own && pubkey !== own);
+  const canMute = Boolean(pubkey && me && pubkey !== me);
 
   const toggle = async (): Promise<void> => {
     if (!pubkey || !canMute) return;

@@ -5,7 +5,7 @@ import {
   addMissing,
   type CatchUp,
   changeBetween,
-  isOver,
+  hasReachedAll,
   isStillAtRisk,
   lackingIn,
   type ListTags,
@@ -31,7 +31,7 @@ import type { ListAccess, ListReading } from './read-list.ts';
  */
 export async function catchUpList(access: ListAccess, kind: number, reading: ListReading): Promise<ListReading> {
   const made = reading.isStored ? await readMadeChange(access, kind) : undefined;
-  if (!made || isOver(made, nowSeconds())) return reading;
+  if (!made || hasReachedAll(made, nowSeconds())) return reading;
   const plan = planCatchUp(made, reading.editions);
   const published = plan && (await publishCaughtUp(access, kind, reading, made, plan));
   if (plan && !published) return reading;

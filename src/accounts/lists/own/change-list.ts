@@ -8,7 +8,7 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { catchUpList } from './catch-up-list.ts';
-import { holdsChange, isOver } from './made-change.ts';
+import { hasReachedAll, holdsChange } from './made-change.ts';
 import { publishEdition, readMadeChange, writeMadeChange, type ListEdition } from './publish-edition.ts';
 import { readListAtHome } from './read-at-home.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
@@ -59,7 +59,7 @@ export const changeList = <Result extends ListEdition | undefined>(
 export const repairList = (access: ListAccess, kind: number, received?: NostrEvent): Promise<boolean> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
     const made = await readMadeChange(access, kind);
-    if (!made || isOver(made, nowSeconds())) return false;
+    if (!made || hasReachedAll(made, nowSeconds())) return false;
     if (received && holdsChange(received, made)) {
       // Other devices can read it from now on.
       if (made.isUnsent) await writeMadeChange(access, kind, { ...made, isUnsent: false, madeSecs: nowSeconds() });

@@ -177,7 +177,7 @@ const WRITING_SECS = 60;
  * Whether no device can have missed the change any more. From then on only its mark matters, because the next change
  * replaces it.
  */
-export const isOver = ({ isSeen = false, isUnsent = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
+export const hasReachedAll = ({ isSeen = false, isUnsent = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
   isSeen && !isUnsent && nowSecs - madeSecs > WRITING_SECS;
 
 /**

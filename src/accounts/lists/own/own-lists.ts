@@ -63,10 +63,10 @@ export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
     kinds.length > 0 &&
     kinds.every((kind) => OWN_LIST_KINDS.includes(kind as OwnListKind)) &&
     Object.keys(others).length === 0;
-  const own: ReadingPool = {
+  const listsPool: ReadingPool = {
     query: (filters, options) =>
       relays.size > 0 && filters.every(isOwn)
-        ? queryRelaySetEvents(own, [...relays.keys()], filters, options?.signal).then(newestEditions)
+        ? queryRelaySetEvents(listsPool, [...relays.keys()], filters, options?.signal).then(newestEditions)
         : pool.query(filters, options),
     relay: (url) => {
       const relay = pool.relay(url);
@@ -79,7 +79,7 @@ export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
       };
     },
   };
-  return own;
+  return listsPool;
 }
 
 /** Sends the request immediately, also for earlier readers, because something is waiting for a list. */
@@ -147,8 +147,8 @@ class FollowedLists {
   async *read(filters: readonly NostrFilter[], signal?: AbortSignal): AsyncGenerator<RelayMessage, void> {
     if (signal?.aborted) return;
     const reader: Reader = { filters, messages: new MessageQueue() };
-    for (const event of this.#events.values()) this.#tell(reader, ['EVENT', MESSAGE_ID, event]);
-    if (this.#isAnswered) this.#tell(reader, ['EOSE', MESSAGE_ID]);
+    for (const event of this.#events.values()) this.#send(reader, ['EVENT', MESSAGE_ID, event]);
+    if (this.#isAnswered) this.#send(reader, ['EOSE', MESSAGE_ID]);
     clearTimeout(this.#lingerTimer);
     this.#readers.add(reader);
     const leave = () => {
@@ -182,7 +182,7 @@ class FollowedLists {
           clearTimeout(this.#silenceTimer);
           this.#isAnswered = true;
         }
-        for (const reader of this.#readers) this.#tell(reader, message);
+        for (const reader of this.#readers) this.#send(reader, message);
       }
     } catch (error) {
       failure = error;
@@ -199,7 +199,7 @@ class FollowedLists {
     if (!known || newerFirst(event, known) < 0) this.#events.set(address, event);
   }
 
-  #tell({ filters, messages }: Reader, message: RelayMessage): void {
+  #send({ filters, messages }: Reader, message: RelayMessage): void {
     if (message[0] !== 'EVENT' || wasAskedFor(message[2], filters)) messages.push(message);
   }
 }

@@ -11,7 +11,7 @@ import { type ListTag, valuesOf } from './list-tags.ts';
 import {
   type Change,
   changeBetween,
-  isOver,
+  hasReachedAll,
   joinChanges,
   type ListTags,
   type MadeChange,
@@ -51,7 +51,7 @@ export async function publishEdition(
 ): Promise<NostrEvent> {
   const { newest, isComplete } = reading;
   const last = await readMadeChange(access, kind);
-  const before = last && !isOver(last, nowSeconds()) ? last : undefined;
+  const before = last && !hasReachedAll(last, nowSeconds()) ? last : undefined;
   const change = await changeMade(access, newest, edition, before);
   const mark = change && (!isComplete || edition.isMarked) ? randomId().slice(0, MARK_CHARS) : undefined;
   const remember = async (event: NostrEvent, isUnsent = false) => {

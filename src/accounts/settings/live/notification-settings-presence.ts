@@ -43,7 +43,7 @@ function probeUntilKnown(probe: () => Promise<Presence>): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let probes = 0;
   let isProbing = false;
-  let isOver = false;
+  let isStopped = false;
 
   const waitForNext = () => {
     clearTimeout(timer);
@@ -51,16 +51,16 @@ function probeUntilKnown(probe: () => Promise<Presence>): Release {
   };
   const run = async () => {
     // The `online` event starts the next attempt.
-    if (isProbing || isOver || navigator.onLine === false) return;
+    if (isProbing || isStopped || navigator.onLine === false) return;
     isProbing = true;
     const presence = await probe().catch(() => 'unknown' as const);
     isProbing = false;
     if (presence !== 'unknown') end();
-    else if (!isOver) waitForNext();
+    else if (!isStopped) waitForNext();
   };
   const onOnline = () => void run();
   const end = () => {
-    isOver = true;
+    isStopped = true;
     clearTimeout(timer);
     window.removeEventListener('online', onOnline);
   };

@@ -130,14 +130,14 @@ class StaleKeyQueue {
   readonly #keys = new QueryKeyDebouncer<readonly unknown[]>(DEBOUNCE_MS, MIN_GAP_MS);
   #timer: ReturnType<typeof setTimeout> | undefined;
   #dueMs = Infinity;
-  #isOver = false;
+  #isStopped = false;
 
   constructor(onStale: SelfStateWatch['onStale']) {
     this.#onStale = onStale;
   }
 
   add(key: readonly unknown[]): void {
-    if (this.#isOver) {
+    if (this.#isStopped) {
       this.#onStale(key);
       return;
     }
@@ -148,7 +148,7 @@ class StaleKeyQueue {
   /** Reports all delayed keys, because the next watch wouldn't consider these events new. */
   end(): void {
     clearTimeout(this.#timer);
-    this.#isOver = true;
+    this.#isStopped = true;
     for (const key of this.#keys.takeDue(Infinity)) this.#onStale(key);
   }
 

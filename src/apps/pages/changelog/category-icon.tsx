@@ -15,7 +15,7 @@ const LABELS = messageDescriptorMap({
 type Category = keyof typeof LABELS;
 
 /** The theme determines the lightness of a tint. */
-const LOOKS: Readonly<Record<Category, readonly [icon: LucideIcon, tint: string]>> = {
+const STYLES: Readonly<Record<Category, readonly [icon: LucideIcon, tint: string]>> = {
   Added: [Plus, 'hsl(160 84% 39%)'],
   Changed: [RefreshCw, 'hsl(217 91% 60%)'],
   Deprecated: [Hourglass, 'hsl(25 95% 53%)'],
@@ -36,7 +36,7 @@ interface CategoryIconProps {
 export function CategoryIcon({ category, isFirst }: CategoryIconProps) {
   const { formatMessage } = useAppIntl();
   const label = isCategory(category) ? formatMessage(LABELS[category]) : category;
-  const [Icon, tint] = LOOKS[isCategory(category) ? category : 'Changed'];
+  const [Icon, tint] = STYLES[isCategory(category) ? category : 'Changed'];
   return (
     <button
       type="button"

@@ -10,7 +10,7 @@ function openPlayer(loadingMs: number) {
   let playback: Playback = { playing: false, time: 0, rate: 1 };
   let sinceMs = Date.now();
   let isLoading = false;
-  let tell: (news: PlayerNews) => void = () => {};
+  let emit: (news: PlayerNews) => void = () => {};
   const reports: string[] = [];
   const now = (): Playback => {
     const passed = playback.playing && !isLoading ? (Date.now() - sinceMs) / 1000 : 0;
@@ -22,14 +22,14 @@ function openPlayer(loadingMs: number) {
     setTimeout(() => {
       isLoading = false;
       sinceMs = Date.now();
-      tell('acted');
+      emit('acted');
     }, loadingMs);
   };
   const player: SteeredPlayer = {
     read: () => (isLoading ? undefined : now()),
     follow: go,
     watch(listener) {
-      tell = listener;
+      emit = listener;
       return () => {};
     },
   };

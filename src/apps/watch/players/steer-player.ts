@@ -63,7 +63,7 @@ export function steerPlayer(player: SteeredPlayer, { onEnded, onPlayback, onRead
   let shared: WatchState | undefined;
   /** While above 0, the player is still catching up with the others, so its events aren't user actions. */
   let correctionsLeft = 0;
-  let look: ReturnType<typeof setTimeout> | undefined;
+  let judgeTimer: ReturnType<typeof setTimeout> | undefined;
 
   /** Applies a change from this device, which the others haven't received yet. */
   const shareHere = (playback: Playback) => {
@@ -99,8 +99,8 @@ export function steerPlayer(player: SteeredPlayer, { onEnded, onPlayback, onRead
         if (shared) follow(shared);
         return;
       case 'acted':
-        clearTimeout(look);
-        look = setTimeout(judge, QUIET_MS);
+        clearTimeout(judgeTimer);
+        judgeTimer = setTimeout(judge, QUIET_MS);
         return;
       case 'ended':
         if (!playback) return;
@@ -114,7 +114,7 @@ export function steerPlayer(player: SteeredPlayer, { onEnded, onPlayback, onRead
   return {
     follow,
     end() {
-      clearTimeout(look);
+      clearTimeout(judgeTimer);
       stop();
     },
   };

@@ -32,12 +32,12 @@ export function playerAddress({ playlistId, videoId }: YouTubeIds, { playing, ti
 export function steeredFrame(frame: HTMLIFrameElement): SteeredPlayer {
   let state = UNSTARTED;
   let time = Number(new URL(frame.src).searchParams.get('start'));
-  let toldAtMs = steadyMs();
+  let reportedAtMs = steadyMs();
 
   const post = (message: object, origin = PLAYER_ORIGIN) =>
     frame.contentWindow?.postMessage(JSON.stringify({ id: 1, channel: 'widget', ...message }), origin);
   const call = (func: string, ...args: readonly unknown[]) => post({ event: 'command', func, args });
-  const timeNow = () => (state === PLAYING ? time + (steadyMs() - toldAtMs) / 1000 : time);
+  const timeNow = () => (state === PLAYING ? time + (steadyMs() - reportedAtMs) / 1000 : time);
 
   return {
     read: () => (state === BUFFERING ? undefined : { playing: state === PLAYING, time: timeNow(), rate: 1 }),
@@ -53,7 +53,7 @@ export function steeredFrame(frame: HTMLIFrameElement): SteeredPlayer {
         // The player reports no valid time before it has started.
         if (typeof nextTime === 'number' && state !== UNSTARTED && state !== CUED) {
           time = nextTime;
-          toldAtMs = steadyMs();
+          reportedAtMs = steadyMs();
         }
         if (state === before) listener('moved');
         else if (state === ENDED) listener('ended');

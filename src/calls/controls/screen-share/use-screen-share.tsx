@@ -80,12 +80,12 @@ export function useScreenShare(): ScreenShare {
       try {
         await shareScreen(sharer, quality);
         saveScreenShareQuality(rememberAs);
-        if (!tellDroppedAudio() && wasSharing) {
+        if (!toastDroppedAudio() && wasSharing) {
           toast({ title: translate(MESSAGES.qualityUpdated), description: describeScreenShareQuality(quality) });
         }
       } catch (error) {
         takeDroppedShareAudio();
-        if (tellMissingPermission(error)) return;
+        if (toastMissingPermission(error)) return;
         console.warn('failed to update screen share quality', error);
         if (quality.captureAudio && isAudioSourceError(error)) {
           // The stored choice to share sound isn't changed.
@@ -105,10 +105,10 @@ export function useScreenShare(): ScreenShare {
       const wasShell = hevc?.active === true;
       try {
         await switchSharedScreen(sharer, loadScreenShareQuality());
-        tellDroppedAudio();
+        toastDroppedAudio();
       } catch (error) {
         takeDroppedShareAudio();
-        if (tellMissingPermission(error)) return;
+        if (toastMissingPermission(error)) return;
         console.warn('failed to switch screen share', error);
         const isGone = wasShell || isVideoAdoptedError(error);
         toast({
@@ -124,7 +124,7 @@ export function useScreenShare(): ScreenShare {
   return { busy, apply, change, stop: () => stopSharingScreen(sharer) };
 }
 
-function tellDroppedAudio(): boolean {
+function toastDroppedAudio(): boolean {
   const drop = takeDroppedShareAudio();
   if (drop) toast({ title: translate(MESSAGES.sharingWithoutAudio), description: shareAudioDropMessage(drop) });
   return drop !== undefined;
@@ -143,7 +143,7 @@ const offerSilentShare = (share: () => void) =>
   });
 
 /** Returns true if the capture wasn't permitted. If the user has only closed the picker, no message is shown. */
-function tellMissingPermission(error: unknown): boolean {
+function toastMissingPermission(error: unknown): boolean {
   if (!(error instanceof Error) || error.name !== 'NotAllowedError') return false;
   console.info('screen capture was not permitted');
   void getDesktopScreenCaptureAccess().then((access) => {

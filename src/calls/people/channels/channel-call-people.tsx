@@ -28,10 +28,10 @@ export function ChannelCallPeople({ channel }: ChannelRowPartProps) {
   const People = useIsInCallOf(channel) ? PeopleAroundMe : PeopleInCall;
   const join = useJoinVoice();
   if (!community || isIcon || channel.view === 'forum') return null;
-  const draw = ({ does, icon: Icon, label, look }: RowButton) => (
+  const draw = ({ does, icon: Icon, label, className }: RowButton) => (
     <IconButton
       label={formatMessage(label)}
-      className={`size-6 ${look}`}
+      className={`size-6 ${className}`}
       onClick={() => (does === 'open' ? openChannel(channel.idHex) : join(community, channel))}
     >
       <Icon className="size-4" />

@@ -17,14 +17,15 @@ const MESSAGES = messageDescriptorMap({
 
 /** When a button is visible, and the space that it takes in the row. */
 const SEEN = {
-  always: { look: 'touch:size-11', room: 'w-6 flex-none touch:w-11' },
+  always: { className: 'touch:size-11', room: 'w-6 flex-none touch:w-11' },
   /** Only while the row is hovered or focused; always on touch screens. */
   here: {
-    look: 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 touch:size-11 touch:opacity-100',
+    className:
+      'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 touch:size-11 touch:opacity-100',
     room: 'hidden w-6 flex-none group-focus-within/row:block group-hover/row:block touch:block touch:w-11',
   },
   hereByMouse: {
-    look: 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 touch:hidden',
+    className: 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 touch:hidden',
     room: 'hidden w-6 flex-none group-focus-within/row:block group-hover/row:block touch:hidden',
   },
 } as const;
@@ -33,7 +34,7 @@ export interface RowButton {
   readonly does: 'open' | 'join';
   readonly icon: LucideIcon;
   readonly label: (typeof MESSAGES)[keyof typeof MESSAGES];
-  readonly look: string;
+  readonly className: string;
   readonly room: string;
 }
 

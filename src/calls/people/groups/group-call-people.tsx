@@ -23,10 +23,10 @@ const PeopleInCall = ({ groupId, relayUrl }: GroupPartProps) => (
 /** Uses the room's own state, which is faster than the relay's. */
 function PeopleAroundMe({ groupId, relayUrl }: GroupPartProps) {
   const { mutedPubkeys, speakingPubkeys, streamingPubkeys, voiceRoomPubkeys } = useVoiceActivity();
-  const told = usePeopleInGroupCall(relayUrl, groupId);
+  const announced = usePeopleInGroupCall(relayUrl, groupId);
   return (
     <VoicePresenceList
-      participants={voiceRoomPubkeys ?? told}
+      participants={voiceRoomPubkeys ?? announced}
       speaking={speakingPubkeys}
       muted={mutedPubkeys}
       streaming={streamingPubkeys}

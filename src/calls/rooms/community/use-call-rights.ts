@@ -11,7 +11,7 @@ import type { VoicePresent } from '../../signals/presence.ts';
 import { watchRoom } from '../room-state.ts';
 
 /** Time-outs expire without an event, so permissions are checked regularly. */
-const LOOK_AGAIN_MS = 15_000;
+const CHECK_MS = 15_000;
 
 interface CallRights {
   readonly control: ControlState | undefined;
@@ -29,12 +29,12 @@ export function useCallRights(room: Room | undefined, { channel, control, presen
     const enforce = () => {
       if (room && self) switchOff(room, resolver()(self));
     };
-    const look = () => {
+    const check = () => {
       setVoicePermissionResolver(resolver());
       enforce();
     };
-    look();
-    const releases = [every(LOOK_AGAIN_MS, look), room && watchRoom(room, enforce)];
+    check();
+    const releases = [every(CHECK_MS, check), room && watchRoom(room, enforce)];
     return () => {
       for (const release of releases) release?.();
     };

@@ -14,7 +14,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { kickedSince } from '#src/community/moderation/standing/community-removal-of.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import type { TavrineCallTarget } from '../../types.ts';
-import { tellCallLeft } from '../tell-call-left.ts';
+import { toastCallLeft } from '../toast-call-left.ts';
 import { isBannedSinceJoin, type ReasonToLeave, reasonToLeave } from './reason-to-leave.ts';
 
 /** During a change of keys, the channel can be missing for a moment. */
@@ -61,7 +61,7 @@ export function useFollowedChannel({ channel: joined, community: first }: Tavrin
     const text =
       why === 'may-not-join' ? 'mayNotJoin' : why === 'channel-gone' || why === 'blocked' ? 'gone' : 'noMember';
     const isOfChannel = why === 'may-not-join' || why === 'channel-gone';
-    tellCallLeft(text, isOfChannel ? `#${nameOf(channel)}` : (control?.metadata?.name ?? community.name));
+    toastCallLeft(text, isOfChannel ? `#${nameOf(channel)}` : (control?.metadata?.name ?? community.name));
     onLeave();
   });
   useEffect(() => {

@@ -24,14 +24,14 @@ export function useNewerDevice(
   onLeave: () => void,
 ): void {
   const hasLeft = useRef(false);
-  const look = useEffectEvent(() => {
+  const check = useEffectEvent(() => {
     if (!room || hasLeft.current || !isReplaced(roomState(room).participants, announced)) return;
     hasLeft.current = true;
     toast({ title: translate(MESSAGES.title), description: translate(MESSAGES.description) });
     onLeave();
   });
-  useEffect(() => look(), [room, announced]);
-  useEffect(() => (room ? watchRoom(room, () => look()) : undefined), [room]);
+  useEffect(() => check(), [room, announced]);
+  useEffect(() => (room ? watchRoom(room, () => check()) : undefined), [room]);
 }
 
 type Connection = Pick<RoomParticipant, 'identity' | 'isLocal' | 'joinedMs'>;

@@ -49,7 +49,7 @@ interface OtherCalls {
 
 /** Tells the user once if members of this call are on another broker or transport, where they can't be heard. */
 export function useOtherCallsNotice({ broker, hasOwnBrokers, onJoin, roster }: OtherCalls): void {
-  const told = useRef({ split: false, peerToPeer: false });
+  const notified = useRef({ split: false, peerToPeer: false });
   const others = broker ? membersOnOtherBrokers(roster, broker) : [];
   const target = busiestBroker(others);
   const count = others.length;
@@ -58,9 +58,9 @@ export function useOtherCallsNotice({ broker, hasOwnBrokers, onJoin, roster }: O
   useEffect(() => {
     if (!broker) return undefined;
     cameAtMs.current ??= steadyMs();
-    if (!target || told.current.split) return undefined;
-    const tell = () => {
-      told.current.split = true;
+    if (!target || notified.current.split) return undefined;
+    const notify = () => {
+      notified.current.split = true;
       const host = target.replace(/^https?:\/\//, '');
       toast({
         title: translate(MESSAGES.split, { count }),
@@ -73,15 +73,15 @@ export function useOtherCallsNotice({ broker, hasOwnBrokers, onJoin, roster }: O
       });
     };
     const isComing = steadyMs() - cameAtMs.current < COMING_MS;
-    const timer = setTimeout(tell, isComing ? 0 : MOVING_MS);
+    const timer = setTimeout(notify, isComing ? 0 : MOVING_MS);
     return () => clearTimeout(timer);
   }, [broker, count, hasOwnBrokers, target]);
 
   const bridged = bridgeTransports(roster);
   const unheard = broker ? roster.otherTransport.filter(({ transport }) => !bridged.has(transport)).length : 0;
   useEffect(() => {
-    if (unheard === 0 || told.current.peerToPeer) return;
-    told.current.peerToPeer = true;
+    if (unheard === 0 || notified.current.peerToPeer) return;
+    notified.current.peerToPeer = true;
     toast({ title: translate(MESSAGES.peerToPeer, { count: unheard }), description: translate(MESSAGES.notHeard) });
   }, [unheard]);
 }

@@ -18,7 +18,7 @@ import { CallRoomHost } from '../host/call-room-host.tsx';
 import { RequestingAccess } from '../host/requesting-access.tsx';
 import { useCallNotificationIcon } from '../host/use-call-notification-icon.ts';
 import { useCallPlace } from '../use-call-place.ts';
-import { tellHangUp, watchPeerLeaving } from './end-with-peer.ts';
+import { sendHangUp, watchPeerLeaving } from './end-with-peer.ts';
 
 interface DmCallRoomProps extends RoomProps {
   readonly ctx: DmCallTarget;
@@ -39,7 +39,7 @@ export function DmCallRoom({ ctx, exiting, onLeave, placeBar, ...stage }: DmCall
   const leave = useEffectEvent(onLeave);
   useEffect(() => (room ? watchPeerLeaving(room, () => leave()) : undefined), [room]);
   useEffect(() => {
-    if (exiting && room) tellHangUp(room);
+    if (exiting && room) sendHangUp(room);
   }, [exiting, room]);
 
   const { metadata } = useAuthor(peer).data ?? {};

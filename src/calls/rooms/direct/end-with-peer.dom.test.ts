@@ -5,7 +5,7 @@ import { watchPeerLeaving } from './end-with-peer.ts';
 const PEER = {} as RemoteParticipant;
 let room: Room;
 let release: () => void;
-const onOver = vi.fn<() => void>();
+const onEnd = vi.fn<() => void>();
 
 const setState = (state: ConnectionState) => {
   room.state = state;
@@ -22,9 +22,9 @@ const go = () => {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  onOver.mockReset();
+  onEnd.mockReset();
   room = new Room();
-  release = watchPeerLeaving(room, onOver);
+  release = watchPeerLeaving(room, onEnd);
   setState(ConnectionState.Connected);
 });
 afterEach(() => {
@@ -38,10 +38,10 @@ test.each<[string, () => void, boolean]>([
   ['the other one has gone', () => (come(), go()), true],
   ['the other one has come back', () => (come(), go(), vi.advanceTimersByTime(59_000), come()), false],
   ['this device looks for the way back', () => setState(ConnectionState.Disconnected), false],
-])('after a minute, when %s', (_, arrange, isOver) => {
+])('after a minute, when %s', (_, arrange, isEnded) => {
   arrange();
   vi.advanceTimersByTime(61_000);
-  expect(onOver).toHaveBeenCalledTimes(isOver ? 1 : 0);
+  expect(onEnd).toHaveBeenCalledTimes(isEnded ? 1 : 0);
 });
 
 test('a word from the other one ends it at once, and the same from the server does not', () => {
@@ -49,7 +49,7 @@ test('a word from the other one ends it at once, and the same from the server do
   const say = (sender?: RemoteParticipant) =>
     room.emit(RoomEvent.DataReceived, new Uint8Array(), sender, undefined, 'sarvik.dm-call.hangup');
   say();
-  expect(onOver).not.toHaveBeenCalled();
+  expect(onEnd).not.toHaveBeenCalled();
   say(PEER);
-  expect(onOver).toHaveBeenCalledOnce();
+  expect(onEnd).toHaveBeenCalledOnce();
 });

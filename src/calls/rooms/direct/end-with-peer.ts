@@ -8,33 +8,33 @@ const HANGUP_TOPIC = 'sarvik.dm-call.hangup';
 const ALONE_MS = 60_000;
 
 /** Calls back when the other person has hung up, or hasn't joined or returned in time. */
-export function watchPeerLeaving(room: Room, onOver: () => void): Release {
+export function watchPeerLeaving(room: Room, onEnd: () => void): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const look = () => {
+  const check = () => {
     clearTimeout(timer);
     timer = undefined;
     // During a reconnect, being alone doesn't count.
-    if (room.state === 'connected' && room.remoteParticipants.size === 0) timer = setTimeout(onOver, ALONE_MS);
+    if (room.state === 'connected' && room.remoteParticipants.size === 0) timer = setTimeout(onEnd, ALONE_MS);
   };
   const onData = (_: Uint8Array, sender?: unknown, _kind?: unknown, topic?: string) => {
-    if (sender && topic === HANGUP_TOPIC) onOver();
+    if (sender && topic === HANGUP_TOPIC) onEnd();
   };
   const changes = [
     RoomEvent.ConnectionStateChanged,
     RoomEvent.ParticipantConnected,
     RoomEvent.ParticipantDisconnected,
   ] as const;
-  const stopLooking = onRoomEvents(room, changes, look);
+  const unsubscribe = onRoomEvents(room, changes, check);
   room.on(RoomEvent.DataReceived, onData);
-  look();
+  check();
   return () => {
     clearTimeout(timer);
-    stopLooking();
+    unsubscribe();
     room.off(RoomEvent.DataReceived, onData);
   };
 }
 
-export function tellHangUp({ localParticipant, state }: Room): void {
+export function sendHangUp({ localParticipant, state }: Room): void {
   if (state !== 'connected') return;
   const word = new TextEncoder().encode('hangup');
   // A signal is sent as well.

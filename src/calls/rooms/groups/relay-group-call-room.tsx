@@ -19,7 +19,7 @@ import { CallErrorBar, ChannelCallLabel, type RoomProps } from '../host/call-bar
 import { CallRoomHost } from '../host/call-room-host.tsx';
 import { RequestingAccess } from '../host/requesting-access.tsx';
 import { useCallNotificationIcon } from '../host/use-call-notification-icon.ts';
-import { tellCallLeft } from '../tell-call-left.ts';
+import { toastCallLeft } from '../toast-call-left.ts';
 import { useCallPlace } from '../use-call-place.ts';
 
 interface RelayGroupCallRoomProps extends RoomProps {
@@ -74,7 +74,7 @@ function useLeavingWithGroup({ groupId, relayUrl }: RelayGroupCallTarget, place:
     ].length;
   const before = useRef(ties);
   const leave = useEffectEvent(() => {
-    tellCallLeft('noMember', place);
+    toastCallLeft('noMember', place);
     onLeave();
   });
   useEffect(() => {

@@ -29,26 +29,26 @@ export function PushToTalkDriver(): null {
 
 function drivePushToTalk(participant: LocalParticipant, binding: PushToTalkBinding): Release {
   const microphone = followingMicrophone(participant);
-  let isOver = false;
+  let isStopped = false;
   let label = binding.label;
   let stopFollowing = () => {};
 
   const begin = async () => {
     const { bindingLabel, supported } = await configurePushToTalk(binding);
-    if (isOver || !supported) return;
+    if (isStopped || !supported) return;
     label = bindingLabel ?? label;
     stopFollowing = onPushToTalkState((pressed) => {
       setPushToTalkRuntime({ ready: true, pressed, bindingLabel: label });
       void microphone.turn(pressed);
     });
     await microphone.turn(false);
-    if (isOver) return;
+    if (isStopped) return;
     setPushToTalkRuntime({ ready: true, pressed: false, bindingLabel: label });
     void setPushToTalkActive(true);
   };
   const end = () => {
-    if (isOver) return;
-    isOver = true;
+    if (isStopped) return;
+    isStopped = true;
     stopFollowing();
     stopListening();
     setPushToTalkRuntime(NOT_READY);

@@ -9,8 +9,8 @@ import { useMediaRoom } from '../room-state.ts';
 /** Provides the current speakers: measured locally, or as reported by the media server if that isn't possible. */
 export function SpeakingProvider({ children }: { readonly children: ReactNode }) {
   const measured = useSpeakingDetector();
-  const told = useActiveSpeakers();
-  return <SpeakingContext value={measured ?? told}>{children}</SpeakingContext>;
+  const reported = useActiveSpeakers();
+  return <SpeakingContext value={measured ?? reported}>{children}</SpeakingContext>;
 }
 
 const NOBODY: readonly MediaIdentity[] = [];
@@ -19,8 +19,8 @@ function useActiveSpeakers(): readonly MediaIdentity[] {
   const room = useMediaRoom();
   const [speakers, setSpeakers] = useState(NOBODY);
   useEffect(() => {
-    const look = () => setSpeakers(room.activeSpeakers.map(({ identity }) => identity));
-    return onRoomEvents(room, [RoomEvent.ActiveSpeakersChanged, RoomEvent.Disconnected], look);
+    const update = () => setSpeakers(room.activeSpeakers.map(({ identity }) => identity));
+    return onRoomEvents(room, [RoomEvent.ActiveSpeakersChanged, RoomEvent.Disconnected], update);
   }, [room]);
   return speakers;
 }

@@ -42,12 +42,12 @@ export function PrioritySpeakers(): null {
 }
 
 function duckBehindPriority(room: Room, resolve: CallIdentityResolver): Release {
-  const look = () =>
+  const update = () =>
     setPrioritySpeaking(
       room.activeSpeakers.some(({ identity, isLocal }) => !isLocal && isPrioritySpeaker(resolve(identity).pubkey)),
     );
-  look();
-  const releases = [onRoomEvents(room, [RoomEvent.ActiveSpeakersChanged], look), subscribeVoicePermissions(look)];
+  update();
+  const releases = [onRoomEvents(room, [RoomEvent.ActiveSpeakersChanged], update), subscribeVoicePermissions(update)];
   return () => {
     for (const release of releases) release();
     setPrioritySpeaking(false);

@@ -32,12 +32,12 @@ export const AUDIO_AVATAR_SIZES: Readonly<
   xs: { avatar: 'size-12!', badge: 'size-5', icon: 'size-3!' },
 };
 
-interface Look {
+interface AvatarLayout {
   readonly size: AudioAvatarSize;
   readonly theater: boolean;
 }
 
-export interface AudioStageParticipantProps extends Look {
+export interface AudioStageParticipantProps extends AvatarLayout {
   readonly participant: RoomParticipant;
   readonly speaking: boolean;
 }
@@ -91,7 +91,7 @@ export function AudioStageParticipant({ participant, speaking, size, theater }: 
 }
 
 /** Somebody who is being called and hasn't joined yet. */
-export function PendingPeerPerson({ pubkey, size, theater }: Look & { readonly pubkey: Pubkey }) {
+export function PendingPeerPerson({ pubkey, size, theater }: AvatarLayout & { readonly pubkey: Pubkey }) {
   const { data } = useAuthor(pubkey);
   const name = useDisplayName(pubkey, data?.metadata);
   return (
@@ -106,7 +106,7 @@ export function PendingPeerPerson({ pubkey, size, theater }: Look & { readonly p
   );
 }
 
-interface PersonBoxProps extends Look {
+interface PersonBoxProps extends AvatarLayout {
   readonly person: Pubkey | undefined;
   readonly caption: ReactNode;
   readonly speaking: boolean;

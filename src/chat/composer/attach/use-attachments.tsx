@@ -76,8 +76,8 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
   const { change: setItems, endings, failures } = tray;
   const items = useSyncExternalStore(tray.subscribe, () => tray.items);
   const uploads = useMediaUploads();
-  const tell = useEffectEvent(() => onChange(attachedOf(items, setItems)));
-  useEffect(() => tell(), [items]);
+  const notify = useEffectEvent(() => onChange(attachedOf(items, setItems)));
+  useEffect(() => notify(), [items]);
   useDraftAttachments(composerKey, items, tray);
 
   const upload = async (source: UploadSource, sourceOptions: SourceOptions, formerUrl?: string) => {
@@ -126,7 +126,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       if (signal.aborted) return;
       setItems((current) => current.filter((each) => !isPending(each, id)));
       const isFinal = error instanceof AttachmentRefusal && !error.mayPass;
-      const failure = tellFailure(error, isFinal ? undefined : () => void upload(source, sourceOptions, formerUrl));
+      const failure = showFailure(error, isFinal ? undefined : () => void upload(source, sourceOptions, formerUrl));
       if (!isFinal) failures.add(failure);
     } finally {
       endings.delete(id);
@@ -189,7 +189,7 @@ function inPlaceOf(formerUrl: string | undefined, url: string, items: readonly T
 }
 
 /** Offers to retry if that might succeed, so that the user needn't pick the file again. */
-function tellFailure(error: unknown, retry: (() => void) | undefined): ToastHandle {
+function showFailure(error: unknown, retry: (() => void) | undefined): ToastHandle {
   const refusal = error instanceof AttachmentRefusal ? error : undefined;
   const failure = {
     title: refusal?.title ?? translate(MESSAGES.failed),

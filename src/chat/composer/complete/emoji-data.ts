@@ -65,9 +65,9 @@ export function lookupNativeEmoji(shortcode: string): string | undefined {
   const id = shortcode.toLowerCase();
   if (!loaded) return undefined;
   const { emojis, aliases } = loaded;
-  const emoji = own(emojis, id) ?? own(emojis, own(aliases, id) ?? '');
+  const emoji = ownValue(emojis, id) ?? ownValue(emojis, ownValue(aliases, id) ?? '');
   return emoji?.skins[0]?.native;
 }
 
-const own = <Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined =>
+const ownValue = <Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined =>
   Object.hasOwn(record, key) ? record[key] : undefined;

@@ -34,7 +34,7 @@ export function GifTile({ gif, isFavorite, onSelect, onToggleFavorite }: GifTile
   const [state, setState] = useState<'loading' | 'there' | 'failed'>('loading');
   useEffect(() => (tile.current ? whenNear(tile.current, NEAR_PX, () => setNear(true)) : undefined), []);
   const { previewSources = [], title, url } = gif;
-  const look = cn('size-full object-cover transition-opacity duration-200', state === 'loading' && 'opacity-0');
+  const classes = cn('size-full object-cover transition-opacity duration-200', state === 'loading' && 'opacity-0');
   const onLoad = () => setState('there');
   const onError = () => setState('failed');
   return (
@@ -59,12 +59,12 @@ export function GifTile({ gif, isFavorite, onSelect, onToggleFavorite }: GifTile
           <PreviewVideo
             sources={previewSources}
             plays={!isStill || isPointed}
-            className={look}
+            className={classes}
             onLoad={onLoad}
             onError={onError}
           />
         ) : (
-          isNear && <StillAwareImage src={url} alt="" className={look} onLoad={onLoad} onError={onError} />
+          isNear && <StillAwareImage src={url} alt="" className={classes} onLoad={onLoad} onError={onError} />
         )}
         {title && (
           <span className="pointer-events-none absolute inset-x-0 bottom-0 hidden truncate bg-linear-to-t from-black/75 px-2 pt-4 pb-1 text-start text-xs text-white group-hover:block">

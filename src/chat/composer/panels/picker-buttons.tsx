@@ -30,7 +30,7 @@ export interface PickerButtonsProps {
   readonly buttonsRef: RefObject<HTMLDivElement | null>;
 }
 
-const LOOK = 'size-9 rounded-md touch:size-11';
+const CLASSES = 'size-9 rounded-md touch:size-11';
 
 /** The buttons that open and close the panel below the text box. */
 export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef }: PickerButtonsProps) {
@@ -44,7 +44,7 @@ export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef 
         {...wayTo(EmojiPicker)}
         aria-expanded={isEmoji}
         onClick={() => onChange(isEmoji ? false : 'emoji')}
-        className={LOOK}
+        className={CLASSES}
       >
         <Smile className="size-5" />
       </IconButton>
@@ -61,7 +61,7 @@ export function PickerButtons({ tab, onChange, hasGifs, isCollapsed, buttonsRef 
             {...wayTo(GifPicker)}
             aria-expanded={tab === 'gif'}
             onClick={() => onChange(tab === 'gif' ? false : 'gif')}
-            className={LOOK}
+            className={CLASSES}
           >
             <GifIcon />
           </IconButton>

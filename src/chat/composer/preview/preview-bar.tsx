@@ -15,7 +15,7 @@ export interface PreviewBarProps {
 
 /** One line above the text box about something that the message refers to. */
 export function PreviewBar({ children, icon: Icon, onOpen, onRemove, removeLabel }: PreviewBarProps) {
-  const look = 'flex min-h-8 min-w-0 flex-1 items-center gap-1.5 text-start touch:min-h-11';
+  const classes = 'flex min-h-8 min-w-0 flex-1 items-center gap-1.5 text-start touch:min-h-11';
   const content = (
     <>
       <Icon aria-hidden className="size-4 flex-none" />
@@ -25,11 +25,11 @@ export function PreviewBar({ children, icon: Icon, onOpen, onRemove, removeLabel
   return (
     <div className="flex animate-enter items-center gap-1 ps-2 text-sm text-muted-foreground">
       {onOpen ? (
-        <button type="button" onMouseDown={keepFocus} onClick={onOpen} className={look}>
+        <button type="button" onMouseDown={keepFocus} onClick={onOpen} className={classes}>
           {content}
         </button>
       ) : (
-        <div className={look}>{content}</div>
+        <div className={classes}>{content}</div>
       )}
       {onRemove && (
         <IconButton label={removeLabel} onMouseDown={keepFocus} onClick={onRemove}>

@@ -21,7 +21,7 @@ export function GalleryPreview({ item, order, onToggle, onClose }: GalleryPrevie
   const { formatMessage } = useAppIntl();
   const isSelected = order !== undefined;
   const url = galleryItemUrl(item);
-  const look = 'm-auto min-h-0 max-h-full max-w-full object-contain';
+  const classes = 'm-auto min-h-0 max-h-full max-w-full object-contain';
   return (
     <div data-sheet-no-drag="" className="absolute inset-0 z-10 flex flex-col bg-black text-white">
       <div className="flex justify-between p-2">
@@ -38,9 +38,9 @@ export function GalleryPreview({ item, order, onToggle, onClose }: GalleryPrevie
       <div className="flex min-h-0 flex-1">
         {item.video ? (
           // oxlint-disable-next-line jsx-a11y/media-has-caption -- it is the person's own
-          <video src={url} controls autoPlay playsInline className={look} />
+          <video src={url} controls autoPlay playsInline className={classes} />
         ) : (
-          <img src={url} alt={item.name ?? ''} className={look} />
+          <img src={url} alt={item.name ?? ''} className={classes} />
         )}
       </div>
       <div className="grid p-4 pb-[calc(env(safe-area-inset-bottom)+1rem)]">

@@ -38,14 +38,14 @@ export function useDeviceGallery(onReload: () => void) {
   });
   useEffect(() => {
     let isHere = true;
-    const look = () => {
+    const checkIfVisible = () => {
       if (document.visibilityState === 'visible') void check(() => isHere);
     };
-    look();
-    document.addEventListener('visibilitychange', look);
+    checkIfVisible();
+    document.addEventListener('visibilitychange', checkIfVisible);
     return () => {
       isHere = false;
-      document.removeEventListener('visibilitychange', look);
+      document.removeEventListener('visibilitychange', checkIfVisible);
     };
   }, []);
 

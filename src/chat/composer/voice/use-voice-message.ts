@@ -146,21 +146,21 @@ export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMes
     state,
     async start() {
       if (running.current) return;
-      const own: Running = { ending: new AbortController() };
-      running.current = own;
+      const run: Running = { ending: new AbortController() };
+      running.current = run;
       try {
-        const { signal } = own.ending;
+        const { signal } = run.ending;
         const onLevel = (seconds: number, levels: readonly number[]) =>
           setState({ status: 'recording', seconds, levels });
-        own.recorder = await recordVoice({ signal, onLevel });
+        run.recorder = await recordVoice({ signal, onLevel });
         loadCopying.ahead().catch(() => {});
         onLevel(0, []);
-        const recording = await own.recorder.recording;
-        if (running.current !== own) return;
+        const recording = await run.recorder.recording;
+        if (running.current !== run) return;
         running.current = undefined;
         setState({ status: 'recorded', recording });
       } catch {
-        if (own.ending.signal.aborted) return;
+        if (run.ending.signal.aborted) return;
         running.current = undefined;
         const [title, description] = [formatMessage(MESSAGES.micDenied), formatMessage(MESSAGES.micDeniedDescription)];
         toast({ title, description, variant: 'destructive' });

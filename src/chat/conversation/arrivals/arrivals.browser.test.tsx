@@ -34,10 +34,10 @@ test('whoever listens hears of what others write now: of one message its words, 
 });
 
 test('whoever has no profile is told by the name at the messages, and the reader never', async () => {
-  const messageLook = ({ pubkey }: TimelineMessage) => ({
+  const messageExtras = ({ pubkey }: TimelineMessage) => ({
     identityOverride: { name: 'anon1234', isReader: pubkey === 'reader' },
   });
-  const draw = (messages: readonly TimelineMessage[]) => <Arrivals messages={messages} messageLook={messageLook} />;
+  const draw = (messages: readonly TimelineMessage[]) => <Arrivals messages={messages} messageExtras={messageExtras} />;
   const { update } = await renderMessages(draw([]));
   const now = (pubkey: string, content: string) => ({
     ...messageBy(ADA, content, { created_at: nowSeconds() + 1 }),

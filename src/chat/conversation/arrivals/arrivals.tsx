@@ -31,11 +31,11 @@ const NOTHING: readonly never[] = [];
 
 interface ArrivalsProps extends Pick<TimelineTransport, 'messages' | 'quarantinedIds'> {
   /** Provides the author's name where people have no profiles. */
-  readonly messageLook?: ConversationProps['messageLook'];
+  readonly messageExtras?: ConversationProps['messageExtras'];
 }
 
 /** Messages that arrive while the page is hidden are announced when the user returns. */
-export function Arrivals({ messageLook, messages, quarantinedIds }: ArrivalsProps) {
+export function Arrivals({ messageExtras, messages, quarantinedIds }: ArrivalsProps) {
   const { user } = useContext(CurrentUserContext);
   const isBlocked = useUserBlockedPredicate();
   const [log, setLog] = useState(() => emptyLog(nowSeconds()));
@@ -45,39 +45,41 @@ export function Arrivals({ messageLook, messages, quarantinedIds }: ArrivalsProp
     setLog(foldArrivals(log, messages, nowSeconds()));
   }
   const [isDue, setDue] = useState(false);
-  const [told, setTold] = useState<readonly TimelineMessage[]>(NOTHING);
+  const [announced, setAnnounced] = useState<readonly TimelineMessage[]>(NOTHING);
   const isWaiting = log.waiting.length > 0;
-  const isTelling = told.length > 0;
+  const isAnnouncing = announced.length > 0;
   const arrived = useMessagesToShow(isWaiting ? messages.filter(({ id }) => log.waiting.includes(id)) : NOTHING);
 
   useEffect(() => {
-    if (!isTelling && !isWaiting) return undefined;
-    const timer = isTelling ? setTimeout(() => setTold(NOTHING), PAUSE_MS) : setTimeout(() => setDue(true), GATHER_MS);
+    if (!isAnnouncing && !isWaiting) return undefined;
+    const timer = isAnnouncing
+      ? setTimeout(() => setAnnounced(NOTHING), PAUSE_MS)
+      : setTimeout(() => setDue(true), GATHER_MS);
     return () => clearTimeout(timer);
-  }, [isTelling, isWaiting]);
+  }, [isAnnouncing, isWaiting]);
   useWhenSeen(isDue, () => {
     if (!isDue) return;
     setDue(false);
     setLog({ ...log, waiting: NOTHING });
-    setTold(
+    setAnnounced(
       arrived.filter(
         (message) =>
           message.pubkey !== user?.pubkey &&
-          !messageLook?.(message).identityOverride?.isReader &&
+          !messageExtras?.(message).identityOverride?.isReader &&
           !quarantinedIds?.has(message.id) &&
           !isBlocked(message.pubkey),
       ),
     );
   });
-  const [first] = told;
-  const identity = first && messageLook?.(first).identityOverride;
+  const [first] = announced;
+  const identity = first && messageExtras?.(first).identityOverride;
   return (
     <div aria-live="polite" aria-atomic className="sr-only">
       {first &&
-        (told.length === 1 && first.content ? (
+        (announced.length === 1 && first.content ? (
           <Said {...first} identity={identity} />
         ) : (
-          <Several messages={told} identity={identity} />
+          <Several messages={announced} identity={identity} />
         ))}
     </div>
   );

@@ -16,10 +16,10 @@ test.each([
   ['each message is new once, also one that was overtaken', [[3], [1, 3], [1, 3, 9]], ['3', '1', '9']],
   ['what the page had let go of is not new when it comes back', [[3, 500], [500], [3, 500, 501]], ['3', '500', '501']],
   ['a clock that runs ahead makes no history of what others write', [[5_000], [2, 5_000]], ['5000', '2']],
-])('%s', (_, lists, told) => {
+])('%s', (_, lists, announced) => {
   const log = lists.reduce((known, list, step) => {
     const nowSecs = OPENED + Math.max(step, ...list.filter((secs) => secs < 1_000));
     return foldArrivals(known, list.map(at), nowSecs);
   }, emptyLog(OPENED));
-  expect(log.waiting).toEqual(told);
+  expect(log.waiting).toEqual(announced);
 });

@@ -3,7 +3,7 @@
 import { lazyModule } from '#src/core/waves.ts';
 import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 
-const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-or-tell.ts'));
+const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-or-toast.ts'));
 
 const SHOWN_MS = 1_500;
 
@@ -11,8 +11,8 @@ const SHOWN_MS = 1_500;
 export function useCopied(text: string): { readonly isCopied: boolean; readonly copy: () => void } {
   const [isCopied = false, setCopied] = useBriefly<boolean>(SHOWN_MS);
   const copy = async () => {
-    const { copyOrTell } = await loadCopying();
-    if (await copyOrTell(text)) setCopied(true);
+    const { copyOrToast } = await loadCopying();
+    if (await copyOrToast(text)) setCopied(true);
   };
   return { isCopied, copy: () => void copy() };
 }

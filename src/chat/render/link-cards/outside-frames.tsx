@@ -42,13 +42,13 @@ export function PostFrame({ type, id, fallback }: PostFrameProps) {
   useEffect(() => {
     const hear = (event: MessageEvent<unknown>) => {
       if (event.origin !== origin || event.source !== frame.current?.contentWindow) return;
-      const told = isTweet ? readTweetMessage(event.data) : readInstagramMessage(event.data);
-      if (!told) return;
+      const message = isTweet ? readTweetMessage(event.data) : readInstagramMessage(event.data);
+      if (!message) return;
       isAlive.current = true;
       clearTimeout(timer.current);
-      if (!told.height) return;
-      rememberEmbedHeight(key, told.height);
-      setHeight(told.height);
+      if (!message.height) return;
+      rememberEmbedHeight(key, message.height);
+      setHeight(message.height);
     };
     window.addEventListener('message', hear);
     return () => window.removeEventListener('message', hear);

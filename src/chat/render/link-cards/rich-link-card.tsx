@@ -18,7 +18,7 @@ import { PlainLink } from '../content/links/plain-link.tsx';
 import { HeldMediaPlaceholder, LoadPreviewsButton } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
 import { cardPlaceClass } from '../quotes/card-place.ts';
-import { useToldCopy } from '../quotes/use-told-copy.ts';
+import { useCopyWithToast } from '../quotes/use-copy-with-toast.ts';
 import { CardPicture } from './card-picture.tsx';
 import { FaviconIcon } from './favicon-icon.tsx';
 import type { RichEmbed, RichEmbedImage } from './rich-embed.ts';
@@ -183,9 +183,9 @@ interface Size {
 }
 
 /** The size given by the page, or else that of the loaded image. */
-function sizeOf(told: RichEmbedImage, natural = ''): Size | undefined {
+function sizeOf(image: RichEmbedImage, natural = ''): Size | undefined {
   const [width = 0, height = 0] =
-    told.width && told.height ? [told.width, told.height] : natural.split('x').map(Number);
+    image.width && image.height ? [image.width, image.height] : natural.split('x').map(Number);
   return width > 0 && height > 0 ? { width, height } : undefined;
 }
 
@@ -297,7 +297,7 @@ function HidingImage({ src, className }: { readonly src: string; readonly classN
 
 function CopyLinkButton({ url }: { readonly url: string }) {
   const { formatMessage } = useAppIntl();
-  const { isCopied, copy } = useToldCopy(url, COPY_TEXTS);
+  const { isCopied, copy } = useCopyWithToast(url, COPY_TEXTS);
   const Icon = isCopied ? Check : Copy;
   return (
     <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} className="absolute! top-1 right-1" onClick={copy}>

@@ -53,7 +53,7 @@ test('a relay that nobody here uses waits, whether the link or the author names 
   const [used = '', home = ''] = hintRelaysForFetch(['wss://used.example', 'wss://home.example']);
   const { pool, visited } = poolWith([sign(10_002, [['r', home]])], { [home]: note, [used]: note });
   const inUse = new Map([[used as RelayUrl, { heardMs: 0 }]]);
-  const look = (isHeld: boolean) => {
+  const find = (isHeld: boolean) => {
     const careful = { query: pool.query, asGuest: waitingGuest({ ...pool, relays: inUse }, () => isHeld) };
     return Promise.all([
       queryHintedRelays(careful, [home], filter, signal),
@@ -61,9 +61,9 @@ test('a relay that nobody here uses waits, whether the link or the author names 
       queryAuthorOutbox(careful, note.pubkey, filter, signal),
     ]);
   };
-  expect(await look(true)).toEqual([null, note, null]);
+  expect(await find(true)).toEqual([null, note, null]);
   expect(visited).toEqual([used]);
-  expect(await look(false)).toEqual([note, note, note]);
+  expect(await find(false)).toEqual([note, note, note]);
 });
 
 test('an event is found where its author writes, but no relay list leads into a private network', async () => {

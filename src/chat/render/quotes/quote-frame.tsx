@@ -10,7 +10,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { cardPlaceClass } from './card-place.ts';
-import { useToldCopy } from './use-told-copy.ts';
+import { useCopyWithToast } from './use-copy-with-toast.ts';
 
 const MESSAGES = messageDescriptorMap({
   copyEventId: { id: 'embeddedNote.copyEventId', defaultMessage: 'Copy event ID' },
@@ -99,7 +99,10 @@ export function EventElsewhereCard({ onAsk }: { readonly onAsk: () => void }) {
 
 export function CopyEventIdButton({ uri }: { readonly uri: string }) {
   const { formatMessage } = useAppIntl();
-  const { isCopied, copy } = useToldCopy(uri, { copied: MESSAGES.copiedEventId, failed: MESSAGES.copyEventIdFailed });
+  const { isCopied, copy } = useCopyWithToast(uri, {
+    copied: MESSAGES.copiedEventId,
+    failed: MESSAGES.copyEventIdFailed,
+  });
   const Icon = isCopied ? Check : Copy;
   return (
     <IconButton label={formatMessage(MESSAGES.copyEventId)} onClick={copy}>

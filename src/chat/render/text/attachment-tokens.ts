@@ -74,15 +74,15 @@ function mediaFields(url: string, mime: string | undefined, info: ImetaInfo | un
  * ignored.
  */
 function attachmentType({ url, mime, name }: ImetaInfo): string | undefined {
-  if (isTellingType(mime)) return mime;
+  if (isSpecificType(mime)) return mime;
   const file = parseUrl(url)?.pathname.split('/').at(-1) ?? '';
   const extension = /^.+\.([^.]+)$/.exec(file)?.[1];
   return [extension, name?.split('.').at(-1)]
     .map((text) => text && mimeFromExtension(text.toLowerCase()))
-    .find(isTellingType);
+    .find(isSpecificType);
 }
 
-export const isTellingType = (mime: string | undefined): mime is string =>
+export const isSpecificType = (mime: string | undefined): mime is string =>
   Boolean(mime) && !mime?.startsWith('application/octet-stream');
 
 /**

@@ -50,9 +50,9 @@ const relayToken = (url: string, group: GroupAddress | undefined, alone: boolean
   group ? groupLinkToken(url, group, alone) : { type: 'relay-link', url };
 
 function bracketedToken(url: string): MessageToken {
-  const own = isInviteLink(url) ? undefined : parseSelfLink(url);
-  if (own?.kind === 'profile') return { type: 'mention', pubkey: own.pubkey };
-  return own ? { type: 'self-link', url, path: own.path } : { type: 'inline-link', url };
+  const selfLink = isInviteLink(url) ? undefined : parseSelfLink(url);
+  if (selfLink?.kind === 'profile') return { type: 'mention', pubkey: selfLink.pubkey };
+  return selfLink ? { type: 'self-link', url, path: selfLink.path } : { type: 'inline-link', url };
 }
 
 /** A link only gets a card if it ends its line; events always get one. */
@@ -63,10 +63,10 @@ function linkToken(url: string, alone: boolean, state: Tokenization): MessageTok
     state.invites.set(url, alone || state.invites.get(url) === true);
     return { type: alone ? 'invite-embed' : 'inline-link', url };
   }
-  const own = parseSelfLink(url);
-  if (own?.kind === 'profile') return { type: 'mention', pubkey: own.pubkey };
-  if (own && alone) return { type: 'self-chat-embed', url, route: own.route, path: own.path };
-  if (own) return { type: 'self-link', url, path: own.path };
+  const selfLink = parseSelfLink(url);
+  if (selfLink?.kind === 'profile') return { type: 'mention', pubkey: selfLink.pubkey };
+  if (selfLink && alone) return { type: 'self-chat-embed', url, route: selfLink.route, path: selfLink.path };
+  if (selfLink) return { type: 'self-link', url, path: selfLink.path };
   if (HAS_GROUP_PAGES && isVelkInviteLink(url)) return { type: alone ? 'velk-invite-embed' : 'inline-link', url };
   const event = parseEventLink(url);
   if (event?.kind === 'addr') return { type: 'naddr-embed', addr: event.addr, relays: event.relays, url };

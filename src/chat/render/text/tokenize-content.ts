@@ -1,7 +1,7 @@
 // Parses the text of a message into a flat list of tokens for rendering. Never throws: malformed input remains text.
 import { imetaFromTagPairs, parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
-import { attachmentToken, isTellingType } from './attachment-tokens.ts';
+import { attachmentToken, isSpecificType } from './attachment-tokens.ts';
 import { withoutDirectionOverrides } from './direction-overrides.ts';
 import { fitTokens } from './fit-tokens.ts';
 import { arePublicSuffixesLoaded, countUnsureAnswers } from './markdown/icann-domain.ts';
@@ -83,7 +83,7 @@ function readAttachments({ kind, tags }: ContentEvent, text: string): ReadonlyMa
 function declaredTypesOf(imeta: ReadonlyMap<string, ImetaInfo>): ReadonlyMap<string, string> {
   const types = new Map<string, string>();
   for (const [url, { mime }] of imeta) {
-    const normal = isTellingType(mime) && sanitizeUrl(url);
+    const normal = isSpecificType(mime) && sanitizeUrl(url);
     if (normal) types.set(normal, mime);
   }
   return types;

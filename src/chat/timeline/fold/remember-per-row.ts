@@ -9,9 +9,9 @@ let places = 0;
 export function rememberPerRow<Row extends object, Value>(compute: (row: Row) => Value): (row: Row) => Value {
   const place = places++;
   return (row) => {
-    let own = notes.get(row);
-    if (!own) notes.set(row, (own = []));
-    if (!(place in own)) own[place] = compute(row);
-    return own[place] as Value;
+    let rowNotes = notes.get(row);
+    if (!rowNotes) notes.set(row, (rowNotes = []));
+    if (!(place in rowNotes)) rowNotes[place] = compute(row);
+    return rowNotes[place] as Value;
   };
 }

@@ -19,18 +19,18 @@ export interface FailureLineProps {
 /** Shown under a message that no relay has accepted. */
 export function FailureLine({ onRetry, onDiscard }: FailureLineProps) {
   const { formatMessage } = useAppIntl();
-  const look = 'h-6.5 px-2 touch:h-9';
+  const classes = 'h-6.5 px-2 touch:h-9';
   return (
     <div role="alert" className="flex flex-wrap items-center gap-x-1.5 gap-y-0.5 text-sm text-destructive">
       <CircleAlert aria-hidden className="size-4" />
       {formatMessage(MESSAGES.failed)}
       {onRetry && (
-        <Button variant="ghost" size="small" className={`${look} text-foreground`} onClick={onRetry}>
+        <Button variant="ghost" size="small" className={`${classes} text-foreground`} onClick={onRetry}>
           {formatMessage(COMMON_MESSAGES.retry)}
         </Button>
       )}
       {onDiscard && (
-        <Button variant="ghost" size="small" className={`${look} text-foreground`} onClick={onDiscard}>
+        <Button variant="ghost" size="small" className={`${classes} text-foreground`} onClick={onDiscard}>
           {formatMessage(MESSAGES.discard)}
         </Button>
       )}

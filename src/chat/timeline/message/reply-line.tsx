@@ -95,7 +95,7 @@ interface LineProps {
 function Line({ onClick, tip, children }: LineProps) {
   const { formatMessage } = useAppIntl();
   const quote = useContext(QuoteContext);
-  const look = cn(
+  const classes = cn(
     'flex min-h-6 w-fit max-w-[min(100%,47rem)] items-center gap-1.5 pl-4.25 text-start text-sm text-muted-foreground touch:min-h-8',
     // The connecting line from the middle of the avatar below up to this line.
     'before:mr-0.5 before:h-2 before:w-6 before:flex-none before:self-end before:rounded-tl-sm before:border-t-[1.5px] before:border-l-[1.5px] before:border-input',
@@ -108,11 +108,11 @@ function Line({ onClick, tip, children }: LineProps) {
     <>
       <span className="sr-only">{formatMessage(MESSAGES.inReplyTo)} </span>
       {onClick ? (
-        <button type="button" data-tip={tip} onClick={jump} className={cn(look, 'hover:text-foreground')}>
+        <button type="button" data-tip={tip} onClick={jump} className={cn(classes, 'hover:text-foreground')}>
           {children}
         </button>
       ) : (
-        <div className={look}>{children}</div>
+        <div className={classes}>{children}</div>
       )}
     </>
   );

@@ -18,12 +18,12 @@ export interface ChannelAvatarProps {
 
 /** The picture of a channel or group, or the first letter of its name. */
 export function ChannelAvatar({ name = '', src }: ChannelAvatarProps) {
-  const look = 'size-8 flex-none rounded-sm ring-1 ring-line';
+  const classes = 'size-8 flex-none rounded-sm ring-1 ring-line';
   // Decodes synchronously: an image that was shown a moment ago then reappears without a gap.
-  if (src) return <img src={src} alt="" decoding="sync" className={cn(look, 'object-cover')} />;
+  if (src) return <img src={src} alt="" decoding="sync" className={cn(classes, 'object-cover')} />;
   const [letter = '#'] = name.trim();
   return (
-    <span aria-hidden className={cn(look, 'grid place-items-center bg-wash font-semibold')}>
+    <span aria-hidden className={cn(classes, 'grid place-items-center bg-wash font-semibold')}>
       {letter.toUpperCase()}
     </span>
   );

@@ -4,7 +4,7 @@ import { findSignpost } from './form-signpost.ts';
 import type { PublishedApplyForm } from './types.ts';
 
 /** On the first attempt, new users don't wait longer for a silent relay if another one answers. */
-export const FIRST_LOOK_MS = 3_000;
+export const FIRST_READ_MS = 3_000;
 
 /**
  * Finds a community's form, given only the address in the settings. If the owner has published another address, that
@@ -17,7 +17,7 @@ export async function findApplyForm(
   signal: AbortSignal,
 ): Promise<PublishedApplyForm | null> {
   const find = (timeoutMs?: number) => findOnce(pool, communityId, address, signal, timeoutMs);
-  const form = await find(FIRST_LOOK_MS).catch(() => null);
+  const form = await find(FIRST_READ_MS).catch(() => null);
   // Members who were banned since can read what is sent to a form that has moved. So it is worth waiting for the
   // owner's signpost.
   return form && (form.formerPubkeys || !form.descriptor.movedTo) ? form : find();

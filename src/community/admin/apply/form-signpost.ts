@@ -104,8 +104,8 @@ async function searchPastJunk(
   signal?: AbortSignal,
   timeoutMs?: number,
 ): Promise<FormSignpost | undefined> {
-  const over = new AbortController();
-  const searched = AbortSignal.any([over.signal, ...(signal ? [signal] : [])]);
+  const controller = new AbortController();
+  const searched = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])]);
   const searches = normalizeRelayList(relays).map((url) => searchRelay(pool, url, communityId, searched, timeoutMs));
   try {
     return await Promise.any(searches.map(async (search) => (await search) ?? Promise.reject(new Error('not here'))));
@@ -114,7 +114,7 @@ async function searchPastJunk(
     if (outcomes.some(({ status }) => status === 'fulfilled')) return undefined;
     throw new Error(NO_ANSWER);
   } finally {
-    over.abort();
+    controller.abort();
   }
 }
 

@@ -13,7 +13,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { APPLY_TEXTS, applicationRecordId, openedRecords, readApplyRecords } from './apply-records.ts';
 import { applicantState } from './applications.ts';
 import { configuredApplyForm } from './configured-form.ts';
-import { findApplyForm, FIRST_LOOK_MS } from './find-apply-form.ts';
+import { findApplyForm, FIRST_READ_MS } from './find-apply-form.ts';
 import { sendApplication, sendToPresentForm } from './send-application.ts';
 import { keepSentApplications, readSentApplications } from './sent-applications.ts';
 import type { ApplicantState, Application, ApplicationPayload, ApplyAnswers, PublishedApplyForm } from './types.ts';
@@ -107,8 +107,8 @@ async function readMyApplication(
       signal,
       timeoutMs,
     });
-  const look = isFirst ? read(FIRST_LOOK_MS).catch(() => read()) : read();
-  keepSentApplications(me, await look.catch(() => []));
+  const reading = isFirst ? read(FIRST_READ_MS).catch(() => read()) : read();
+  keepSentApplications(me, await reading.catch(() => []));
   const state = knownState(me, form);
   sendToPresentForm(pool, user, { form, relays }, state).catch(() => {}); // The next poll tries again.
   return state;

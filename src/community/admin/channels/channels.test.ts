@@ -225,8 +225,8 @@ test('without ranked roles a private channel has a role of its own, and channels
   await reorderChannel(access, { channelIdHex: c, toIndex: 0 });
   await moveChannel(access, { channelIdHex: b, direction: -1 });
   await nameCategory(access, { channelIds: [b], name: 'Quay' });
-  const placed = (await channels()).map(({ category, name, position }) => [name, position, category]);
-  expect(placed).toEqual([
+  const positions = (await channels()).map(({ category, name, position }) => [name, position, category]);
+  expect(positions).toEqual([
     ['c', 0, undefined],
     ['b', 1, 'Quay'],
     ['a', 2, undefined],

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { countWithinCategories, type PlacedChannel, planChannelOrder } from './plan-channel-order.ts';
+import { countWithinCategories, planChannelOrder, type PositionedChannel } from './plan-channel-order.ts';
 
 /** "a" is outside all categories, "sb" is in the category "s". */
-const placed = (...names: readonly string[]): PlacedChannel[] =>
+const channelsNamed = (...names: readonly string[]): PositionedChannel[] =>
   names.map((name, index) => ({
     idHex: name as ChannelId,
     ...(name.length > 1 && { categoryId: name[0]! }),
@@ -21,7 +21,7 @@ test.each([
   ['out of its category, behind the last', [move('sb', 9)], ['sb into none']],
   ['where it stands', [], []],
 ])('a channel that moves %s is the only one that is written', (_, moves, written) => {
-  const placements = planChannelOrder(placed('a', 'sb', 'sc'), moves);
+  const placements = planChannelOrder(channelsNamed('a', 'sb', 'sc'), moves);
   const texts = placements.map(({ categoryId = 'none', hasNewCategory, idHex }) =>
     hasNewCategory ? `${idHex} into ${categoryId}` : idHex,
   );
@@ -29,7 +29,11 @@ test.each([
 });
 
 test('a channel whose place is missing gets one when others move around it', () => {
-  const [first, second, third] = placed('a', 'b', 'c') as [PlacedChannel, PlacedChannel, PlacedChannel];
+  const [first, second, third] = channelsNamed('a', 'b', 'c') as [
+    PositionedChannel,
+    PositionedChannel,
+    PositionedChannel,
+  ];
   const channels = [first, third, { idHex: second.idHex }];
   expect(planChannelOrder(channels, [move('c', 0)]).map(({ idHex }) => idHex)).toEqual(['c', 'b']);
 });
@@ -39,7 +43,7 @@ test.each([
   ['behind the leader, whom the hidden one follows', 1, 2],
   ['at the end', 2, 3],
 ])('places are counted with the channels that the person can’t see: %s', (_, position, expected) => {
-  const channels = placed('a', 'hidden', 'c', 'd').map(({ idHex, positionKey }) => ({ idHex, positionKey }));
+  const channels = channelsNamed('a', 'hidden', 'c', 'd').map(({ idHex, positionKey }) => ({ idHex, positionKey }));
   const visible = channels.filter(({ idHex }) => idHex !== 'hidden');
   expect(countWithinCategories(channels, visible, [move('d', position)])).toMatchObject([{ position: expected }]);
 });

@@ -4,7 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { reassignRankKeys } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
-export type PlacedChannel = Pick<CommunityChannel, 'idHex' | 'categoryId' | 'positionKey'>;
+export type PositionedChannel = Pick<CommunityChannel, 'idHex' | 'categoryId' | 'positionKey'>;
 
 export interface ChannelMove {
   readonly idHex: ChannelId;
@@ -25,7 +25,7 @@ export interface ChannelPlacement {
 
 /** `channels`: all channels, in order. The positions in `moves` are relative to their categories. */
 export function planChannelOrder(
-  channels: readonly PlacedChannel[],
+  channels: readonly PositionedChannel[],
   moves: readonly ChannelMove[],
 ): readonly ChannelPlacement[] {
   const before = new Map(channels.map((channel) => [channel.idHex, channel]));
@@ -55,8 +55,8 @@ export function planChannelOrder(
  * see stay behind the one that they follow.
  */
 export function countWithinCategories(
-  channels: readonly PlacedChannel[],
-  visible: readonly PlacedChannel[],
+  channels: readonly PositionedChannel[],
+  visible: readonly PositionedChannel[],
   moves: readonly ChannelMove[],
 ): readonly ChannelMove[] {
   const targets = new Map(moves.map(({ categoryId, idHex }) => [idHex, categoryId]));

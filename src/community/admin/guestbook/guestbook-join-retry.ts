@@ -33,10 +33,10 @@ export function GuestbookJoinRetry(): null {
   useEffect(() => {
     if (!viewer || !communityIds) return undefined;
     let isMounted = true;
-    const look = () => void pendingGuestbookJoinsReady().then(() => isMounted && pass(false));
+    const check = () => void pendingGuestbookJoinsReady().then(() => isMounted && pass(false));
     const retryAll = () => pass(true);
-    look();
-    const stop = every(PASS_MS, look);
+    check();
+    const stop = every(PASS_MS, check);
     window.addEventListener('online', retryAll);
     return () => {
       isMounted = false;

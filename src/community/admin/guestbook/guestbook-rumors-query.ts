@@ -67,8 +67,8 @@ async function addRumors(queryClient: QueryClient, community: Community, added: 
   if (added.length === 0) return;
   // An entry that was carried over is in several guestbooks. The newest one counts, no matter where it was last read.
   const unplaced = added.map((rumor): PlainRumor => ({ ...rumor, streamPk: undefined }));
-  const placed = await fillGuestbookAddresses(community, unplaced);
-  queryClient.setQueryData<Rumors>(guestbookKeyOf(community), (known) => joinRumors(known, placed));
+  const addressed = await fillGuestbookAddresses(community, unplaced);
+  queryClient.setQueryData<Rumors>(guestbookKeyOf(community), (known) => joinRumors(known, addressed));
 }
 
 /** Returns one of its arguments unchanged where possible, so that results memoised by identity stay valid. */

@@ -14,7 +14,7 @@ import { isGuestbookWalked } from './use-guestbook-walked.ts';
 
 /** Many relays accept ten requests a minute, and other features need some of them. */
 const SILENT_MS = 60_000;
-const LOOK_MS = 1_000;
+const POLL_MS = 1_000;
 
 export interface GuestbookWait {
   /** Called repeatedly with the number of entries received so far. */
@@ -37,17 +37,17 @@ export async function walkGuestbook(
   const onWalked = () => setPlaneMark(community, 'walked');
   for (let beganMs = -Infinity; !isGuestbookWalked(community) && heardMs() >= beganMs;) {
     beganMs = steadyMs();
-    const isOver = new AbortController();
-    const signal = AbortSignal.any([isOver.signal, ...(enough ? [enough] : [])]);
+    const controller = new AbortController();
+    const signal = AbortSignal.any([controller.signal, ...(enough ? [enough] : [])]);
     const silence = async () => {
       while (!signal.aborted && steadyMs() - Math.max(beganMs, heardMs()) < SILENT_MS) {
-        await sleep(LOOK_MS, signal);
+        await sleep(POLL_MS, signal);
         onProgress?.(guestbookPages(pk)?.entryCount ?? 0);
       }
     };
     // A walk can stop before the end of the guestbook. The next one continues there.
     await Promise.race([readGuestbookPlane(pool, community, { onWalked }).catch(() => {}), silence()]);
-    isOver.abort();
+    controller.abort();
     if (enough?.aborted) {
       await readPresentList(pool, community);
       return true;

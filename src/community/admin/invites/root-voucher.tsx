@@ -28,9 +28,9 @@ export function RootVoucher({ community }: { readonly community: Community }): n
   const root = `${community.idHex} ${community.rootEpoch}`;
   useEffect(() => {
     if (!isReady) return undefined;
-    const over = new AbortController();
-    vouch(over.signal).catch(() => {}); // The next visit tries again.
-    return () => over.abort();
+    const controller = new AbortController();
+    vouch(controller.signal).catch(() => {}); // The next visit tries again.
+    return () => controller.abort();
   }, [isReady, root]);
   return null;
 }

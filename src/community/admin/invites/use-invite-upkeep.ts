@@ -30,8 +30,9 @@ export function useInviteUpkeep(community: Community | undefined): void {
   const duty =
     community && state && me && hasLinks && isAlive && !isFetching ? inviteDuty(state, community, me) : undefined;
   // Runs once for each combination of keys, relays and metadata.
-  const look = String(community && state?.heads.get(community.idHex)?.version);
-  const name = community && duty && [duty, community.idHex, community.rootEpoch, look, ...community.relays].join(' ');
+  const version = String(community && state?.heads.get(community.idHex)?.version);
+  const name =
+    community && duty && [duty, community.idHex, community.rootEpoch, version, ...community.relays].join(' ');
   const done = useRef(new Set<string>());
 
   const fulfil = useEffectEvent(async (owed: string) => {

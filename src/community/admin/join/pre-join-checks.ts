@@ -68,10 +68,10 @@ export async function readInviteEntries(pool: Pick<RelayPool, 'relay'>, communit
     for (const wrap of page) wraps.set(wrap.id, wrap);
     return true;
   };
-  const isOver = new AbortController();
+  const controller = new AbortController();
   const reads = relays.map((url) => readControlWraps(pool, url, addresses, onPage));
-  await Promise.race([settleAfterFirstSuccess(reads, GRACE_MS), sleep(CONTROL_TIMEOUT_MS, isOver.signal)]);
-  isOver.abort();
+  await Promise.race([settleAfterFirstSuccess(reads, GRACE_MS), sleep(CONTROL_TIMEOUT_MS, controller.signal)]);
+  controller.abort();
   if (wraps.size === 0) throw new ControlUnreadableError();
   const rumors = await openWraps([...wraps.values()], streamKeys);
   const editions = decodeControlEditions(rumors);

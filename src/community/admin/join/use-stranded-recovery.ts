@@ -18,7 +18,7 @@ const CHECK_MS = 60_000;
 export function useStrandedRecovery(community: Community | undefined, isDeadEnd: boolean) {
   const access = useJoinAccess();
   const ownLink = useCommunityListEntry(community?.idHex)?.invite_ref;
-  const [isOver, setOver] = useState(false);
+  const [isInvalid, setInvalid] = useState(false);
   const [checking, setChecking] = useState(false);
   const isChecking = useRef(false);
   const isReady = access.user !== undefined && community !== undefined;
@@ -27,7 +27,7 @@ export function useStrandedRecovery(community: Community | undefined, isDeadEnd:
     try {
       return community !== undefined && (await takeNewerKeys(access, community, link));
     } catch (error) {
-      if (link === ownLink && error instanceof InviteError) setOver(true);
+      if (link === ownLink && error instanceof InviteError) setInvalid(true);
       return false; // Also if no relay answered, in which case it is retried.
     }
   };
@@ -45,5 +45,5 @@ export function useStrandedRecovery(community: Community | undefined, isDeadEnd:
   };
   const check = useEffectEvent(() => void checkNow());
   useEffect(() => (isReady ? every(CHECK_MS, check) : undefined), [isReady]);
-  return { canRecover: isReady && ownLink !== undefined && !isDeadEnd && !isOver, checking, checkNow };
+  return { canRecover: isReady && ownLink !== undefined && !isDeadEnd && !isInvalid, checking, checkNow };
 }

@@ -14,7 +14,7 @@ import {
   channelsWithHistory,
   channelsWithoutKey,
 } from '#src/community/sync/rekey/adopt-delivered-keys.ts';
-import { nextDeliveryLookMs } from './next-delivery-look.ts';
+import { nextDeliveryPollMs } from './next-delivery-poll.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
 /** The keys, and the read access to earlier epochs, that members have sent for these private channels. */
@@ -50,7 +50,7 @@ export function useChannelAccessSync(community: Community): void {
     queryFn: ({ signal }) => (access && state ? adoptDeliveredKeys(access, community, state, wanted, signal) : 0),
     enabled: wanted.length > 0,
     staleTime: KEYS_STALE_MS,
-    refetchInterval: nextDeliveryLookMs,
+    refetchInterval: nextDeliveryPollMs,
   });
 }
 

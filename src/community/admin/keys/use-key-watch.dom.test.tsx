@@ -12,8 +12,8 @@ import { useStranded } from '#src/community/sync/rekey/use-stranded.ts';
 import { useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
 
 const { community } = freshCommunity('Harbour', newMember().pubkey, []);
-const look = vi.hoisted(() => vi.fn<() => Promise<RootStanding>>());
-vi.mock('#src/community/sync/rekey/follow-root.ts', () => ({ followRoot: look }));
+const followRoot = vi.hoisted(() => vi.fn<() => Promise<RootStanding>>());
+vi.mock('#src/community/sync/rekey/follow-root.ts', () => ({ followRoot }));
 vi.mock('./use-key-access.ts', () => ({ useKeyAccess: () => ({ entryNow: () => ({}), pool: {} }) }));
 
 function Page({ isListening }: { readonly isListening: boolean }) {
@@ -33,7 +33,7 @@ function Listener() {
 }
 
 test('an open page looks for new keys as soon as they are announced, also before anybody listened', async () => {
-  look.mockReset().mockResolvedValue('current');
+  followRoot.mockReset().mockResolvedValue('current');
   const page = document.createElement('div');
   const root = createRoot(page);
   const client = new QueryClient();
@@ -48,12 +48,12 @@ test('an open page looks for new keys as soon as they are announced, also before
   const announce = () => announceWireScopes([communityRekeyScope(community.idHex)]);
   const expectText = (text: string) => act(() => vi.waitFor(() => expect(page.textContent).toBe(text), 5_000));
   show(false);
-  await act(() => vi.waitFor(() => expect(look).toHaveBeenCalled()));
-  look.mockResolvedValue('stranded');
+  await act(() => vi.waitFor(() => expect(followRoot).toHaveBeenCalled()));
+  followRoot.mockResolvedValue('stranded');
   announce();
   show(true);
   await expectText('stranded');
-  look.mockResolvedValue('current');
+  followRoot.mockResolvedValue('current');
   announce();
   await expectText('current');
   act(() => root.unmount());

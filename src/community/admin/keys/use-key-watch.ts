@@ -14,10 +14,10 @@ import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import { foldControlFromStore, loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { channelKeysSignature, followChannelKeys } from '#src/community/sync/rekey/follow-channel-keys.ts';
-import { noteComingParts } from '#src/community/sync/rekey/plan-look.ts';
+import { noteComingParts } from '#src/community/sync/rekey/plan-poll.ts';
 import { followRoot, type RootStanding } from '#src/community/sync/rekey/follow-root.ts';
 import type { KeyAccess } from '#src/community/sync/rekey/types.ts';
-import { awaitsKeyLook, noteKeyLook } from '#src/community/sync/wire/check-keys.ts';
+import { awaitsKeyCheck, noteKeyCheck } from '#src/community/sync/wire/check-keys.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
 /** Identifies the check for new keys of private channels; `channels` identifies the keys that the account has. */
@@ -62,14 +62,14 @@ export function useRootRekeyWatch(community: Community | undefined, { isOpen = f
     queryKey: [...standingKey, 'look'],
     queryFn: async ({ signal }): Promise<RootStanding> => {
       const begunMs = steadyMs();
-      const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
+      const known = community && (await loadState(community, access?.entryNow(community.idHex)));
       const standing =
         access && known
           ? await followRoot(accessFor(community, access), community, known.state, known.entry, signal)
           : 'current';
       if (community && standing !== 'current') moving.add(community.idHex);
       if (community && standing !== 'moved')
-        noteKeyLook(community.idHex, communityRekeyScope(community.idHex), begunMs);
+        noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), begunMs);
       queryClient.setQueryData<RootStanding>(standingKey, standing);
       return standing;
     },
@@ -87,12 +87,12 @@ export function useChannelRekeyWatch(community: Community | undefined, { isOpen 
     queryKey: channelRekeyKey(community?.idHex ?? null, community ? channelKeysSignature(community) : ''),
     queryFn: async ({ signal }) => {
       const begunMs = steadyMs();
-      const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
+      const known = community && (await loadState(community, access?.entryNow(community.idHex)));
       const isChanged =
         access && community && known
           ? await followChannelKeys(accessFor(community, access), community, known.state, known.entry, signal)
           : false;
-      if (community && !isChanged) noteKeyLook(community.idHex, channelRekeysScope(community.idHex), begunMs);
+      if (community && !isChanged) noteKeyCheck(community.idHex, channelRekeysScope(community.idHex), begunMs);
       return isChanged;
     },
     enabled: access !== undefined && (community?.privateChannels.length ?? 0) > 0,
@@ -115,14 +115,14 @@ export function useKeyNews(community: Community | undefined): void {
     if (!idHex) return undefined;
     const releases = NEWS.map(({ keyOf, scopeOf }) => {
       let timer: ReturnType<typeof setTimeout> | undefined;
-      const look = () => void queryClient.invalidateQueries({ queryKey: keyOf(idHex, '').slice(0, 3) });
+      const invalidate = () => void queryClient.invalidateQueries({ queryKey: keyOf(idHex, '').slice(0, 3) });
       const unsubscribe = subscribeWireScopes((scopes) => {
         if (!scopes.has(scopeOf(idHex))) return;
         clearTimeout(timer);
-        timer = setTimeout(look, SETTLE_MS);
+        timer = setTimeout(invalidate, SETTLE_MS);
       });
       // The page made its first check before this subscription existed, and the next one is due only after a while.
-      if (moving.has(idHex)) look();
+      if (moving.has(idHex)) invalidate();
       return () => {
         clearTimeout(timer);
         unsubscribe();
@@ -140,12 +140,12 @@ const onKeyNews = (idHex: CommunityId, listener: () => void): Release =>
   });
 
 const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess =>
-  moving.has(idHex) || awaitsKeyLook(idHex) ? access : { ...access, pool: patientPool(access.pool) };
+  moving.has(idHex) || awaitsKeyCheck(idHex) ? access : { ...access, pool: patientPool(access.pool) };
 
 /**
  * Loads the community's state, which determines whose announcements count. `undefined` once the community is dissolved.
  */
-async function lookAt(
+async function loadState(
   community: Community,
   entry: CommunityListEntry | undefined,
 ): Promise<{ readonly state: ControlState; readonly entry: CommunityListEntry } | undefined> {

@@ -61,14 +61,14 @@ function useUnfinishedRoot(community: Community): void {
       toastFailure(translate(TEXTS.resumeFailed), error);
     }
   });
-  const look = useEffectEvent(async () => {
+  const check = useEffectEvent(async () => {
     await refoundJournalReady();
     if (isWaiting.current || !access || !isRefoundOwed(access.user.pubkey, community)) return;
     isWaiting.current = true;
     await finish().finally(() => void (isWaiting.current = false));
   });
   useEffect(() => {
-    const start = () => void look().catch(() => {}); // The next change checks again.
+    const start = () => void check().catch(() => {}); // The next change checks again.
     start();
     return subscribeRefoundJournals(start);
   }, [canRefound, community]);
@@ -77,7 +77,7 @@ function useUnfinishedRoot(community: Community): void {
 function useUnfinishedChannelKeys(community: Community): void {
   const access = useKeyAccess();
   const isWaiting = useRef(false);
-  const look = useEffectEvent(async () => {
+  const check = useEffectEvent(async () => {
     await channelRekeyNotesReady();
     const { idHex } = community;
     // More can be added while these are being completed.
@@ -89,7 +89,7 @@ function useUnfinishedChannelKeys(community: Community): void {
   });
   const isSignedIn = access !== undefined;
   useEffect(() => {
-    const start = () => void look().catch(() => {}); // The next visit tries again.
+    const start = () => void check().catch(() => {}); // The next visit tries again.
     start();
     return onChannelRekeyNotes(start);
   }, [isSignedIn, community.idHex]);

@@ -39,7 +39,7 @@ afterEach(async () => {
 });
 
 /** The states announced by this page, in order. */
-const told = () =>
+const announced = () =>
   relay.received
     .flatMap(([type, event]) => (type === 'EVENT' ? [event as Parameters<typeof openStreamRumor>[0]] : []))
     .map((wrap) => parsePresence(openStreamRumor(wrap, presenceStreamKey(community)), community.idHex)?.state);
@@ -67,13 +67,13 @@ test('members see each other come and go, and nobody else', async () => {
 });
 
 test('a page in the background is away, and one that is closed is gone', async () => {
-  await vi.waitFor(() => expect(told()).toEqual(['online']));
+  await vi.waitFor(() => expect(announced()).toEqual(['online']));
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
-  await vi.waitFor(() => expect(told()).toEqual(['online', 'away']));
+  await vi.waitFor(() => expect(announced()).toEqual(['online', 'away']));
   await vi.waitFor(() => expect(presenceStates().get(me.pubkey)).toBe('away'));
   dispatchEvent(new Event('pagehide'));
-  await vi.waitFor(() => expect(told()).toEqual(['online', 'away', 'offline']));
+  await vi.waitFor(() => expect(announced()).toEqual(['online', 'away', 'offline']));
   vi.restoreAllMocks();
   stop();
   expect(presenceStates().size).toBe(0);

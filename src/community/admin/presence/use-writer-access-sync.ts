@@ -13,7 +13,7 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { collectWriterMaterial, missingWriterMaterial } from '#src/community/sync/keys/collect-writer-material.ts';
 import { loadWriterKeys, subscribeWriterKeys } from '#src/community/sync/keys/writer-keys.ts';
 import { accessDeliveriesOf, readChannelAccessDeliveries } from '#src/community/sync/rekey/read-access-deliveries.ts';
-import { nextDeliveryLookMs } from '../keys/next-delivery-look.ts';
+import { nextDeliveryPollMs } from '../keys/next-delivery-poll.ts';
 
 /** The writer keys that others have sent to this account for these restricted channels. */
 const writerAccessKey = (communityId: string | null, rootEpoch: string, channelIds: string) =>
@@ -39,7 +39,7 @@ export function useWriterAccessSync(community: Community | undefined): void {
         : 0,
     enabled: wanted !== '',
     staleTime: STALE_MS,
-    refetchInterval: nextDeliveryLookMs,
+    refetchInterval: nextDeliveryPollMs,
   });
 }
 

@@ -42,9 +42,9 @@ export function useStreamAuthFor(community: Community | undefined, channel: Comm
 }
 
 function showKeys(keys: readonly StreamKey[], relays: readonly string[]): Release {
-  const own = keys.filter(({ sk }) => sk !== undefined);
-  const hide = showStreams(own.map(({ pk }) => pk));
-  registerStreamAuthKeys(own, relays);
+  const secretKeys = keys.filter(({ sk }) => sk !== undefined);
+  const hide = showStreams(secretKeys.map(({ pk }) => pk));
+  registerStreamAuthKeys(secretKeys, relays);
   return hide;
 }
 
@@ -53,8 +53,8 @@ function showKeys(keys: readonly StreamKey[], relays: readonly string[]): Releas
  * page has started: with fifty communities it causes a thousand authentications.
  */
 function watchStreamKeys(communities: readonly Community[]): Release {
-  let isOver = false;
-  const register = (community: Community) => void registerAll(community, () => !isOver);
+  let isCancelled = false;
+  const register = (community: Community) => void registerAll(community, () => !isCancelled);
   const timers = new Map<Community, ReturnType<typeof setTimeout>>();
   const unsubscribe = subscribeFolded((key) => {
     const changed = communities.find(({ idHex }) => foldStateKey(idHex) === key);
@@ -67,7 +67,7 @@ function watchStreamKeys(communities: readonly Community[]): Release {
   });
   const stop = every(PASS_MS, () => communities.forEach(register));
   return () => {
-    isOver = true;
+    isCancelled = true;
     for (const timer of timers.values()) clearTimeout(timer);
     unsubscribe();
     stop();

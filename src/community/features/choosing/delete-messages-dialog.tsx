@@ -14,7 +14,7 @@ import { deleteChannelMessage } from '#src/community/sync/send/delete-channel-me
 import { useChannelSender } from '#src/community/sync/send/use-channel-sender.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useMessageTools } from '#src/community/view/message-tools.ts';
-import { isPlaced, messageChannelId } from '../topics/topic-moves.ts';
+import { isChannelMessage, messageChannelId } from '../topics/topic-moves.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: {
@@ -56,7 +56,7 @@ export function DeleteMessagesDialog({ messages, onClose }: DeleteMessagesDialog
   const channelOf = (message: TimelineMessage) => channels.find(({ idHex }) => idHex === messageChannelId(message));
   const mayDelete = (message: TimelineMessage): boolean => {
     const channel = channelOf(message);
-    if (!me || !control || !channel || !isPlaced(message)) return false;
+    if (!me || !control || !channel || !isChannelMessage(message)) return false;
     if (message.pubkey !== me) return canManageMessagesOf(control, me, message.pubkey as Pubkey, channel.idHex);
     const entry = getOutboxEntry(message.id as EventId);
     return !entry || outboxDisplayState(entry) === undefined;

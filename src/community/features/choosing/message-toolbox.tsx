@@ -14,7 +14,7 @@ import { shownMessages } from '#src/community/view/shown-messages.ts';
 import { useBackCloses } from '#src/community/view/use-back-closes.ts';
 import { DIALOG_TEXTS } from '../dialogs/dialog-texts.ts';
 import { TOPIC_TEXTS } from '../topics/topic-messages.ts';
-import { isPlaced, messageChannelId } from '../topics/topic-moves.ts';
+import { isChannelMessage, messageChannelId } from '../topics/topic-moves.ts';
 import { useTopicMoves } from '../topics/use-topic-moves.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -32,8 +32,8 @@ export interface MessageToolboxProps {
 export function MessageToolbox({ onChange }: MessageToolboxProps) {
   const { change, tools } = useTools();
   const { choose, chosen, selection } = tools;
-  const tell = useEffectEvent(onChange);
-  useEffect(() => tell(tools), [tools]);
+  const notify = useEffectEvent(onChange);
+  useEffect(() => notify(tools), [tools]);
   const isChoosing = chosen !== undefined;
   const end = () => choose?.(undefined);
   useBackCloses(end, isChoosing);
@@ -71,7 +71,7 @@ function useTools(): { readonly tools: MessageTools; readonly change: (ids: Read
   };
 
   const actionsFor = (message: TimelineMessage): readonly MessageAction[] => {
-    if (!isPlaced(message)) return [];
+    if (!isChannelMessage(message)) return [];
     const select: MessageAction = {
       id: 'ostrel-select-messages',
       label: formatMessage(MESSAGES.selectMessages),

@@ -79,11 +79,11 @@ export async function findProvenAnchors(
 ): Promise<ProvenAnchors> {
   const proven = new Set<EventId>();
   const unseen = new Set<ChannelId>();
-  for (const [source, own] of groupBy(anchors, ({ entry }) => entry.anchor.source)) {
+  for (const [source, group] of groupBy(anchors, ({ entry }) => entry.anchor.source)) {
     const channel = channels.find(({ idHex }) => idHex === source);
     if (!channel) continue;
-    const messages = await openAnchors(communityIdHex, channel, own);
-    for (const anchor of own) {
+    const messages = await openAnchors(communityIdHex, channel, group);
+    for (const anchor of group) {
       const { entry, rumor } = anchor;
       const message = messages.get(entry.anchor.id);
       const isEmpty = !holdsMessage(anchor);

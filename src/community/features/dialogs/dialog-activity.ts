@@ -4,7 +4,7 @@ import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { placedKey } from '../shared-place.ts';
+import { channelMessageKey } from '../shared-place.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 
@@ -34,14 +34,14 @@ export function activityAmong(messages: readonly TimelineMessage[]): (dialog: Di
   for (const message of messages) {
     const channelId = messageChannelId(message);
     if (!channelId || (message.kind !== CHAT_MESSAGE_KIND && message.kind !== COMMENT_KIND)) continue;
-    known.set(placedKey(channelId, message.id), message);
+    known.set(channelMessageKey(channelId, message.id), message);
   }
   for (const [key, message] of known) {
     const channelId = messageChannelId(message)!;
     const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
     const rootId = commentRootEventId(message);
-    if (parentId) appendTo(answers, placedKey(channelId, parentId), key);
-    if (rootId) appendTo(threads, placedKey(channelId, rootId), key);
+    if (parentId) appendTo(answers, channelMessageKey(channelId, parentId), key);
+    if (rootId) appendTo(threads, channelMessageKey(channelId, rootId), key);
   }
   return (dialog) => activityOf(dialog, known, answers, threads);
 }
@@ -53,9 +53,9 @@ function activityOf(
   threads: ReadonlyMap<string, readonly string[]>,
 ): DialogActivity {
   const visited = new Set<string>();
-  const open = [...refs, ...anchors].map(({ id, source }) => placedKey(source, id));
+  const open = [...refs, ...anchors].map(({ id, source }) => channelMessageKey(source, id));
   // Includes whole threads, as a reply's parent may have been deleted.
-  open.push(...anchors.flatMap(({ id, source }) => threads.get(placedKey(source, id)) ?? []));
+  open.push(...anchors.flatMap(({ id, source }) => threads.get(channelMessageKey(source, id)) ?? []));
   for (let key = open.pop(); key !== undefined; key = open.pop()) {
     if (visited.has(key)) continue;
     visited.add(key);
@@ -71,7 +71,9 @@ function activityOf(
     visibleMessages,
     count: visibleMessages.length,
     branches: new Set(
-      comments.map((comment) => placedKey(messageChannelId(comment)!, commentRootEventId(comment) ?? comment.id)),
+      comments.map((comment) =>
+        channelMessageKey(messageChannelId(comment)!, commentRootEventId(comment) ?? comment.id),
+      ),
     ).size,
     participants: [...latestOf].toSorted(([, a], [, b]) => b - a).map(([pubkey]) => pubkey),
     latest: Math.max(0, ...latestOf.values()),

@@ -150,8 +150,8 @@ interface DialogPictureProps {
 export function DialogPicture({ dialog, messages }: DialogPictureProps) {
   const { author, id, image } = dialog;
   const isHeld = useMediaHostHold(author, id);
-  const own = useDecryptedImage(image && !isHeld(image.url) ? image : undefined);
-  if (own) return <img src={own} alt="" className={PICTURE} />;
+  const decrypted = useDecryptedImage(image && !isHeld(image.url) ? image : undefined);
+  if (decrypted) return <img src={decrypted} alt="" className={PICTURE} />;
   const found = image ? undefined : earliestImage(messages);
   return found ? <SentPicture {...found} /> : <NoPicture />;
 }

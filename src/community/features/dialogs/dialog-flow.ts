@@ -6,8 +6,8 @@ import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId, quotedEventIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { placedKey } from '../shared-place.ts';
-import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
+import { channelMessageKey } from '../shared-place.ts';
+import { channelMessageKeyOf, messageChannelId } from '../topics/topic-moves.ts';
 import { byTime, dialogActivity, sentMsOf } from './dialog-activity.ts';
 import type { DialogMessageRef } from './dialog-entries.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
@@ -44,14 +44,19 @@ export function dialogFlow(
   known: readonly TimelineMessage[],
   goesOnIn: DialogMessageRef | undefined,
 ): DialogFlow {
-  const added = new Map(dialogRefs(dialog).map(({ added: secs = 0, id, source }) => [placedKey(source, id), secs]));
+  const added = new Map(
+    dialogRefs(dialog).map(({ added: secs = 0, id, source }) => [channelMessageKey(source, id), secs]),
+  );
   const inOrder = inReadingOrder(
-    [...known.filter((message) => added.has(placedKeyOf(message))), ...dialogActivity(dialog, known).visibleMessages],
+    [
+      ...known.filter((message) => added.has(channelMessageKeyOf(message))),
+      ...dialogActivity(dialog, known).visibleMessages,
+    ],
     added,
   );
-  const mainKey = goesOnIn && placedKey(goesOnIn.source, goesOnIn.id);
+  const mainKey = goesOnIn && channelMessageKey(goesOnIn.source, goesOnIn.id);
   const isMain = (message: TimelineMessage) => threadKeyOf(message) === mainKey;
-  const isBranched = (message: TimelineMessage) => !isMain(message) && !added.has(placedKeyOf(message));
+  const isBranched = (message: TimelineMessage) => !isMain(message) && !added.has(channelMessageKeyOf(message));
   const listed = inOrder.filter((message) => !isBranched(message));
   const start = listed.findIndex(isMain);
   const beginning = start < 0 ? listed.length : start;
@@ -80,30 +85,34 @@ export function dialogFlow(
 export const threadRootOf = (message: TimelineMessage): string => commentRootEventId(message) ?? message.id;
 
 const threadKeyOf = (message: TimelineMessage): string =>
-  placedKey(messageChannelId(message) ?? '', threadRootOf(message));
+  channelMessageKey(messageChannelId(message) ?? '', threadRootOf(message));
 
 /** Sorts by when messages were added to the dialog. As in channels, no reply appears above what it answers. */
 function inReadingOrder(
   messages: readonly TimelineMessage[],
   added: ReadonlyMap<string, number>,
 ): readonly TimelineMessage[] {
-  const all = new Map(messages.map((message) => [placedKeyOf(message), message]));
+  const all = new Map(messages.map((message) => [channelMessageKeyOf(message), message]));
   const positions = new Map<TimelineMessage, Position>();
   for (const message of [...all.values()].sort(byTime)) {
     // Usually the answered message already has a position. Because clocks differ, it can also be dated later.
     const chain: TimelineMessage[] = [];
     for (let at: TimelineMessage | undefined = message; at && !positions.has(at); at = all.get(questionKey(at))) {
       const sentMs = sentMsOf(at);
-      positions.set(at, { addedMs: Math.max(sentMs, (added.get(placedKeyOf(at)) ?? 0) * 1000), sentMs, depth: 0 });
+      positions.set(at, {
+        addedMs: Math.max(sentMs, (added.get(channelMessageKeyOf(at)) ?? 0) * 1000),
+        sentMs,
+        depth: 0,
+      });
       chain.push(at);
     }
     for (const answer of chain.reverse()) {
       const above = positions.get(all.get(questionKey(answer)) ?? answer)!;
-      const own = positions.get(answer)!;
-      if (above === own) continue;
+      const position = positions.get(answer)!;
+      if (above === position) continue;
       positions.set(answer, {
-        addedMs: Math.max(own.addedMs, above.addedMs),
-        sentMs: Math.max(own.sentMs, above.sentMs),
+        addedMs: Math.max(position.addedMs, above.addedMs),
+        sentMs: Math.max(position.sentMs, above.sentMs),
         depth: above.depth + 1,
       });
     }
@@ -116,5 +125,5 @@ function inReadingOrder(
 
 function questionKey(message: TimelineMessage): string {
   const id = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : quotedEventIdOf(message);
-  return placedKey(messageChannelId(message) ?? '', id ?? '');
+  return channelMessageKey(messageChannelId(message) ?? '', id ?? '');
 }

@@ -13,10 +13,10 @@ export interface DialogLabelsProps {
 export function DialogLabels({ onChange }: DialogLabelsProps): null {
   const { channels, community, communityId } = useCommunityPage();
   const { dialogs } = useKnownDialogs(community, channels);
-  const tell = useEffectEvent(onChange);
+  const notify = useEffectEvent(onChange);
   useEffect(() => {
     const labels = dialogs.map(({ id, title }) => [buildRoutePath(dialogRoute(communityId, id)), title] as const);
-    if (labels.length > 0) tell(new Map(labels));
+    if (labels.length > 0) notify(new Map(labels));
   }, [communityId, dialogs]);
   return null;
 }

@@ -38,7 +38,7 @@ import { useTopics } from '../topics/use-topics.ts';
 import { DialogChips } from './dialog-card.tsx';
 import { DialogBranchView } from './dialog-branch-view.tsx';
 import { dialogFlow, threadRootOf } from './dialog-flow.ts';
-import { lookInDialog, withAnswered } from './dialog-look.tsx';
+import { dialogMessageExtras, withAnswered } from './dialog-message-extras.tsx';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { firstMessageOf, threadToGoOnIn } from './message-to-answer.ts';
@@ -121,7 +121,7 @@ function OpenDialog({ dialog: folded, dialogs, route }: OpenDialogProps) {
   const canWrite = mayWriteAtAll(page);
   const rows = useBranchRows({ arrivals, canWrite, flow: { ...flow, messages }, goesOnIn, known, openBranch });
 
-  const look = lookInDialog(communityId, dialog);
+  const messageExtras = dialogMessageExtras(communityId, dialog);
   const general = (main && arrivals.get(main.idHex)?.transport) ?? all[0]?.transport;
   const transport: TimelineTransport = {
     ...(general && transportToSources(general, all)),
@@ -168,7 +168,7 @@ function OpenDialog({ dialog: folded, dialogs, route }: OpenDialogProps) {
           allMessages={allMessages}
           newDividerId={newDividerId}
           writing={canWrite ? writing : undefined}
-          messageLook={look}
+          messageExtras={messageExtras}
           aroundMessage={rows.aroundMessage}
           renderMessage={(message, continuation, propsOf) => {
             const changes = { ...answeredElsewhere(message), ...rows.changesOf(message) };
@@ -312,12 +312,12 @@ function useReadMarks(
   const { me } = useCommunityPage();
   const { markRead } = useReadMarker();
   const readKey = tavrineThreadReadKey(threadId ?? '');
-  const own = messages.filter((message) => threadRootOf(message) === threadId);
-  const newestSecs = Math.max(0, ...own.map(({ created_at }) => created_at));
+  const threadMessages = messages.filter((message) => threadRootOf(message) === threadId);
+  const newestSecs = Math.max(0, ...threadMessages.map(({ created_at }) => created_at));
   useWhenSeen(`${readKey} ${newestSecs}`, () => {
     if (newestSecs) markRead(readKey, newestSecs);
   });
-  const rows = own.map(({ created_at, id, pubkey }) => ({ id, createdAt: created_at, author: pubkey }));
+  const rows = threadMessages.map(({ created_at, id, pubkey }) => ({ id, createdAt: created_at, author: pubkey }));
   return useUnreadDividerId(readKey, isLoading ? [] : rows, me);
 }
 

@@ -3,8 +3,8 @@ import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { placedKey } from '../shared-place.ts';
-import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
+import { channelMessageKey } from '../shared-place.ts';
+import { channelMessageKeyOf, messageChannelId } from '../topics/topic-moves.ts';
 import { byTime, type DialogActivity } from './dialog-activity.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 
@@ -36,10 +36,12 @@ export function discussionsInWindow(
 ): { readonly discussions: readonly Discussion[]; readonly replies: readonly Discussion[] } {
   const latestOf = ({ messages }: Pick<Discussion, 'messages'>) =>
     Math.max(-Infinity, ...messages.map(({ created_at }) => created_at).filter((secs) => secs >= from && secs <= to));
-  const covered = new Set(dialogs.flatMap(({ activity }) => activity.visibleMessages.map(placedKeyOf)));
+  const covered = new Set(dialogs.flatMap(({ activity }) => activity.visibleMessages.map(channelMessageKeyOf)));
   const all: Discussion[] = [
     ...conversations
-      .filter(({ messages }) => messages.length > 1 && !messages.some((message) => covered.has(placedKeyOf(message))))
+      .filter(
+        ({ messages }) => messages.length > 1 && !messages.some((message) => covered.has(channelMessageKeyOf(message))),
+      )
       .map((conversation) => ({ kind: 'conversation' as const, conversation, ...conversation })),
     ...dialogs.map((active) => ({
       kind: 'dialog' as const,
@@ -74,13 +76,13 @@ export function freshReplyOf(
   now: number,
   self: string | undefined,
 ): TimelineMessage | undefined {
-  const known = new Map(messages.map((message) => [placedKeyOf(message), message]));
+  const known = new Map(messages.map((message) => [channelMessageKeyOf(message), message]));
   const isFresh = (message: TimelineMessage) => {
     const { created_at, kind, pubkey, tags } = message;
     if (pubkey === self || created_at > now || created_at < now - FRESH_SECS) return false;
     const parentId =
       kind === COMMENT_KIND ? tagValue(tags, 'e') || commentRootEventId(message) : replyParentIdOf(message);
-    const parent = parentId && known.get(placedKey(messageChannelId(message) ?? '', parentId));
+    const parent = parentId && known.get(channelMessageKey(messageChannelId(message) ?? '', parentId));
     return Boolean(parent && parent.created_at <= created_at && parent.pubkey !== pubkey);
   };
   return messages.filter(isFresh).sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1))[0];

@@ -3,7 +3,7 @@ import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
-import { type PlaceVerdict, placedKey } from '../shared-place.ts';
+import { type PlaceVerdict, channelMessageKey } from '../shared-place.ts';
 import { compareEntries } from '../topics/topic-moves.ts';
 import {
   type DialogContent,
@@ -63,7 +63,7 @@ export interface DialogRules {
 }
 
 export const messageTagsKey = (channelId: string, messageId: string, author: string): string =>
-  `${placedKey(channelId, messageId)}:${author}`;
+  `${channelMessageKey(channelId, messageId)}:${author}`;
 
 export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRules): FoldedDialogs {
   const { isBanned, isModerator, judgePlace, provenAnchors, wasMember } = rules;
@@ -131,9 +131,9 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
 function anchorsThatCount(all: readonly DialogAnchor[], answered: ReadonlySet<EventId>): readonly DialogAnchor[] {
   const distinct = [...groupBy(all, ({ id }) => id).values()].map(([first]) => first!);
   const counting = new Set(
-    [...groupBy(distinct, ({ author }) => author).values()].flatMap((own) => {
-      const withAnswers = own.filter(({ id }) => answered.has(id));
-      return withAnswers.length > 0 ? withAnswers : own.slice(0, 1);
+    [...groupBy(distinct, ({ author }) => author).values()].flatMap((group) => {
+      const withAnswers = group.filter(({ id }) => answered.has(id));
+      return withAnswers.length > 0 ? withAnswers : group.slice(0, 1);
     }),
   );
   return distinct.filter((anchor) => counting.has(anchor));
@@ -181,7 +181,7 @@ export function mergeDialogMessages(
 ): DialogMessageRef[] {
   const merged = new Map<string, DialogMessageRef>();
   for (const ref of [...existing, ...added]) {
-    const key = placedKey(ref.source, ref.id);
+    const key = channelMessageKey(ref.source, ref.id);
     if (!merged.has(key)) merged.set(key, ref);
   }
   return [...merged.values()];

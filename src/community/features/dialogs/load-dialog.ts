@@ -61,7 +61,7 @@ const idsByChannel = (refs: readonly DialogMessageRef[]): ReadonlyMap<ChannelId,
   new Map(
     Array.from(
       groupBy(refs, ({ source }) => source),
-      ([channelId, own]) => [channelId, own.map(({ id }) => id)],
+      ([channelId, group]) => [channelId, group.map(({ id }) => id)],
     ),
   );
 

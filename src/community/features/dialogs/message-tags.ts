@@ -6,7 +6,7 @@ import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { placedKey } from '../shared-place.ts';
+import { channelMessageKey } from '../shared-place.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 import { normalizeDialogTags } from './dialog-entries.ts';
 import { type FoldedDialogs, messageTagsKey } from './fold-dialogs.ts';
@@ -27,10 +27,10 @@ export function messageTagger(known: FoldedDialogs, context: readonly TimelineMe
   const anchorTags = new Map<string, string[]>();
   for (const { anchors, messages, tags } of known.dialogs) {
     for (const { id, source } of [...messages, ...anchors]) {
-      for (const tag of tags) appendTo(dialogTags, placedKey(source, id), tag);
+      for (const tag of tags) appendTo(dialogTags, channelMessageKey(source, id), tag);
     }
     for (const { id, source } of anchors) {
-      for (const tag of tags) appendTo(anchorTags, placedKey(source, id), tag);
+      for (const tag of tags) appendTo(anchorTags, channelMessageKey(source, id), tag);
     }
   }
 
@@ -61,4 +61,4 @@ export function messageTagger(known: FoldedDialogs, context: readonly TimelineMe
 }
 
 /** A reply is in the same channel as its parent. */
-const keyOf = (message: TimelineMessage, id: string): string => placedKey(messageChannelId(message) ?? '', id);
+const keyOf = (message: TimelineMessage, id: string): string => channelMessageKey(messageChannelId(message) ?? '', id);

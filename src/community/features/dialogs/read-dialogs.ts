@@ -79,13 +79,13 @@ async function removeReplaced(
   mayDelete: MayDelete,
 ): Promise<ReadonlySet<EventId>> {
   const replaced = replacedAnchors(anchors, mayDelete);
-  for (const [source, own] of groupBy(replaced, ({ entry }) => entry.anchor.source)) {
-    const authors = new Set(own.map(({ entry, rumor }) => `${entry.anchor.id}:${rumor.author}`));
-    const named = own.map(({ entry }) => entry.anchor.id);
+  for (const [source, group] of groupBy(replaced, ({ entry }) => entry.anchor.source)) {
+    const authors = new Set(group.map(({ entry, rumor }) => `${entry.anchor.id}:${rumor.author}`));
+    const named = group.map(({ entry }) => entry.anchor.id);
     const messages = (await queryChannelMessagesByIds(communityIdHex, source, named))
       .filter(({ author, rumorId }) => authors.has(`${rumorId}:${author}`))
       .map(({ rumorId }) => rumorId);
-    const ids = [...own.map(({ rumor }) => rumor.rumorId), ...messages];
+    const ids = [...group.map(({ rumor }) => rumor.rumorId), ...messages];
     await removeStoredRumors(communityIdHex, ids).catch(() => {}); // The next read repeats it.
     if (messages.length > 0) announceWireScopes([channelScope(source)]);
   }
@@ -98,12 +98,12 @@ async function findAnswered(
 ): Promise<Pick<ReadDialogs, 'answeredAnchors' | 'contested'>> {
   const byMember = groupBy(anchorsAmong(entries), ({ entry, rumor }) => `${entry.dialogId}:${rumor.author}`);
   const rivals = [...byMember.values()]
-    .filter((own) => new Set(own.map(({ entry }) => entry.anchor.id)).size > 1)
+    .filter((anchorsOfMember) => new Set(anchorsOfMember.map(({ entry }) => entry.anchor.id)).size > 1)
     .flat();
   const bySource = groupBy(rivals, ({ entry }) => entry.anchor.source);
   const answered = await Promise.all(
-    Array.from(bySource, async ([source, own]) => {
-      const byMessage = groupBy(own, ({ entry }): string => entry.anchor.id);
+    Array.from(bySource, async ([source, group]) => {
+      const byMessage = groupBy(group, ({ entry }): string => entry.anchor.id);
       const replies = await queryThreadReplies(communityIdHex, source, byMessage.keys());
       return replies.flatMap((reply) => {
         const rootId = commentRootEventId(reply);
@@ -145,8 +145,8 @@ async function dialogsWithMessages(
   const found = await Promise.all(
     Array.from(
       groupBy(anchors, ({ entry }) => entry.anchor.source),
-      async ([source, own]) => {
-        const ids = own.map(({ entry }) => entry.anchor.id);
+      async ([source, group]) => {
+        const ids = group.map(({ entry }) => entry.anchor.id);
         const messages = await queryChannelMessagesByIds(communityIdHex, source, ids);
         const answers = (await queryThreadReplies(communityIdHex, source, ids)).filter(
           ({ kind }) => kind === COMMENT_KIND,
@@ -158,7 +158,7 @@ async function dialogsWithMessages(
         ]);
         // Entries can also name messages of other authors.
         const isOwn = ({ entry, rumor }: ReadAnchor) => authors.get(entry.anchor.id) === rumor.author;
-        return own.filter((one) => isOwn(one) && roots.has(one.entry.anchor.id)).map(({ entry }) => entry.dialogId);
+        return group.filter((one) => isOwn(one) && roots.has(one.entry.anchor.id)).map(({ entry }) => entry.dialogId);
       },
     ),
   );

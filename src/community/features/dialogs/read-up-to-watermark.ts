@@ -16,8 +16,8 @@ export function readUpToWatermark(
     ({ created_at }) => created_at,
   );
   let until = watermark;
-  for (const [secs, own] of bySecond) {
-    if (!own.every(({ id }) => seenIds.has(id))) break;
+  for (const [secs, group] of bySecond) {
+    if (!group.every(({ id }) => seenIds.has(id))) break;
     until = secs;
   }
   return until;

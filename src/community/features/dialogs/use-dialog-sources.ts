@@ -51,9 +51,9 @@ export function useDialogSources({ anchors, messages }: Pick<FoldedDialog, 'anch
     queryFn: async ({ signal }) => {
       const limited = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
       const fetchFrom = async (channel: CommunityChannel) => {
-        const own = missing.filter(({ source }) => source === channel.idHex);
-        if (!community || own.length === 0) return;
-        const range = { ...spanOf(own), maxPages: MAX_PAGES, signal: limited };
+        const missingHere = missing.filter(({ source }) => source === channel.idHex);
+        if (!community || missingHere.length === 0) return;
+        const range = { ...spanOf(missingHere), maxPages: MAX_PAGES, signal: limited };
         // If a relay fails, the user can try again.
         await fetchChannelWraps({ pool, community, channel }, range).catch(() => {});
       };

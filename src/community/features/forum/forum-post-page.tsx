@@ -26,7 +26,7 @@ import { focusRow } from '#src/chat/timeline/message/row/row-focus.ts';
 import { ThreadMessage } from '#src/chat/timeline/panels/thread/thread-message.tsx';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 import { FORUM_TEXTS } from './forum-texts.ts';
-import { placeComments, type PlacedComment } from './place-comments.ts';
+import { nestComments, type NestedComment } from './nest-comments.ts';
 import { PostComposer } from './post-composer.tsx';
 import { PostMessage } from './post-message.tsx';
 
@@ -49,7 +49,7 @@ const MAX_INDENT = 4;
 const INDENT_REM = 1.5;
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
-export interface ForumPostPageProps extends Pick<ConversationProps, 'messageLook'> {
+export interface ForumPostPageProps extends Pick<ConversationProps, 'messageExtras'> {
   /** A placeholder until the post is loaded. */
   readonly post: TimelineMessage;
   readonly title: string | undefined;
@@ -102,7 +102,7 @@ export function ForumPostPage(props: ForumPostPageProps) {
       }}
       focus={{ scope: 'thread', enabled: true }}
       writing={undefined}
-      messageLook={props.messageLook}
+      messageExtras={props.messageExtras}
       renderList={(list) => <PostWithComments {...props} {...list} comments={comments} />}
     />
   );
@@ -203,13 +203,13 @@ function PostWithComments(props: PostWithCommentsProps) {
           {commentHeading(formatMessage, comments.length, isLoading)}
           {isLoading && <Spinner className="size-3" />}
         </h3>
-        {placeComments(post.id, comments).map((placed) => (
+        {nestComments(post.id, comments).map((nested) => (
           <Comment
-            key={placed.comment.renderKey ?? placed.comment.id}
-            {...placed}
-            message={{ ...messageProps(placed.comment), onReply }}
+            key={nested.comment.renderKey ?? nested.comment.id}
+            {...nested}
+            message={{ ...messageProps(nested.comment), onReply }}
           >
-            {answering?.id === placed.comment.id && composerFor(answering)}
+            {answering?.id === nested.comment.id && composerFor(answering)}
           </Comment>
         ))}
       </div>
@@ -266,7 +266,7 @@ function Post({ isLoading, message, post }: PostProps) {
   );
 }
 
-interface CommentProps extends PlacedComment {
+interface CommentProps extends NestedComment {
   readonly message: MessageProps;
   /** The composer for a reply to this comment. */
   readonly children: ReactNode;

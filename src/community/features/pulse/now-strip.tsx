@@ -99,8 +99,8 @@ function useTakenRooms(): readonly TakenRoom[] {
     () => rooms.map((room) => membersOf(room).join()).join(';'),
   ).split(';');
   return rooms.flatMap((room, index) => {
-    const own = people[index];
-    return own ? { room, people: own.split(',') as Pubkey[] } : [];
+    const members = people[index];
+    return members ? { room, people: members.split(',') as Pubkey[] } : [];
   });
 }
 

@@ -15,7 +15,7 @@ import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { type ActiveDialog, discussionsInWindow, freshReplyOf, revivedMessage } from '../dialogs/discussions.ts';
 import { useDialogLinks } from '../dialogs/use-dialog-links.ts';
 import { useCommunityDefinitions } from '../definitions/use-definitions.ts';
-import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
+import { channelMessageKeyOf, messageChannelId } from '../topics/topic-moves.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { PeriodPicker } from './charts/period-picker.tsx';
 import { DialogEntry, ListDialog, type ListEntry, type PulseList } from './lists.tsx';
@@ -243,10 +243,10 @@ function Tile({ extra, icon, label, onOpen, value }: TileProps) {
       </span>
     </>
   );
-  const look = 'cut grid min-w-0 grid-cols-1 gap-0.5 bg-wash p-3 text-start';
-  if (!onOpen) return <div className={look}>{content}</div>;
+  const classes = 'cut grid min-w-0 grid-cols-1 gap-0.5 bg-wash p-3 text-start';
+  if (!onOpen) return <div className={classes}>{content}</div>;
   return (
-    <button type="button" onClick={onOpen} className={`${look} hover:bg-wash-2`}>
+    <button type="button" onClick={onOpen} className={`${classes} hover:bg-wash-2`}>
       {content}
     </button>
   );
@@ -299,8 +299,9 @@ function Conversations({ onOpen, openingOf, pulse }: ConversationsProps) {
   const { formatMessage } = useAppIntl();
   const { topics } = useTopics();
   const { dialogs, feed } = pulse;
-  const inDialogs = new Set(dialogs.flatMap(({ activity }) => activity.visibleMessages.map(placedKeyOf)));
-  const isFree = ({ messages }: PulseConversation) => !messages.some((message) => inDialogs.has(placedKeyOf(message)));
+  const inDialogs = new Set(dialogs.flatMap(({ activity }) => activity.visibleMessages.map(channelMessageKeyOf)));
+  const isFree = ({ messages }: PulseConversation) =>
+    !messages.some((message) => inDialogs.has(channelMessageKeyOf(message)));
   const { hot, missed, revived } = dedupeFeedSections({
     missed: feed.missed.filter(isFree),
     revived: feed.revived.filter(isFree),

@@ -7,7 +7,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useCommunityFeed } from '#src/community/view/feed/use-community-feed.ts';
 import { isPublicChannel } from '../shared-place.ts';
-import { messageChannelId, messageTopics, placedKeyOf } from '../topics/topic-moves.ts';
+import { channelMessageKeyOf, messageChannelId, messageTopics } from '../topics/topic-moves.ts';
 import { useTopicMoves } from '../topics/use-topic-moves.ts';
 import { useTopicSubscriptions } from '../topics/use-topic-subscriptions.ts';
 import type { MessagePoint, PulseMetric } from './figures/hour-values.ts';
@@ -119,7 +119,7 @@ const isRoom = ({ view }: { readonly view?: string }): boolean => view === 'voic
 
 /** Without duplicates. The last copy of a message is kept. */
 const onceEach = (messages: readonly TimelineMessage[]): TimelineMessage[] => [
-  ...new Map(messages.map((message) => [placedKeyOf(message), message])).values(),
+  ...new Map(messages.map((message) => [channelMessageKeyOf(message), message])).values(),
 ];
 
 const toPoint = ({ created_at, pubkey }: TimelineMessage): MessagePoint => ({

@@ -2,7 +2,7 @@ import { CornerDownRight } from 'lucide-react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import type { ConversationProps, MessageLook } from '#src/chat/conversation/types.ts';
+import type { ConversationProps, MessageExtras } from '#src/chat/conversation/types.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -13,23 +13,26 @@ const MESSAGES = messageDescriptorMap({
   original: { id: 'topics.originalMessage', defaultMessage: 'Open original message' },
 });
 
-export type LookOfMessage = NonNullable<ConversationProps['messageLook']>;
+export type ExtrasOfMessage = NonNullable<ConversationProps['messageExtras']>;
 
-/** Adds a link to the original to messages of other channels. Each message keeps its look, so that its row isn't rendered again. */
-export function withOrigin(channelId: ChannelId, look: LookOfMessage): LookOfMessage {
-  const known = new WeakMap<TimelineMessage, MessageLook>();
+/**
+ * Adds a link to the original to messages of other channels. Returns the same object for the same message, so that its
+ * row isn't rendered again.
+ */
+export function withOrigin(channelId: ChannelId, extrasOf: ExtrasOfMessage): ExtrasOfMessage {
+  const known = new WeakMap<TimelineMessage, MessageExtras>();
   return (message) => {
-    const own = look(message);
-    if (messageChannelId(message) === channelId) return own;
+    const plain = extrasOf(message);
+    if (messageChannelId(message) === channelId) return plain;
     let moved = known.get(message);
     if (!moved) {
       const heading = (
         <>
           <MovedFrom message={message} />
-          {own.heading}
+          {plain.heading}
         </>
       );
-      known.set(message, (moved = { ...own, heading, canPin: false }));
+      known.set(message, (moved = { ...plain, heading, canPin: false }));
     }
     return moved;
   };

@@ -54,8 +54,8 @@ test.each<[string, Partial<Placing>, Partial<TimelineTransport>, string]>([
     },
   ];
   const all = { arrivals, channelId: 'here' as ChannelId, moves: MOVES, named: [], span: undefined, ...placing };
-  const placed = transportWithTopics(transport(OWN, { replyCountFor: () => 1, ...more }), all);
-  expect(placed.messages.map(({ id }) => id).join(' ')).toBe(texts);
+  const merged = transportWithTopics(transport(OWN, { replyCountFor: () => 1, ...more }), all);
+  expect(merged.messages.map(({ id }) => id).join(' ')).toBe(texts);
   // Counts come from the channel in which a message was written.
-  expect([placed.replyCountFor?.('young'), placed.replyCountFor?.('last')]).toEqual([7, 1]);
+  expect([merged.replyCountFor?.('young'), merged.replyCountFor?.('last')]).toEqual([7, 1]);
 });

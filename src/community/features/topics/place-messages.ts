@@ -17,14 +17,14 @@ export interface Placing {
   readonly named: readonly (string | undefined)[];
 }
 
-export const transportWithTopics = (own: TimelineTransport, placing: Placing): TimelineTransport => ({
-  ...transportToSources(own, placing.arrivals),
-  messages: placedMessages(own, placing),
+export const transportWithTopics = (base: TimelineTransport, placing: Placing): TimelineTransport => ({
+  ...transportToSources(base, placing.arrivals),
+  messages: topicMessages(base, placing),
 });
 
-function placedMessages(own: TimelineTransport, placing: Placing): readonly TimelineMessage[] {
+function topicMessages(base: TimelineTransport, placing: Placing): readonly TimelineMessage[] {
   const { arrivals, channelId, moves, named, span } = placing;
-  const staying = own.messages.filter(
+  const staying = base.messages.filter(
     (message) => named.includes(message.id) || messageTopics(message, moves).includes(channelId),
   );
   // Replies that were moved together with their thread are shown only in the thread.
@@ -35,7 +35,7 @@ function placedMessages(own: TimelineTransport, placing: Placing): readonly Time
     .filter((message) => !isInThread(message))
     .toSorted((a, b) => a.created_at - b.created_at);
   // Moved messages that are older than the loaded part appear when that time is loaded.
-  return mergeByTime(staying, messagesWithin(all, span && { ...span, from: own.hasMore ? span.from : -Infinity }));
+  return mergeByTime(staying, messagesWithin(all, span && { ...span, from: base.hasMore ? span.from : -Infinity }));
 }
 
 /** Keeps the order of both lists, so that a reply never comes before its parent. */

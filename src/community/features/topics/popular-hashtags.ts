@@ -1,6 +1,6 @@
 import { type HashtagAliases, normalizeHashtag } from '#src/community/admin/metadata/hashtag-aliases.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { placedKey } from '../shared-place.ts';
+import { channelMessageKey } from '../shared-place.ts';
 import { messageChannelId } from './topic-moves.ts';
 
 export interface PopularHashtag {
@@ -23,7 +23,7 @@ export function popularHashtags(
   const found = new Map<string, { count: number; participants: Set<string>; latest: TimelineMessage }>();
   for (const message of messages) {
     const channelId = messageChannelId(message);
-    const key = placedKey(channelId ?? '', message.id);
+    const key = channelMessageKey(channelId ?? '', message.id);
     const isInTime = message.created_at >= since && message.created_at <= until;
     if (!channelId || !isInTime || counted.has(key)) continue;
     counted.add(key);

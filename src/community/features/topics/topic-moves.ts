@@ -27,7 +27,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
-import { hasMoveMessagesRight, placedKey, type PlaceVerdict } from '../shared-place.ts';
+import { channelMessageKey, hasMoveMessagesRight, type PlaceVerdict } from '../shared-place.ts';
 
 export const MAX_MOVED = 100;
 
@@ -168,23 +168,23 @@ export function movedInto(channelId: ChannelId, moves: TopicMoves): ReadonlyMap<
   return ids;
 }
 
-type Placed = Pick<TimelineMessage, 'id' | 'kind' | 'tags'>;
+type TopicMessage = Pick<TimelineMessage, 'id' | 'kind' | 'tags'>;
 
 export const messageChannelId = ({ tags }: Pick<TimelineMessage, 'tags'>): ChannelId | undefined =>
   tagValue(tags, 'channel') as ChannelId | undefined;
 
-export const placedKeyOf = (message: Pick<TimelineMessage, 'id' | 'tags'>): string =>
-  placedKey(messageChannelId(message) ?? '', message.id);
+export const channelMessageKeyOf = (message: Pick<TimelineMessage, 'id' | 'tags'>): string =>
+  channelMessageKey(messageChannelId(message) ?? '', message.id);
 
 /** Kinds that can be moved to topics and selected together. */
-const PLACED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
+const MOVABLE_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
 
 /** Whether the message was written by a member in a channel. */
-export const isPlaced = (message: Pick<TimelineMessage, 'kind' | 'tags'>): boolean =>
-  PLACED_KINDS.has(message.kind) && messageChannelId(message) !== undefined;
+export const isChannelMessage = (message: Pick<TimelineMessage, 'kind' | 'tags'>): boolean =>
+  MOVABLE_KINDS.has(message.kind) && messageChannelId(message) !== undefined;
 
 /** Replies in a thread move together with its first message, unless they were moved themselves. */
-export function messageTopics(message: Placed, moves: TopicMoves): readonly ChannelId[] {
+export function messageTopics(message: TopicMessage, moves: TopicMoves): readonly ChannelId[] {
   const channelId = messageChannelId(message);
   if (!channelId) return [];
   for (const messageId of [message.id, ...(message.kind === COMMENT_KIND ? answeredIds(message) : [])]) {
@@ -197,7 +197,7 @@ export function messageTopics(message: Placed, moves: TopicMoves): readonly Chan
 const answeredIds = ({ tags }: Pick<TimelineMessage, 'tags'>): string[] =>
   tags.flatMap(([name, value = '']) => (name === 'e' || name === 'E' ? value : []));
 
-export const primaryMessageTopic = (message: Placed, moves: TopicMoves): ChannelId | undefined =>
+export const primaryMessageTopic = (message: TopicMessage, moves: TopicMoves): ChannelId | undefined =>
   messageTopics(message, moves)[0];
 
 /** Adds all direct and indirect replies that are among the known messages. */

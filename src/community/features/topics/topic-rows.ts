@@ -62,16 +62,16 @@ export function topicActivity(
   const found = new Map<ChannelId, { count: number; latest: number; readonly authors: Set<string> }>();
   for (const message of messages) {
     for (const id of topicsOf(message)) {
-      const own = found.get(id) ?? { count: 0, latest: 0, authors: new Set() };
-      own.count++;
-      own.latest = Math.max(own.latest, message.created_at);
-      own.authors.add(message.pubkey);
-      found.set(id, own);
+      const summary = found.get(id) ?? { count: 0, latest: 0, authors: new Set() };
+      summary.count++;
+      summary.latest = Math.max(summary.latest, message.created_at);
+      summary.authors.add(message.pubkey);
+      found.set(id, summary);
     }
   }
   return (id) => {
-    const own = found.get(id);
-    return own ? { count: own.count, participants: own.authors.size, latest: own.latest } : QUIET;
+    const summary = found.get(id);
+    return summary ? { count: summary.count, participants: summary.authors.size, latest: summary.latest } : QUIET;
   };
 }
 

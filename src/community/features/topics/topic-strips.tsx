@@ -9,7 +9,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { TopicIcon } from './topic-icon.tsx';
 import { TOPIC_TEXTS } from './topic-messages.ts';
-import { isPlaced, messageTopics } from './topic-moves.ts';
+import { isChannelMessage, messageTopics } from './topic-moves.ts';
 import { topicDisplayName } from './topic-rows.ts';
 import { useTopicMoves } from './use-topic-moves.ts';
 import { useTopics } from './use-topics.ts';
@@ -52,7 +52,7 @@ export function MovedAway({ messages }: MovedAwayProps) {
   const { moves } = useTopicMoves(community, channels);
   const { nameOf } = useTopics();
   const gone = messages.flatMap((message) => {
-    if (!moves.has(message.id) || !isPlaced(message) || commentRootEventId(message)) return [];
+    if (!moves.has(message.id) || !isChannelMessage(message) || commentRootEventId(message)) return [];
     const topics = messageTopics(message, moves);
     return channel && topics.includes(channel.idHex) ? [] : topics;
   });

@@ -13,7 +13,7 @@ import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight } from '../shared-place.ts';
 import {
   foldTopicMoves,
-  isPlaced,
+  isChannelMessage,
   MAX_MOVED,
   messageChannelId,
   messageTopics,
@@ -75,7 +75,7 @@ export function useTopicMoves(community: Community | undefined, channels: readon
         destinations.every(isOpenTopic) && messages.every((message) => isOpenTopic(messageChannelId(message)));
       if (destinations.length === 0 || !isMovable) throw new Error(translate(TEXTS.private));
       if (messages.length > MAX_MOVED) throw new Error(translate(TEXTS.tooMany));
-      for (const [source, group] of groupBy(messages.filter(isPlaced), messageChannelId)) {
+      for (const [source, group] of groupBy(messages.filter(isChannelMessage), messageChannelId)) {
         const entry = {
           source,
           destinations,

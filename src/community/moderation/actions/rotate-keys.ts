@@ -67,8 +67,8 @@ async function endBans(access: BanEnding): Promise<'none' | 'dropped' | 'finishe
 
   // Another member may have lifted the ban, and the stored state may be from the last visit.
   const { state } = await readWhole(access);
-  const isOver = (target: Pubkey) => !state.banned.has(target) && !pending.unlisted.includes(target);
-  await noteReadCut(me, idHex, pending.targets.filter(isOver));
+  const isUnbanned = (target: Pubkey) => !state.banned.has(target) && !pending.unlisted.includes(target);
+  await noteReadCut(me, idHex, pending.targets.filter(isUnbanned));
   const exclude = pending.targets.filter((target) => state.banned.has(target));
   // A ban that no relay has received doesn't lock anyone out.
   if (exclude.length === 0) return 'none';

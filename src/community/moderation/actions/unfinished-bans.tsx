@@ -57,14 +57,18 @@ function UnfinishedBan({ community }: { readonly community: Community }): null {
   });
   useEffect(() => {
     if (!canRefound) return undefined;
-    const over = new AbortController();
+    const controller = new AbortController();
     void (async () => {
-      for (let pauseMs = FIRST_PAUSE_MS; !over.signal.aborted; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
+      for (
+        let pauseMs = FIRST_PAUSE_MS;
+        !controller.signal.aborted;
+        pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)
+      ) {
         await resume().catch(() => {}); // The ban stays stored for the next attempt.
-        await sleep(pauseMs, over.signal);
+        await sleep(pauseMs, controller.signal);
       }
     })();
-    return () => over.abort();
+    return () => controller.abort();
   }, [canRefound]);
   return null;
 }

@@ -15,7 +15,7 @@ import { useApplyFormKey, useOwnApplyForm } from './use-own-apply-form.ts';
 /** Approvals from before the keys changed. */
 const renewalsKey = (form = '') => [...APPLY_QUERIES_KEY, 'renewals', form] as const;
 
-const LOOK_MS = 600_000;
+const POLL_MS = 600_000;
 
 interface ApplyUpkeepProps {
   readonly community: Community;
@@ -30,7 +30,7 @@ export const ApplyUpkeep = (props: ApplyUpkeepProps) => useIsSettled() && <Upkee
 function Upkeep({ community }: ApplyUpkeepProps): null {
   const me = useCurrentUser().user?.pubkey;
   const formKey = useApplyFormKey(community);
-  const { data: form } = useOwnApplyForm(community, formKey, LOOK_MS);
+  const { data: form } = useOwnApplyForm(community, formKey, POLL_MS);
   const { data: state } = useControlState(community);
   const isWalked = useGuestbookWalked(community);
   const openAccess = useCommunityAccess(community);
@@ -44,8 +44,8 @@ function Upkeep({ community }: ApplyUpkeepProps): null {
     queryKey: renewalsKey(formKey?.pk),
     queryFn: async ({ signal }) => renewApprovals({ ...(await openAccess()), form: form!, formKey: formKey! }, signal),
     enabled: Boolean(mayInvite && isWalked && form && formKey && form.pubkey === formKey.pk),
-    staleTime: LOOK_MS,
-    refetchInterval: LOOK_MS,
+    staleTime: POLL_MS,
+    refetchInterval: POLL_MS,
   });
   return null;
 }

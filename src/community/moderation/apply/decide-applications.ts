@@ -29,7 +29,7 @@ import { queueOfStaff, readApplicationRecords } from './read-application-queue.t
 
 const DAY_SECS = 86_400;
 /** How long a decision waits for slow relays. */
-const LOOK_MS = 1_500;
+const READ_TIMEOUT_MS = 1_500;
 export const MAX_COMMENT = 500;
 
 /** What reviewing needs: the staff member's access, and the form that was answered. */
@@ -85,7 +85,12 @@ async function isAnsweredMeanwhile(access: ReviewAccess, { applicant, decision, 
   if (decision) return false;
   const { community, form, pool, user } = access;
   try {
-    const records = await readApplicationRecords(pool, community, form.descriptor, AbortSignal.timeout(LOOK_MS));
+    const records = await readApplicationRecords(
+      pool,
+      community,
+      form.descriptor,
+      AbortSignal.timeout(READ_TIMEOUT_MS),
+    );
     const queue = queueOfStaff(records, await newestControlState(community));
     const newest = queue.find((entry) => entry.applicant === applicant && entry.id === id)?.decision;
     return newest !== undefined && newest.by !== user.pubkey;

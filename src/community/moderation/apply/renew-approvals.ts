@@ -20,18 +20,18 @@ const PAUSE_MS = 12_000;
 /** Resolves to the number of renewed approvals. */
 export async function renewApprovals(access: ReviewAccess, signal: AbortSignal): Promise<number> {
   const tried = new Set<Pubkey>();
-  const look = async () => {
+  const findOwed = async () => {
     const state = await newestControlState(access.community);
     const owed = await owedRenewals(access, state, signal);
     return { state, entry: owed.find(({ applicant }) => !tried.has(applicant)) };
   };
   let pause: Promise<void> | undefined;
   for (;;) {
-    const { entry: isOwed, state } = await look();
+    const { entry: isOwed, state } = await findOwed();
     if (!isOwed) break;
     await (pause ?? waitForTurn(state, access.user.pubkey, signal));
     // Another device may have renewed it in the meantime.
-    const { entry } = await look();
+    const { entry } = await findOwed();
     if (!entry || signal.aborted) break;
     tried.add(entry.applicant);
     await approveApplication(access, entry);

@@ -113,13 +113,13 @@ function AuditMemberChip({ pubkey }: { readonly pubkey: Pubkey }) {
 function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
   const { formatMessage } = useAppIntl();
   if (validity === 'unknown') return null;
-  const [label, hint, look] = {
+  const [label, hint, classes] = {
     current: [VALIDITY.applied, VALIDITY.appliedHint, 'text-success'],
     superseded: [VALIDITY.superseded, VALIDITY.supersededHint, 'text-muted-foreground'],
     dropped: [VALIDITY.notApplied, VALIDITY.notAppliedHint, 'hatch rounded-s-none ps-2.5 text-destructive'],
   }[validity] as [typeof VALIDITY.applied, typeof VALIDITY.appliedHint, string];
   return (
-    <Pill data-tip={formatMessage(hint)} className={look}>
+    <Pill data-tip={formatMessage(hint)} className={classes}>
       {formatMessage(label)}
     </Pill>
   );

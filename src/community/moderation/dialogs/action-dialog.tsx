@@ -20,7 +20,7 @@ export interface ActionDialogProps extends Pick<ChromeDialogHeaderProps, 'icon' 
   readonly isRunning: boolean;
   readonly isConfirmDisabled?: boolean;
   /** Whether the action has completed or continues without the dialog, so that it can't be cancelled. */
-  readonly isOver?: boolean;
+  readonly isDone?: boolean;
   readonly isCloseDisabled?: boolean;
   readonly onClose: () => void;
   readonly onConfirm: () => void;
@@ -34,7 +34,7 @@ export function ActionDialog({
   heading,
   isCloseDisabled = false,
   isConfirmDisabled = false,
-  isOver = false,
+  isDone = false,
   isRunning,
   onClose,
   onConfirm,
@@ -70,7 +70,7 @@ export function ActionDialog({
         )}
         <ChromeDialogFooter>
           <Button variant="ghost" disabled={isCloseDisabled} onClick={close}>
-            {formatMessage(isOver ? COMMON_MESSAGES.close : COMMON_MESSAGES.cancel)}
+            {formatMessage(isDone ? COMMON_MESSAGES.close : COMMON_MESSAGES.cancel)}
           </Button>
           <Button
             variant={tone === 'primary' ? 'primary' : 'destructive'}

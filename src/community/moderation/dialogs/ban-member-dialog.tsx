@@ -129,7 +129,7 @@ export function BanMemberDialog({
       confirmLabel={confirmLabel()}
       error={error}
       isRunning={isRunning}
-      isOver={isStuck}
+      isDone={isStuck}
       isCloseDisabled={isRunning && !isStuck}
       onClose={onClose}
       onConfirm={() => void confirm()}

@@ -76,7 +76,7 @@ export function KickMembersDialog({ ineligible = [], onClose, onConfirm, targets
       confirmLabel={confirmLabel()}
       error={error}
       isRunning={isRunning}
-      isOver={hasFailures}
+      isDone={hasFailures}
       isCloseDisabled={isRunning}
       onClose={onClose}
       onConfirm={() => void confirm()}

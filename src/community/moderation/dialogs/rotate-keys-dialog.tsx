@@ -117,7 +117,7 @@ export function RotateKeysDialog({
       confirmLabel={formatMessage(isRunning ? busy : idle)}
       error={error}
       isRunning={isRunning}
-      isOver={isStuck}
+      isDone={isStuck}
       isCloseDisabled={isRunning && !isStuck}
       onClose={onClose}
       onConfirm={() => void confirm()}

@@ -72,15 +72,15 @@ export function DiscoverListingsSection({ creatorOf, isLoading, links, listings 
         </Button>
       );
     }
-    const own = links.find((link) => linkSignerOf(link) === newest.linkSigner);
+    const newestLink = links.find((link) => linkSignerOf(link) === newest.linkSigner);
     return (
-      own && (
+      newestLink && (
         <Button
           variant="ghost"
           size="small"
-          busy={revoking === own.url}
+          busy={revoking === newestLink.url}
           data-tip={formatMessage(MESSAGES.revokeListing)}
-          onClick={() => end(own.url)}
+          onClick={() => end(newestLink.url)}
         >
           {formatMessage(MESSAGES.revokeLink)}
         </Button>

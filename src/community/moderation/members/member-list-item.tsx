@@ -148,7 +148,7 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
         {isSelf && <span className="text-muted-foreground">{formatMessage(MESSAGES.you)}</span>}
         {suspicion && (
           <Chip
-            look="text-destructive"
+            className="text-destructive"
             tip={formatMessage(MESSAGES.suspiciousTooltip, { attempts: describeAttempts(suspicion.attempts) })}
           >
             {formatMessage(MESSAGES.suspicious)}
@@ -177,12 +177,12 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
 
 interface ChipProps {
   readonly tip?: string | undefined;
-  readonly look?: string;
+  readonly className?: string;
   readonly children: ReactNode;
 }
 
-const Chip = ({ children, look, tip }: ChipProps) => (
-  <Pill data-tip={tip} className={cn('flex-none', SMALL, look)}>
+const Chip = ({ children, className, tip }: ChipProps) => (
+  <Pill data-tip={tip} className={cn('flex-none', SMALL, className)}>
     {children}
   </Pill>
 );

@@ -40,18 +40,20 @@ export interface FormerMemberPageProps {
 export function FormerMemberPage({ former, onComeBack }: FormerMemberPageProps) {
   const { formatMessage } = useAppIntl();
   const isBanned = former === 'ban';
-  const isOver = former === 'dissolved';
+  const isDissolved = former === 'dissolved';
   useUncoverPage(true);
   return (
-    <ThresholdPage title={formatMessage(isOver ? MESSAGES.dissolved : isBanned ? MESSAGES.banned : MESSAGES.title)}>
+    <ThresholdPage
+      title={formatMessage(isDissolved ? MESSAGES.dissolved : isBanned ? MESSAGES.banned : MESSAGES.title)}
+    >
       <p className="text-balance">{formatMessage(WHAT_HAPPENED[former])}</p>
-      {!isOver && (
+      {!isDissolved && (
         <p role="status" className="mt-1 text-balance text-muted-foreground">
           {formatMessage(isBanned ? MESSAGES.bannedHint : MESSAGES.ready)}
         </p>
       )}
       <div className="mt-8 grid w-full gap-2.5">
-        {!isOver && (
+        {!isDissolved && (
           <Button variant={isBanned ? 'secondary' : 'primary'} size="large" onClick={onComeBack}>
             {formatMessage(isBanned ? MESSAGES.askAgain : MESSAGES.join)}
           </Button>

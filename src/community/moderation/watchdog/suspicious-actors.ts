@@ -100,7 +100,7 @@ export function suspiciousControlActors(
   addFloods(deeds, UNRECOGNISED, unrecognised, isControlFlood);
   addFloods(deeds, EDITION.inviteLinks, linkChanges, (times) => times.length >= FLOOD_COUNT);
   return [...deeds]
-    .map(([author, own]) => actorOf(author, own, banned.has(author)))
+    .map(([author, group]) => actorOf(author, group, banned.has(author)))
     .toSorted((a, b) => b.total - a.total || b.lastAt - a.lastAt);
 }
 

@@ -2,7 +2,7 @@ import { useDeferredValue, useEffect, useEffectEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
-import type { MessageLook } from '#src/chat/conversation/types.ts';
+import type { MessageExtras } from '#src/chat/conversation/types.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { hasGitRepositories } from '#src/community/protocol/rules/git-entry.ts';
@@ -16,7 +16,7 @@ import { ChannelTopics } from '#src/community/features/topics/channel-topics.tsx
 import { useShownMessages } from '#src/community/view/shown-messages.ts';
 import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { useChannelHeading } from '../use-channel-heading.tsx';
-import { postLook } from './post-look.tsx';
+import { postExtras } from './post-extras.tsx';
 import { useChannelReplyParents } from '#src/community/view/channel/use-channel-reply-parents.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
@@ -50,8 +50,8 @@ export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered, 
   usePageTitle(postTitle || (channel && title));
   const known = new Set(messages.map(({ id }) => id));
   const parents = useChannelReplyParents(community, channel ? [channel] : [], messages, known);
-  const tell = useEffectEvent((answered: readonly TimelineMessage[]) => onAnswered?.(answered));
-  useEffect(() => tell([...parents.values()]), [parents]);
+  const notify = useEffectEvent((answered: readonly TimelineMessage[]) => onAnswered?.(answered));
+  useEffect(() => notify([...parents.values()]), [parents]);
 
   const communityIdHex = community?.idHex;
   useEffect(() => (communityIdHex ? scheduleExpirySweep(communityIdHex) : undefined), [communityIdHex]);
@@ -72,7 +72,7 @@ export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered, 
   return (
     channel && (
       <>
-        <ChannelTopics key={channel.idHex} channelId={channel.idHex} look={hasPosts ? plainLook : postLook} />
+        <ChannelTopics key={channel.idHex} channelId={channel.idHex} extrasOf={hasPosts ? plainExtras : postExtras} />
         {!hasPosts && <ChannelBands />}
         {!hasPosts && hasGitRepositories(channel) && (
           <SeldomPart>
@@ -85,8 +85,8 @@ export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered, 
 }
 
 const NO_THREADS: ReadonlyMap<string, number> = new Map();
-const PLAIN: MessageLook = {};
-const plainLook = () => PLAIN;
+const PLAIN: MessageExtras = {};
+const plainExtras = () => PLAIN;
 
 /** The time of the latest reply in each thread in which the member has written. */
 function newestReplies(messages: readonly TimelineMessage[], me: string | undefined): ReadonlyMap<string, number> {

@@ -45,11 +45,12 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const { can, channel, community, communityId } = page;
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   const [tools, setTools] = useState<ChannelTools>({});
-  const beganElsewhere = route.threadRoot !== undefined && tools.happenings?.lookOf?.(route.threadRoot) !== undefined;
+  const beganElsewhere =
+    route.threadRoot !== undefined && tools.happenings?.overridesOf?.(route.threadRoot) !== undefined;
   // Falls back to the id in the address, so that stored messages are shown before the community's entries have been
   // read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
-  const { allMessages, calendarSource, openedById, span, timerEntries, trustedAuthors, ...own } = useTavrineTransport(
+  const { allMessages, calendarSource, openedById, span, timerEntries, trustedAuthors, ...rest } = useTavrineTransport(
     community,
     channel,
     can.write,
@@ -57,16 +58,16 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     channelId,
     beganElsewhere ? { messageId: focus.messageId } : focus,
   );
-  const placed = tools.placed?.transportOf(own.transport, span, focus) ?? own.transport;
+  const withMoved = tools.moved?.transportOf(rest.transport, span, focus) ?? rest.transport;
   const { happenings } = tools;
-  const transport = placed.hasMore ? placed : { ...placed, ...happenings?.paging };
+  const transport = withMoved.hasMore ? withMoved : { ...withMoved, ...happenings?.paging };
   const { messages } = transport;
   const visit = useLocation().key;
   const entries = mergeTimelineEntries(messages, [
     ...timerEntries.filter(
       ({ createdAt }) => span?.to === undefined || (createdAt >= span.from && createdAt <= span.to),
     ),
-    ...(happenings?.entriesAmong(messages, span, placed.hasMore === true) ?? []),
+    ...(happenings?.entriesAmong(messages, span, withMoved.hasMore === true) ?? []),
   ]);
   // Without stored messages there is nothing to render before the relays are queried.
   const isEmptyHere = !transport.isLoading && messages.length === 0;
@@ -91,7 +92,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
   const { markRead } = useReadMarker();
   const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
-  const others = [...answered, ...(tools.placed?.arrived ?? []), ...(happenings?.roots ?? [])];
+  const others = [...answered, ...(tools.moved?.arrived ?? []), ...(happenings?.roots ?? [])];
 
   return (
     <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
@@ -111,7 +112,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             </LaterPart>
           }
           writing={writing}
-          messageLook={tools.messageLook}
+          messageExtras={tools.messageExtras}
           aroundMessage={tools.aroundMessages?.(messages, {
             dividerId: newDividerId,
             hasOlder: transport.hasMore === true,
@@ -119,7 +120,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           })}
           threads={{
             rootId: route.threadRoot,
-            lookOf: happenings?.lookOf,
+            overridesOf: happenings?.overridesOf,
             onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
           }}
           header={

@@ -10,7 +10,7 @@ import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
-import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { composerDrafts } from '#src/chat/composer/draft/composer-drafts.ts';
 import { unsentTextOf } from '#src/chat/composer/draft/unsent-text.ts';
 import { getOutboxEntry } from '#src/community/sync/outbox/channel-outbox.ts';
@@ -53,7 +53,7 @@ export function GoneChannel({ id }: { readonly id: string }) {
               <p className="max-h-60 w-full overflow-y-auto rounded-lg bg-secondary px-4 py-3 text-start wrap-anywhere whitespace-pre-wrap select-text">
                 {unsent}
               </p>
-              <Button onClick={() => void copyOrTell(unsent).then((isCopied) => isCopied && setCopied(unsent))}>
+              <Button onClick={() => void copyOrToast(unsent).then((isCopied) => isCopied && setCopied(unsent))}>
                 {formatMessage(copied === unsent ? COMMON_MESSAGES.copied : COMMON_MESSAGES.copy)}
               </Button>
             </>

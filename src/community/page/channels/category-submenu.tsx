@@ -43,7 +43,7 @@ export function CategorySubmenu({
   const categories = control?.rankedRoster
     ? sortedCategories(control).map(({ idHex, name }) => ({ key: idHex, name: name || idHex.slice(0, 8) }))
     : distinctCategoryNames(channels, ({ category }) => category).map((name) => ({ key: categoryKey(name), name }));
-  const own = channel.categoryId ?? categoryKey(channel.category ?? '');
+  const currentId = channel.categoryId ?? categoryKey(channel.category ?? '');
   /** With ranked roles, `category` is an id, because names can be missing or duplicated. */
   const move = (category?: string, name?: string) =>
     void file({ channelIdHex, category }).then(
@@ -55,7 +55,7 @@ export function CategorySubmenu({
       {categories.map(({ key, name }) => (
         <DropdownMenuItem
           key={key}
-          disabled={key === own}
+          disabled={key === currentId}
           onSelect={() => move(control?.rankedRoster ? key : name, name)}
         >
           <span className="truncate">{name}</span>

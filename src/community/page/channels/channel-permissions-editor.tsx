@@ -196,14 +196,14 @@ type Change = readonly [target: OverwriteTargetKey, rule: Rule];
 
 /** Unsaved changes by target. A draft is discarded when the stored rule of its target changes. */
 function useDrafts(rules: readonly PermissionOverwrite[]) {
-  const [drafts, setDrafts] = useState<ReadonlyMap<OverwriteTargetKey, { readonly rule: Rule; readonly over: Rule }>>(
+  const [drafts, setDrafts] = useState<ReadonlyMap<OverwriteTargetKey, { readonly rule: Rule; readonly base: Rule }>>(
     new Map(),
   );
   const storedOf = (key: OverwriteTargetKey): Rule =>
     rules.find(({ target }) => overwriteTargetKey(target) === key) ?? EMPTY;
   const ruleOf = (key: OverwriteTargetKey): Rule => {
     const [draft, stored] = [drafts.get(key), storedOf(key)];
-    return draft && isSameRule(draft.over, stored) ? draft.rule : stored;
+    return draft && isSameRule(draft.base, stored) ? draft.rule : stored;
   };
   const changes = [...drafts.keys()]
     .map((key): Change => [key, ruleOf(key)])
@@ -211,7 +211,7 @@ function useDrafts(rules: readonly PermissionOverwrite[]) {
     // Saves the rule for everyone last, so that members with their own rule don't lose access in between.
     .toSorted(([a], [b]) => Number(a === EVERYONE_KEY) - Number(b === EVERYONE_KEY));
   const setRule = (key: OverwriteTargetKey, rule: Rule) =>
-    setDrafts((current) => new Map(current).set(key, { rule, over: storedOf(key) }));
+    setDrafts((current) => new Map(current).set(key, { rule, base: storedOf(key) }));
   return { changes, ruleOf, setRule };
 }
 

@@ -122,14 +122,14 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
   const name = text.trim();
   const [isForRepository, setForRepository] = useState(false);
 
-  const make = async (input: NewChannelInput, told: ToastContent) => {
+  const make = async (input: NewChannelInput, success: ToastContent) => {
     let made: ChannelId | undefined;
     const failure = await run(async () => {
       made = (await create(input)).channelIdHex;
     });
     if (failure !== undefined || !made) return;
     setSubscribed(made, true);
-    toast(told);
+    toast(success);
     onClose();
     openChannel(made);
   };
@@ -154,7 +154,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
             <NewRepositoryChannel
               {...{ error, isRunning }}
               onBack={() => setForRepository(false)}
-              onCreate={(input, told) => void make(input, told)}
+              onCreate={(input, success) => void make(input, success)}
             />
           </Suspense>
         )}

@@ -34,8 +34,8 @@ export interface NewRepositoryChannelProps {
   readonly error: string | undefined;
   readonly isRunning: boolean;
   readonly onBack: () => void;
-  /** `told`: the toast to show when the channel has been created. */
-  readonly onCreate: (input: NewChannelInput, told: ToastContent) => void;
+  /** `success`: the toast to show when the channel has been created. */
+  readonly onCreate: (input: NewChannelInput, success: ToastContent) => void;
 }
 
 /** Creates a channel for a repository's activity: first the repository, then a name. */

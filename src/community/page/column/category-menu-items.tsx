@@ -32,7 +32,7 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
   const open = useOpenPageDialog();
   const { moveCategory } = useRankedRoles(community);
   const fileChannels = useFileChannels();
-  const own = channels
+  const categoryChannels = channels
     .filter(({ category, categoryId }) => category && (categoryId ?? categoryKey(category)) === key)
     .map(({ idHex }) => idHex);
   const ranked = control?.rankedRoster ? sortedCategories(control) : [];
@@ -61,7 +61,7 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
           open({
             kind: 'nameCategory',
             name,
-            channelIds: own,
+            channelIds: categoryChannels,
             ...(categoryId && { categoryId }),
           })
         }
@@ -69,8 +69,8 @@ export function CategoryMenuItems({ category: { key, name } }: CategoryMenuItems
         <Pencil />
         {formatMessage(MESSAGES.rename)}
       </DropdownMenuItem>
-      {own.length > 0 && (
-        <DropdownMenuItem onSelect={() => void fileChannels(own)}>
+      {categoryChannels.length > 0 && (
+        <DropdownMenuItem onSelect={() => void fileChannels(categoryChannels)}>
           <FolderMinus />
           {formatMessage(MESSAGES.ungroup)}
         </DropdownMenuItem>

@@ -67,7 +67,7 @@ export function DissolveCommunityDialog({ onClose }: { readonly onClose: () => v
     try {
       const registered = (me && control?.registriesByCreator.get(me)) || [];
       const { missed, takeDown } = await dissolve({ registered, unlistLinks });
-      if (missed.length > 0) tellMissed(takeDown, missed);
+      if (missed.length > 0) reportMissed(takeDown, missed);
       else toast({ title: formatMessage(MESSAGES.done) });
       await navigate('/');
     } catch (error) {
@@ -132,11 +132,11 @@ async function dissolveWithLinks(
 }
 
 /** Uses toasts, because the page has been closed by then. */
-function tellMissed(takeDown: TakeDown, missed: readonly Missed[]): void {
+function reportMissed(takeDown: TakeDown, missed: readonly Missed[]): void {
   const tryAgain = async () => {
     const still = await takeDown();
     if (still.length === 0) toast({ title: translate(MESSAGES.linksTakenDown) });
-    else tellMissed(takeDown, still);
+    else reportMissed(takeDown, still);
   };
   const [first, second] = missed;
   const text = second ? MISS.bothFailed : first === 'links' ? MISS.revokeFailed : MISS.unlistFailed;

@@ -39,8 +39,8 @@ export interface MemberActionsProps {
 /** Reports what the user may do to each member. Renders nothing. */
 export function MemberActions({ onChange }: MemberActionsProps) {
   const rules = useMemberActions();
-  const tell = useEffectEvent(onChange);
-  useEffect(() => tell(rules), [rules]);
+  const notify = useEffectEvent(onChange);
+  useEffect(() => notify(rules), [rules]);
   return null;
 }
 

@@ -53,6 +53,8 @@ test.each([
   );
   loadPageWave();
   await vi.waitFor(() => expect(new Set(seen).size).toBeGreaterThan(1));
-  const told = seen.map((rules) => (typeof rules?.reportTo === 'object' ? rules.reportTo.audience : rules?.reportTo));
-  expect([...new Set(told)]).toEqual([...new Set(['nobody', readers])]);
+  const audiences = seen.map((rules) =>
+    typeof rules?.reportTo === 'object' ? rules.reportTo.audience : rules?.reportTo,
+  );
+  expect([...new Set(audiences)]).toEqual([...new Set(['nobody', readers])]);
 });

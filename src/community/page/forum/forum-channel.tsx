@@ -89,7 +89,7 @@ function Forum({ header, route }: ChannelViewProps) {
   const openPost = (threadRoot: string, replace = false) =>
     void navigate(buildRoutePath({ ...room, threadRoot }), { replace });
   const noteRead = (postId: string, secs: number) => markRead(tavrineThreadReadKey(postId), secs);
-  const known = tools.placed ? [...allMessages, ...tools.placed.arrived] : allMessages;
+  const known = tools.moved ? [...allMessages, ...tools.moved.arrived] : allMessages;
   const { messageId, threadRoot: postId } = route;
   const post = postId ? (known.find(({ id }) => id === postId) ?? tombstoneRoot(postId)) : undefined;
   usePostOfMessage(postId ? undefined : known.find(({ id }) => id === messageId), (id) => openPost(id, true));
@@ -164,7 +164,7 @@ function Forum({ header, route }: ChannelViewProps) {
                   writing={writing}
                   readOnlyNotice={readOnlyNotice}
                   permalink={{ ...room, threadRoot: post.id }}
-                  messageLook={tools.messageLook}
+                  messageExtras={tools.messageExtras}
                   onRead={(secs) => noteRead(post.id, secs)}
                   onBack={() => void navigate(buildRoutePath(room))}
                 />
@@ -211,7 +211,7 @@ function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: Chann
     threadRoot: parseEventId(threadRoot),
     shownElsewhere: revived,
   };
-  const { span, ...own } = useTavrineTransport(
+  const { span, ...rest } = useTavrineTransport(
     community,
     channel,
     can.write,
@@ -219,13 +219,13 @@ function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: Chann
     channel?.idHex,
     focus,
   );
-  const shown = new Set<string>([...own.transport.messages.map(({ id }) => id), ...revived]);
-  const missing = postsToRevive(messagesWithin(own.allMessages, span), shown).slice(0, MAX_REVIVED - revived.length);
+  const shown = new Set<string>([...rest.transport.messages.map(({ id }) => id), ...revived]);
+  const missing = postsToRevive(messagesWithin(rest.allMessages, span), shown).slice(0, MAX_REVIVED - revived.length);
   if (missing.length > 0) setRevived([...revived, ...missing]);
-  const { quarantinedIds, threadRepliesFor } = own.transport;
+  const { quarantinedIds, threadRepliesFor } = rest.transport;
   const all: TimelineTransport = {
-    ...own.transport,
-    messages: own.allMessages.filter(({ id }) => shown.has(id)),
+    ...rest.transport,
+    messages: rest.allMessages.filter(({ id }) => shown.has(id)),
     // Spam comments don't move a post to the top.
     ...(quarantinedIds && {
       threadRepliesFor: (postId) =>
@@ -233,10 +233,10 @@ function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: Chann
     }),
   };
   const transport: TimelineTransport = {
-    ...(tools.placed?.transportOf(all, span, focus) ?? all),
+    ...(tools.moved?.transportOf(all, span, focus) ?? all),
     ...tools.pinning,
   };
-  return { ...own, transport };
+  return { ...rest, transport };
 }
 
 /** Posts that these messages comment on but that aren't in the list. Those with the newest comments come first. */

@@ -78,10 +78,10 @@ export const isStillTrue = ({ surroundings, untilMs }: KeptScreen): boolean =>
 
 /** Any change to the channel or its rules invalidates the copy, because it may have removed a message. */
 export function isTouchedBy(scopes: ReadonlySet<string>, communityId: string, channelId: string): boolean {
-  const own = [channelScope, channelHistoryScope].map((scopeOf) => scopeOf(channelId));
+  const channelScopes = [channelScope, channelHistoryScope].map((scopeOf) => scopeOf(channelId));
   const rules = [communityControlScope, communityGuestbookScope].map((scopeOf) => scopeOf(communityId));
   return (
-    [...own, ...rules].some((scope) => scopes.has(scope)) ||
+    [...channelScopes, ...rules].some((scope) => scopes.has(scope)) ||
     [...scopes].some((scope) => readWithdrawnScope(scope)?.[0] === channelId)
   );
 }

@@ -46,11 +46,11 @@ export function LastScreens() {
   const settings = useContext(AppContext);
   useEffect(() => {
     if (!settings) return undefined;
-    let known = looksOf(settings.getConfig());
+    let known = signatureOf(settings.getConfig());
     return settings.subscribe(() => {
-      const looks = looksOf(settings.getConfig());
-      if (looks !== known) screens.clear();
-      known = looks;
+      const signature = signatureOf(settings.getConfig());
+      if (signature !== known) screens.clear();
+      known = signature;
     });
   }, [screens, settings]);
   useEffect(() => onBlocklistChange(() => screens.clear()), [screens]);
@@ -76,7 +76,7 @@ export function LastScreens() {
  * Compares all settings, because many hide something: muted words, spam, images by strangers. Excludes the one that
  * stores the open channel.
  */
-const looksOf = (config: AppConfig): string => JSON.stringify({ ...config, lastChannelByServer: undefined });
+const signatureOf = (config: AppConfig): string => JSON.stringify({ ...config, lastChannelByServer: undefined });
 
 interface BeforeLeavingProps {
   readonly address: string;

@@ -63,7 +63,7 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
 
 /** One section per role that staff have chosen to display separately. Members are listed under their highest role. */
 function roleSections({ roster }: ControlState, members: readonly Pubkey[]): RoleSection[] {
-  const placed = new Set<Pubkey>();
+  const listed = new Set<Pubkey>();
   return roster.roles
     .filter(({ display }) => display)
     .toSorted(compareRoles)
@@ -71,9 +71,9 @@ function roleSections({ roster }: ControlState, members: readonly Pubkey[]): Rol
       const holders = new Set(
         roster.grants.filter(({ roleIds }) => roleIds.includes(roleId)).map(({ member }) => member),
       );
-      const own = members.filter((member) => holders.has(member) && !placed.has(member));
-      for (const member of own) placed.add(member);
-      return { id: roleId, name, color, members: own };
+      const sectionMembers = members.filter((member) => holders.has(member) && !listed.has(member));
+      for (const member of sectionMembers) listed.add(member);
+      return { id: roleId, name, color, members: sectionMembers };
     })
     .filter((section) => section.members.length > 0);
 }

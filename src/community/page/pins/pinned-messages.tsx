@@ -45,7 +45,7 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
   const [{ arePinsOpen = false }, setTools] = useChannelTools() ?? [{}, () => {}];
 
   /** Reports errors in a toast instead of rejecting. */
-  const tell = async (title: keyof typeof MESSAGES, act: () => Promise<unknown>) => {
+  const runOrToast = async (title: keyof typeof MESSAGES, act: () => Promise<unknown>) => {
     try {
       await act();
     } catch (error) {
@@ -54,7 +54,7 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
   };
   const remove = async (rumorId: EventId) => channel && unpin.mutateAsync({ channel, rumorId });
   const toggle = ({ id }: TimelineMessage) =>
-    tell('updateFailed', async () => {
+    runOrToast('updateFailed', async () => {
       if (pins.some(({ rumorId }) => rumorId === id)) return remove(id as EventId);
       const row = openedById.get(id);
       if (!row || !channel) throw new Error(formatMessage(MESSAGES.notLoaded));
@@ -81,13 +81,13 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
       isRefreshing={refresh.isPending}
       isUnpinning={unpin.isPending}
       onRefresh={() =>
-        void tell('updateFailed', async () => {
+        void runOrToast('updateFailed', async () => {
           const count = await refresh.mutateAsync({ channel, changes });
           toast({ title: formatMessage(count > 0 ? MESSAGES.refreshed : MESSAGES.current, { count }) });
         })
       }
       onJump={(message) => openMessage(channel.idHex, openedRumorToEvent(message))}
-      onUnpin={canPin ? (rumorId) => void tell('unpinFailed', () => remove(rumorId)) : undefined}
+      onUnpin={canPin ? (rumorId) => void runOrToast('unpinFailed', () => remove(rumorId)) : undefined}
       onClose={() => setTools((tools) => ({ ...tools, arePinsOpen: false }))}
     />
   );

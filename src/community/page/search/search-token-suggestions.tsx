@@ -203,19 +203,19 @@ interface Caret {
 function useCaret(inputRef: RefObject<HTMLInputElement | null>, query: string) {
   const [{ at, place }, setCaret] = useState<Caret>({ at: 0 });
   const [isDismissed, setIsDismissed] = useState(false);
-  const look = useEffectEvent(() => setCaret(caretOf(inputRef.current)));
-  useEffect(() => look(), [query]);
+  const updateCaret = useEffectEvent(() => setCaret(caretOf(inputRef.current)));
+  useEffect(() => updateCaret(), [query]);
   useEffect(() => {
     const input = inputRef.current;
     if (!input) return undefined;
     const stop = new AbortController();
     const { signal } = stop;
-    for (const event of ['focus', 'blur', 'click']) input.addEventListener(event, () => look(), { signal });
+    for (const event of ['focus', 'blur', 'click']) input.addEventListener(event, () => updateCaret(), { signal });
     input.addEventListener('input', () => setIsDismissed(false), { signal });
-    input.addEventListener('keyup', ({ key }) => CARET_KEYS.has(key) && look(), { signal });
-    window.addEventListener('resize', () => look(), { signal });
+    input.addEventListener('keyup', ({ key }) => CARET_KEYS.has(key) && updateCaret(), { signal });
+    window.addEventListener('resize', () => updateCaret(), { signal });
     // The surrounding bar is animated when it opens.
-    input.parentElement?.addEventListener('animationend', () => look(), { signal });
+    input.parentElement?.addEventListener('animationend', () => updateCaret(), { signal });
     return () => stop.abort();
   }, [inputRef]);
   return { caret: at, place: isDismissed ? undefined : place, close: () => setIsDismissed(true) };

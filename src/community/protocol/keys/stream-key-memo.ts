@@ -44,7 +44,7 @@ export function deriveStreamKey(
   const fromLastVisit = restored.get(h);
   restored.delete(h);
   const stored = fromLastVisit ?? { h, ...keyPairOf(deriveScalar(secret, keyInfo(label, id, epoch))) };
-  const key = streamKeyOver(stored);
+  const key = derivedKeyOf(stored);
   memo.set(name, { stored, key });
   if (!fromLastVisit) onChange();
   return key;
@@ -52,7 +52,7 @@ export function deriveStreamKey(
 
 const keyPairOf = (sk: Uint8Array) => ({ sk: bytesToHex(sk), pk: publicKeyOf(sk) });
 
-function streamKeyOver(stored: StoredStreamKey): DerivedStreamKey {
+function derivedKeyOf(stored: StoredStreamKey): DerivedStreamKey {
   const sk = hexToBytes(stored.sk);
   let convKey: Uint8Array | undefined;
   return {

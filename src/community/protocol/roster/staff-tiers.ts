@@ -60,17 +60,19 @@ export function staffTierByGrant(roster: Roster, member: Pubkey): StaffTier | un
 
 /** A new role is placed below its creator and all existing roles. Members without a role can't create any. */
 export function newRolePositionFor(roster: Roster = emptyRoster, actor: Pubkey, owner: Pubkey): number | undefined {
-  const own = actor === owner ? 0 : bestRolePosition(roster, actor);
-  return own === undefined ? undefined : Math.max(own, ...roster.roles.map((role) => role.position)) + 1;
+  const actorPosition = actor === owner ? 0 : bestRolePosition(roster, actor);
+  return actorPosition === undefined
+    ? undefined
+    : Math.max(actorPosition, ...roster.roles.map((role) => role.position)) + 1;
 }
 
 /**
  * The position of a staff role that the actor creates: directly below the actor, and for moderators also below admins.
  */
 export function staffRolePositionFor(roster: Roster, actor: Pubkey, owner: Pubkey, tier: StaffTier): number {
-  const own = actor === owner ? 0 : positionOf(roster, actor);
+  const actorPosition = actor === owner ? 0 : positionOf(roster, actor);
   const admin = tier === 'moderator' ? (findDefaultStaffRole(roster, 'admin')?.position ?? 0) : 0;
-  return Math.max(own, admin) + 1;
+  return Math.max(actorPosition, admin) + 1;
 }
 
 /** The tiers that the actor may assign to the target. `null` removes the target from the staff. */

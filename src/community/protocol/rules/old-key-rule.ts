@@ -31,10 +31,10 @@ export function hasOldRows(
   { privateChannels, rootEpoch }: Community,
   lists: Iterable<readonly Pick<PlainRumor, 'channelIdHex' | 'epoch'>[]>,
 ): boolean {
-  const own = new Map<string | undefined, Epoch>(privateChannels.map(({ epoch, id }) => [bytesToHex(id), epoch]));
-  if ([rootEpoch, ...own.values()].every((epoch) => epoch === 0n)) return false;
+  const epochs = new Map<string | undefined, Epoch>(privateChannels.map(({ epoch, id }) => [bytesToHex(id), epoch]));
+  if ([rootEpoch, ...epochs.values()].every((epoch) => epoch === 0n)) return false;
   const isOld = ({ channelIdHex, epoch }: Pick<PlainRumor, 'channelIdHex' | 'epoch'>) =>
-    epoch !== undefined && epoch !== (own.get(channelIdHex) ?? rootEpoch);
+    epoch !== undefined && epoch !== (epochs.get(channelIdHex) ?? rootEpoch);
   return [...lists].some((rows) => rows.some(isOld));
 }
 
@@ -56,17 +56,17 @@ export function oldKeyRule(
   given: GivenRoots | undefined,
   state?: Pick<ControlState, 'roster'>,
 ): OldKeyRule | undefined {
-  const own = privateChannels.find(({ id }) => bytesToHex(id) === channelId);
-  const present = own?.epoch ?? rootEpoch;
+  const channelKey = privateChannels.find(({ id }) => bytesToHex(id) === channelId);
+  const present = channelKey?.epoch ?? rootEpoch;
   if (present === 0n) return undefined;
-  const ends = new Map((own?.priors ?? heldRoots).map(({ epoch, retiredAt = Infinity }) => [epoch, retiredAt]));
+  const ends = new Map((channelKey?.priors ?? heldRoots).map(({ epoch, retiredAt = Infinity }) => [epoch, retiredAt]));
   const endOf = (epoch: Epoch) => (epoch === present ? Infinity : (ends.get(epoch) ?? Infinity));
   /**
    * Until when an author could write. Members who were given a later key could do so until that one was replaced,
    * whichever date its founder claims.
    */
   const lastSecs = (author: Pubkey, epoch: Epoch): number => {
-    if (!own) return endOf(given?.get(author) ?? epoch);
+    if (!channelKey) return endOf(given?.get(author) ?? epoch);
     return state && canViewChannel(state.roster, owner, author, channelId) ? Infinity : 0;
   };
   return ({ author, createdAt, epoch = present }) => {

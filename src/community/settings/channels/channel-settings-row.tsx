@@ -157,7 +157,7 @@ function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelAct
     if (!(await run(MESSAGES.setViewFailed, () => setView({ channelIdHex, view })))) return;
     toast({ title: formatMessage(MESSAGES.typeChanged, { name, type: view }) });
   };
-  const tellPlace = (category: string | undefined) =>
+  const toastMoved = (category: string | undefined) =>
     toast({
       title: category
         ? formatMessage(MESSAGES.movedTo, { name: category })
@@ -201,7 +201,7 @@ function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelAct
             {formatMessage(PERMISSIONS)}
           </DropdownMenuItem>
         )}
-        <CategorySubmenu channel={channel} label={MENU.category} failure={MESSAGES.moveFailed} onMoved={tellPlace} />
+        <CategorySubmenu channel={channel} label={MENU.category} failure={MESSAGES.moveFailed} onMoved={toastMoved} />
         <DropdownMenuSeparator />
         <DropdownMenuItem
           destructive

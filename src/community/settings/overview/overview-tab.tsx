@@ -61,9 +61,9 @@ const VISIBILITY = messageDescriptorMap({
 
 const imageOf = (value: unknown): EncryptedImageRef | undefined => (isEncryptedImageRef(value) ? value : undefined);
 
-/** A saved text is shown immediately, until the community's metadata differs from `over`. */
+/** A saved text is shown immediately, until the community's metadata differs from `base`. */
 interface SavedText {
-  readonly over: CommunityMetadata | undefined;
+  readonly base: CommunityMetadata | undefined;
   readonly text: { readonly name?: string; readonly description?: string };
 }
 
@@ -80,14 +80,14 @@ export function OverviewTab() {
   const metadata = control?.metadata;
   const [saved, setSaved] = useState<SavedText>();
   const { name = storedName, description = metadata?.description?.trim() ?? '' } =
-    saved && saved.over === metadata ? saved.text : {};
+    saved && saved.base === metadata ? saved.text : {};
   const canManage = can.manageMetadata && !isDissolved;
 
   const save = async (field: 'name' | 'description', text: string) => {
     setError(undefined);
     try {
       await updateMetadata({ [field]: text });
-      setSaved({ over: metadata, text: { [field]: text } });
+      setSaved({ base: metadata, text: { [field]: text } });
       // The user may have started editing the other field.
       setEdited((now) => (now === field ? undefined : now));
     } catch (failure) {
@@ -102,7 +102,7 @@ export function OverviewTab() {
   const editing = { isSaving: isUpdating, onCancel: () => edit(undefined) };
   return (
     <div className="grid grid-cols-1 gap-5">
-      <Look
+      <Appearance
         images={images}
         icon={imageOf(metadata?.icon)}
         banner={imageOf(metadata?.banner)}
@@ -177,7 +177,7 @@ export function OverviewTab() {
   );
 }
 
-interface LookProps {
+interface AppearanceProps {
   readonly images: ReturnType<typeof useCommunityImages>;
   readonly icon: EncryptedImageRef | undefined;
   readonly banner: EncryptedImageRef | undefined;
@@ -185,7 +185,7 @@ interface LookProps {
   readonly canManage: boolean;
 }
 
-function Look({ banner, canManage, icon, images, name }: LookProps) {
+function Appearance({ banner, canManage, icon, images, name }: AppearanceProps) {
   const { formatMessage } = useAppIntl();
   const [viewed, setViewed] = useState<EncryptedImageRef>();
   const bannerSrc = useDecryptedImage(banner);

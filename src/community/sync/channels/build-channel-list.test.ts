@@ -150,7 +150,7 @@ test('a deleted channel is listed only among the deleted ones', () => {
 });
 
 test('ranked channels stand by category and place, others by their old position', () => {
-  const placed = (digit: string, name: string, categoryDigit?: string, position?: string) =>
+  const channelAt = (digit: string, name: string, categoryDigit?: string, position?: string) =>
     folded(digit, name, {
       metadata: {
         name,
@@ -161,12 +161,12 @@ test('ranked channels stand by category and place, others by their old position'
       },
     });
   const channels = [
-    placed('1', 'z', 'c', 'V'),
-    placed('2', '\u{1F600}', 'c', 'V'),
-    placed('3', '\uFFFD', 'c', 'V'),
-    placed('4', 'no place', 'c'),
-    placed('5', 'upper', 'd', 'V'),
-    placed('6', 'its category is deleted', 'e', 'V'),
+    channelAt('1', 'z', 'c', 'V'),
+    channelAt('2', '\u{1F600}', 'c', 'V'),
+    channelAt('3', '\uFFFD', 'c', 'V'),
+    channelAt('4', 'no place', 'c'),
+    channelAt('5', 'upper', 'd', 'V'),
+    channelAt('6', 'its category is deleted', 'e', 'V'),
   ];
   const categories = new Map([category('c', 'C', 'b'), category('d', '', 'a'), category('e', 'E', '1', true)]);
   const ranked = buildCommunityChannelList(community, stateOf(channels, { categories, rankedRoster: true }));

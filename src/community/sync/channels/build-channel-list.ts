@@ -80,7 +80,7 @@ export function channelFromKeys(community: Community, idHex: ChannelId): Communi
   if (key) return buildUnknownChannel(key);
   const id = parseHex32(idHex);
   const streams = rootStreamsOf(community, id);
-  return channelOver({ id, idHex, name: '', isPrivate: false }, streams, community.root, community.rootEpoch)!;
+  return buildChannel({ id, idHex, name: '', isPrivate: false }, streams, community.root, community.rootEpoch)!;
 }
 
 /** The name of a channel that is mentioned somewhere. Works for deleted channels and those without a key. */
@@ -113,8 +113,8 @@ function buildFoldedChannel(
   if (isPrivate) return key && buildPrivateChannel(community, controlState, folded, key, writers);
   const rootStreams = rootStreamsOf(community, id);
   const streams = [...rootStreams, ...(key ? keyStreams(key) : []), ...writerStreams(writers, rootStreams)];
-  const placed = { id, idHex, name, isPrivate, ...placementOf(metadata, controlState), view: channelViewOf(metadata) };
-  return channelOver(placed, streams, community.root, community.rootEpoch);
+  const fields = { id, idHex, name, isPrivate, ...placementOf(metadata, controlState), view: channelViewOf(metadata) };
+  return buildChannel(fields, streams, community.root, community.rootEpoch);
 }
 
 function buildPrivateChannel(
@@ -127,18 +127,18 @@ function buildPrivateChannel(
   const opened = sealed ? openPrivateChannelSeal(sealed, key) : { metadata: publicMetadata };
   const metadata = opened?.metadata;
   const publicUntil = opened && 'publicUntil' in opened ? opened.publicUntil : undefined;
-  const own = keyStreams(key);
-  const ownEpochs = new Set(own.map(({ epoch }) => epoch));
+  const keyedStreams = keyStreams(key);
+  const ownEpochs = new Set(keyedStreams.map(({ epoch }) => epoch));
   const views = historyViewsOf(community.idHex, idHex)
     .filter(({ epoch }) => !ownEpochs.has(epoch))
     .map(({ epoch, view }): ChannelStream => ({ epoch, group: historyViewStreamKey(view) }));
   const streams = [
-    ...own,
+    ...keyedStreams,
     ...views,
     ...(publicUntil === undefined ? [] : rootStreamsOf(community, key.id, Math.floor(publicUntil / 1000))),
-    ...writerStreams(writers, own),
+    ...writerStreams(writers, keyedStreams),
   ];
-  const placed = {
+  const fields = {
     id: key.id,
     idHex,
     name: metadata?.name || key.name || idHex.slice(0, 8),
@@ -147,18 +147,18 @@ function buildPrivateChannel(
     view: metadata ? channelViewOf(metadata) : ('chat' as const),
     ...(publicUntil !== undefined && { publicUntil }),
   };
-  return channelOver(placed, streams, key.key, key.epoch);
+  return buildChannel(fields, streams, key.key, key.epoch);
 }
 
 /** A private channel whose control entry hasn't arrived. */
 function buildUnknownChannel(key: ChannelKey): CommunityChannel {
   const idHex = channelIdOf(key);
   const fields = { id: key.id, idHex, name: key.name || idHex.slice(0, 8), isPrivate: true };
-  return channelOver(fields, keyStreams(key), key.key, key.epoch)!;
+  return buildChannel(fields, keyStreams(key), key.key, key.epoch)!;
 }
 
 /** Call keys are derived on demand, because most channels never have calls. */
-function channelOver(
+function buildChannel(
   fields: Omit<CommunityChannel, 'current' | 'streams' | 'voice'>,
   streams: readonly ChannelStream[],
   secret: Uint8Array,

@@ -15,9 +15,9 @@ import {
 const metadata: ChannelMetadata = { name: 'general', private: false, custom: { other: 1 } };
 
 test('a place and a category are written beside what others keep there, and taken out again', () => {
-  const placed = withLegacyCategory(withLegacyPosition(metadata, 3), ' Games ');
-  expect([legacyChannelPosition(placed), legacyCategoryName(placed)]).toEqual([3, 'Games']);
-  expect(withLegacyCategory(withLegacyPosition(placed))).toEqual(metadata);
+  const positioned = withLegacyCategory(withLegacyPosition(metadata, 3), ' Games ');
+  expect([legacyChannelPosition(positioned), legacyCategoryName(positioned)]).toEqual([3, 'Games']);
+  expect(withLegacyCategory(withLegacyPosition(positioned))).toEqual(metadata);
   expect(withLegacyPosition(withLegacyPosition({ name: 'a', private: false }, 1))).toEqual({
     name: 'a',
     private: false,

@@ -13,11 +13,11 @@ export function freshCommunity(
   relays: readonly string[],
 ): { readonly community: Community; readonly generalChannelId: Uint8Array } {
   const secrets = { ownerSalt: randomKey32(), root: randomKey32(), controlRoot: randomKey32() };
-  return { community: communityOver(secrets, name, ownerPubkey, relays), generalChannelId: randomKey32() };
+  return { community: buildCommunity(secrets, name, ownerPubkey, relays), generalChannelId: randomKey32() };
 }
 
 /** A community in its first epoch. */
-export function communityOver(
+export function buildCommunity(
   secrets: Required<Pick<Community, 'ownerSalt' | 'root' | 'controlRoot'>>,
   name: string,
   ownerPubkey: Pubkey,

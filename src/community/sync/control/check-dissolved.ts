@@ -41,10 +41,10 @@ export async function checkDissolved(
     if (!marker) throw new Error('no marker');
     return marker.ms;
   });
-  const isOver = new AbortController();
+  const controller = new AbortController();
   const found = Promise.any(probes).catch(() => undefined);
-  const dissolvedMs = await Promise.race([found, sleep(budgetMs, isOver.signal).then(() => undefined)]);
-  isOver.abort();
+  const dissolvedMs = await Promise.race([found, sleep(budgetMs, controller.signal).then(() => undefined)]);
+  controller.abort();
   if (dissolvedMs !== undefined) await writeDissolvedAt(idHex, dissolvedMs);
   if (hasAnswer) answers.set(name, { atMs: steadyMs(), dissolvedMs });
   return dissolvedMs;

@@ -69,11 +69,11 @@ export function seedControlQuery(queryClient: QueryClient, community: Community)
 
 function startSeed(queryClient: QueryClient, community: Community): Release {
   const { idHex } = community;
-  let isOver = false;
+  let isStopped = false;
   const load = async (label: string) => {
     const [stored] = await Promise.all([loadPlaneRumors(idHex, 'control'), controlHintsReady()]);
     syncLog('control', `${idHex.slice(0, 8)} store seed${label}: ${stored.length} opened edition(s)`);
-    if (!isOver) addControlRumors(queryClient, community, stored);
+    if (!isStopped) addControlRumors(queryClient, community, stored);
   };
   const loadQuietly = (label: string) => void load(label).catch(() => {}); // The entries also come from relays.
   watchStoredPlanes(idHex);
@@ -84,7 +84,7 @@ function startSeed(queryClient: QueryClient, community: Community): Release {
     if (scopes.has(communityControlScope(idHex))) loadQuietly(' (bus re-seed)');
   });
   return () => {
-    isOver = true;
+    isStopped = true;
     unsubscribe();
   };
 }

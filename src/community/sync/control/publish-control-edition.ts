@@ -104,14 +104,14 @@ async function signInTime(
   streamKey: StreamKey,
   signer: Pick<Signer, 'signEvent'>,
 ): Promise<NostrEvent> {
-  const isOver = new AbortController();
-  const timeout = sleep(SIGNER_TIMEOUT_MS, isOver.signal).then(() => undefined);
+  const controller = new AbortController();
+  const timeout = sleep(SIGNER_TIMEOUT_MS, controller.signal).then(() => undefined);
   try {
     const wrap = await Promise.race([wrapControlEdition(rumor, streamKey, signer), timeout]);
     if (!wrap) throw new Error(translate(TEXTS.signerTimeout));
     return wrap;
   } finally {
-    isOver.abort();
+    controller.abort();
   }
 }
 

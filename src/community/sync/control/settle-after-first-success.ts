@@ -15,13 +15,13 @@ export async function settleAfterFirstSuccess<Value>(
       (reason: unknown) => void results.push({ status: 'rejected', reason }),
     ),
   );
-  const isOver = new AbortController();
+  const controller = new AbortController();
   const all = Promise.all(settling);
   const grace = Promise.any(promises).then(
-    () => sleep(graceMs, isOver.signal),
+    () => sleep(graceMs, controller.signal),
     () => all,
   );
   await Promise.race([all, grace]);
-  isOver.abort();
+  controller.abort();
   return [...results];
 }

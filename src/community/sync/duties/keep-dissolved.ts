@@ -20,7 +20,7 @@ import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import { findDissolveMarker } from '../control/find-dissolve-marker.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { sendToRelays } from '../rekey/send-key-rumor.ts';
-import { lookInOneTab } from '../restore/look-in-one-tab.ts';
+import { checkInOneTab } from '../restore/check-in-one-tab.ts';
 import { noteLoss, noteReturn, type RestoreNote } from '../restore/restore-times.ts';
 
 /** A dissolved community. It isn't in the account's list any more. */
@@ -33,7 +33,7 @@ interface Dissolved {
   readonly note?: RestoreNote;
 }
 
-const LOOK_MS = 1_200_000;
+const CHECK_MS = 1_200_000;
 
 const dissolved = new KvPrefixMap<Dissolved>({ prefix: DISSOLVED_PREFIX });
 
@@ -53,7 +53,7 @@ export function keepDissolveMarker({ idHex, owner, relays }: Community, marker: 
  */
 export async function restoreDissolveMarkers(pool: Pool, owner: Pubkey): Promise<number> {
   await dissolved.ready();
-  let nextMs = deviceMs() + LOOK_MS;
+  let nextMs = deviceMs() + CHECK_MS;
   for (const id of dissolved.ids()) {
     const community = dissolved.get(id);
     if (community?.owner !== owner) continue;
@@ -76,17 +76,17 @@ export async function restoreDissolveMarkers(pool: Pool, owner: Pubkey): Promise
 async function relaysWithout(pool: Pool, { communityId, owner, relays }: Dissolved): Promise<RelayUrl[]> {
   const streamKey = streamKeyOf(communityId);
   const giveBackKeys = lendStreamAuthKeys([streamKey], relays);
-  const looks = relays.map(async (relay) => {
+  const checks = relays.map(async (relay) => {
     const isOpen = await waitForStreamAuth(relay, () => [streamKey]);
     return isOpen && !(await findDissolveMarker(pool, relay, communityId, owner)) ? relay : [];
   });
-  const answers = await Promise.allSettled(looks);
+  const answers = await Promise.allSettled(checks);
   giveBackKeys();
   return answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
 }
 
 const watchDissolveMarkers = (pool: Pool, owner: Pubkey): Release =>
-  lookInOneTab(`dissolved ${owner}`, () => restoreDissolveMarkers(patientPool(pool), owner));
+  checkInOneTab(`dissolved ${owner}`, () => restoreDissolveMarkers(patientPool(pool), owner));
 
 export function DissolvedCommunities(): null {
   const { nostr } = useNostr();

@@ -55,7 +55,7 @@ async function openContext(
   run: Pick<DutyContext, 'settle' | 'settledFrom' | 'signal'>,
 ): Promise<DutyContext | undefined> {
   let view: DutyView | undefined;
-  const look = async () => {
+  const refresh = async () => {
     const community = communityNow(access, idHex);
     const control = community && (await foldKnownControl(community));
     view = control && { community, control, guestbook: await loadGuestbook(community, control) };
@@ -79,7 +79,7 @@ async function openContext(
     } catch {
       isShort = true;
     }
-    await look();
+    await refresh();
     return !isShort;
   };
   if (!access.user.signer.nip44 || (await readDissolvedAt(idHex)) !== undefined) return undefined;
@@ -92,7 +92,7 @@ async function openContext(
     access,
     now: () => view,
     freshen,
-    refresh: look,
+    refresh,
     ...(mayRekey && {
       rekeyChannel: async (request) => {
         if (view) await rekeyChannel(access, view.community, view.control, request);

@@ -24,13 +24,13 @@ const running = new Set<CommunityId>();
 export function startCommunityDuties(setup: DutySetup): Release {
   const { idHex } = setup;
   const journal = new SettleJournal(idHex);
-  const over = new AbortController();
+  const controller = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;
   let roster: string | undefined;
 
   const run = async () => {
-    if (over.signal.aborted) return;
+    if (controller.signal.aborted) return;
     if (running.has(idHex)) {
       isWanted = true;
       return;
@@ -39,7 +39,7 @@ export function startCommunityDuties(setup: DutySetup): Release {
     isWanted = false;
     let isOwed = false;
     try {
-      isOwed = await runCommunityDuties(setup, journal, over.signal);
+      isOwed = await runCommunityDuties(setup, journal, controller.signal);
     } finally {
       running.delete(idHex);
     }
@@ -56,7 +56,7 @@ export function startCommunityDuties(setup: DutySetup): Release {
     if (signature === roster) return;
     const isKnown = roster !== undefined;
     roster = signature;
-    if (isKnown && !over.signal.aborted) runSoon();
+    if (isKnown && !controller.signal.aborted) runSoon();
   };
 
   void noteRoster();
@@ -69,7 +69,7 @@ export function startCommunityDuties(setup: DutySetup): Release {
     onRosterEditionPublished(idHex, () => void run()),
   ];
   return () => {
-    over.abort();
+    controller.abort();
     clearTimeout(timer);
     for (const release of releases) release();
   };

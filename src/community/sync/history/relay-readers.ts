@@ -77,18 +77,18 @@ export class RelayReaders {
    * that decryption can start.
    */
   async readPage(): Promise<{ readonly wraps: NostrEvent[]; readonly rest: Promise<NostrEvent[]> }> {
-    const over = new AbortController();
-    const signal = AbortSignal.any([this.#options.signal, over.signal]);
+    const controller = new AbortController();
+    const signal = AbortSignal.any([this.#options.signal, controller.signal]);
     let timer: ReturnType<typeof setTimeout> | undefined;
     const answers = await Promise.all(
       this.#inTurn().map(async (reader) => {
         try {
           const wraps = await this.#readNewest(reader, signal);
           // Once one relay has sent something, the others get a short time to do the same.
-          if (wraps.length > 0) timer ??= setTimeout(() => over.abort(), STRAGGLER_MS);
+          if (wraps.length > 0) timer ??= setTimeout(() => controller.abort(), STRAGGLER_MS);
           return { reader, wraps };
         } catch {
-          if (over.signal.aborted) reader.isSlow = true;
+          if (controller.signal.aborted) reader.isSlow = true;
           else reader.state = 'lost';
           return undefined;
         }

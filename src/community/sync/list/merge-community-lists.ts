@@ -84,6 +84,6 @@ const compareRevisions = (a: JoinMaterial, b: JoinMaterial): number =>
   compareTexts(canonicalJson(a), canonicalJson(b));
 
 function ownText(material: JoinMaterial): string {
-  const { channels: _, control_pk: __, control_root: ___, held_roots: ____, refounder: _____, ...own } = material;
-  return canonicalJson(own);
+  const { channels: _, control_pk: __, control_root: ___, held_roots: ____, refounder: _____, ...rest } = material;
+  return canonicalJson(rest);
 }

@@ -50,10 +50,10 @@ export const isPendingJoin = (viewer: Pubkey, communityId: string): boolean =>
 
 /** Resolves when the stored joins have been loaded. The lookups above need that. */
 export function loadPendingJoins(viewer: Pubkey): Promise<void> {
-  const own = joinsOf(viewer);
+  const viewerJoins = joinsOf(viewer);
   // The next call tries again. Until one succeeds, the stored data isn't overwritten.
-  own.loading ??= load(own).catch(() => void (own.loading = undefined));
-  return own.loading;
+  viewerJoins.loading ??= load(viewerJoins).catch(() => void (viewerJoins.loading = undefined));
+  return viewerJoins.loading;
 }
 
 export async function addPendingJoin(viewer: Pubkey, entry: CommunityListEntry): Promise<void> {
@@ -126,27 +126,27 @@ const without = (pending: Joins, communityId: string): Joins =>
   pending.filter(({ community_id }) => community_id !== communityId);
 
 /** Applies the change immediately, and then stores it on top of changes by other tabs. */
-async function change(own: ViewerJoins, edit: Edit): Promise<void> {
-  own.edits = [...own.edits, edit];
-  show(own);
-  await loadPendingJoins(own.viewer);
-  await store(own, edit);
+async function change(viewerJoins: ViewerJoins, edit: Edit): Promise<void> {
+  viewerJoins.edits = [...viewerJoins.edits, edit];
+  show(viewerJoins);
+  await loadPendingJoins(viewerJoins.viewer);
+  await store(viewerJoins, edit);
 }
 
-function show(own: ViewerJoins): void {
-  own.pending = own.edits.reduce((pending, edit) => edit(pending), own.stored);
-  if (own === joins) listeners.notify();
+function show(viewerJoins: ViewerJoins): void {
+  viewerJoins.pending = viewerJoins.edits.reduce((pending, edit) => edit(pending), viewerJoins.stored);
+  if (viewerJoins === joins) listeners.notify();
 }
 
 /** If storing fails, the change stays in memory until the page closes. */
-async function store(own: ViewerJoins, edit: Edit): Promise<void> {
-  if (own !== joins || !own.loading) return;
-  await withTabLock(pendingJoinsLock(own.viewer), async () => {
-    const stored = edit(await readStored(own));
-    await writeSealed(pendingJoinsKey(own.viewer), stored);
-    own.stored = stored;
-    own.edits = own.edits.filter((each) => each !== edit);
-    show(own);
+async function store(viewerJoins: ViewerJoins, edit: Edit): Promise<void> {
+  if (viewerJoins !== joins || !viewerJoins.loading) return;
+  await withTabLock(pendingJoinsLock(viewerJoins.viewer), async () => {
+    const stored = edit(await readStored(viewerJoins));
+    await writeSealed(pendingJoinsKey(viewerJoins.viewer), stored);
+    viewerJoins.stored = stored;
+    viewerJoins.edits = viewerJoins.edits.filter((each) => each !== edit);
+    show(viewerJoins);
   }).catch(() => {});
 }
 
@@ -155,20 +155,23 @@ const readStored = async ({ viewer }: ViewerJoins): Promise<Joins> => {
   return (Array.isArray(stored) ? stored : []).flatMap(parsePendingJoin);
 };
 
-async function load(own: ViewerJoins): Promise<void> {
+async function load(viewerJoins: ViewerJoins): Promise<void> {
   const readAgain = async () => {
-    own.stored = await readStored(own);
-    show(own);
+    viewerJoins.stored = await readStored(viewerJoins);
+    show(viewerJoins);
   };
-  own.stopWatching ??= getLocalDb().kv.watch(pendingJoinsKey(own.viewer), () => void readAgain().catch(() => {}));
+  viewerJoins.stopWatching ??= getLocalDb().kv.watch(
+    pendingJoinsKey(viewerJoins.viewer),
+    () => void readAgain().catch(() => {}),
+  );
   await readAgain();
-  own.expired = own.pending.filter(isHopeless);
-  if (own.stored.length === 0) return;
+  viewerJoins.expired = viewerJoins.pending.filter(isHopeless);
+  if (viewerJoins.stored.length === 0) return;
   const dropExpired: Edit = (pending) => pending.filter((join) => !isHopeless(join));
-  own.edits = [...own.edits, dropExpired];
-  show(own);
+  viewerJoins.edits = [...viewerJoins.edits, dropExpired];
+  show(viewerJoins);
   // Also removes joins with an impossible date.
-  await store(own, dropExpired);
+  await store(viewerJoins, dropExpired);
 }
 
 function parsePendingJoin(value: unknown): PendingJoinEntry[] {

@@ -31,7 +31,7 @@ test('each wrap is opened once, what could not be opened comes again, and what i
   };
   const memo = new Map<string, unknown>();
   let isAway = false;
-  const look = async (): Promise<string[]> => {
+  const poll = async (): Promise<string[]> => {
     const taken: string[] = [];
     const take = async (wraps: readonly NostrEvent[], reader: Pubkey) => {
       for (const { id } of wraps.filter((wrap) => !memo.has(wrap.id))) {
@@ -53,14 +53,14 @@ test('each wrap is opened once, what could not be opened comes again, and what i
 
   const first = [send(me, 9), send(former, 400_000)].toSorted();
   isAway = true;
-  expect(await look()).toEqual([]);
+  expect(await poll()).toEqual([]);
   isAway = false;
-  expect(await look()).toEqual(first);
+  expect(await poll()).toEqual(first);
   // Wraps are backdated by up to two days.
   const next = send(me, 170_000);
-  expect(await look()).toEqual([next]);
-  expect(await look()).toEqual([]);
+  expect(await poll()).toEqual([next]);
+  expect(await poll()).toEqual([]);
 
   for (const relay of relays) relay.script({ closeRequests: 'error: busy' });
-  await expect(look()).rejects.toThrow('no relay has answered');
+  await expect(poll()).rejects.toThrow('no relay has answered');
 });

@@ -17,7 +17,7 @@ const FILTERS_AT_ONCE = 10;
 const TIMEOUT_MS = 8_000;
 const SHORTEST_PAGE = 50;
 /** Then returns what has been found so far. */
-const LOOK_MS = 10_000;
+const READ_MS = 10_000;
 
 export const NO_ANSWER = 'no relay has answered';
 
@@ -68,7 +68,7 @@ async function readRelay(relay: RelayClient, search: RelaySearch): Promise<boole
   let hasAnswered = false;
   try {
     await abortable(Promise.resolve(beforeRelay?.(url)), signal);
-    const endMs = steadyMs() + LOOK_MS;
+    const endMs = steadyMs() + READ_MS;
     for (const some of chunksOf(readers, FILTERS_AT_ONCE)) {
       const plans = some.map((reader) => planRead(search, reader));
       const answer = await ask(plans.map(({ filter }) => filter));

@@ -19,7 +19,7 @@ const TOO_SMALL = {
 const KEYS_CHARS = 8_192;
 
 /** The limits that relays publish, requested once per page. */
-const toldLimits = new Map<RelayUrl, Promise<number>>();
+const publishedLimits = new Map<RelayUrl, Promise<number>>();
 
 /**
  * Rejects with the given message if no relay accepts the part. If that was due to a relay's size limit, staff are told
@@ -48,10 +48,10 @@ export async function partBudget({ relays }: Pick<Community, 'relays'>): Promise
 
 /** The maximum message size of each relay. Warns staff about those that are too small. */
 async function readLimits(relays: readonly RelayUrl[]): Promise<number[]> {
-  const told = await Promise.all(relays.map(toldLimit));
+  const published = await Promise.all(relays.map(publishedLimit));
   return relays.map((relay, index) => {
     // A relay that rejected a message doesn't say by how much it was too large.
-    const limit = Math.min(told[index]!, smallestRefusedBy(relay) / 2);
+    const limit = Math.min(published[index]!, smallestRefusedBy(relay) / 2);
     if (limit < KEYS_CHARS) {
       toast({ title: translate(TOO_SMALL, { relay: new URL(relay).host }), variant: 'destructive' });
     }
@@ -59,17 +59,17 @@ async function readLimits(relays: readonly RelayUrl[]): Promise<number[]> {
   });
 }
 
-function toldLimit(relay: RelayUrl): Promise<number> {
-  const known = toldLimits.get(relay);
+function publishedLimit(relay: RelayUrl): Promise<number> {
+  const known = publishedLimits.get(relay);
   if (known) return known;
   const asked = fetchRelayInfo(relay).then(
     ({ limitation }) =>
       Math.min(limitation?.max_content_length || Infinity, limitation?.max_message_length || Infinity),
     () => {
-      toldLimits.delete(relay);
+      publishedLimits.delete(relay);
       return Infinity;
     },
   );
-  toldLimits.set(relay, asked);
+  publishedLimits.set(relay, asked);
   return asked;
 }

@@ -14,7 +14,7 @@ import { findNextRoot, findRivalRoot, isRecent, isServed } from './adopt-root.ts
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
-import { planLook } from './plan-look.ts';
+import { planPoll } from './plan-poll.ts';
 import { type RekeyScope, readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
@@ -46,7 +46,7 @@ export async function followRoot(
   await rootSettled(community);
   if ((communityNow(access, idHex)?.rootEpoch ?? rootEpoch) !== rootEpoch) return 'moved';
   // Outside the lock, because relays can be slow, and founding a root shouldn't have to wait for a check.
-  const { adopt, standing } = await look(access, community, state, entry, signal);
+  const { adopt, standing } = await checkRoot(access, community, state, entry, signal);
   if (!adopt) return standing;
   return withRoot(access, community, async (now) => {
     signal?.throwIfAborted();
@@ -56,7 +56,7 @@ export async function followRoot(
   });
 }
 
-async function look(
+async function checkRoot(
   access: KeyAccess,
   community: Community,
   state: ControlState,
@@ -126,7 +126,7 @@ function scopesToRead(
   const announced = stored.filter(({ newEpoch }) => newEpoch > rootEpoch);
   const rotations = trustedRootRotations(announced, state, id, { epoch: rootEpoch, key: root });
   if (!rotations.some((rotation) => rotation.complete && isServed(rotation, self))) {
-    const how = planLook(idHex, rotations);
+    const how = planPoll(idHex, rotations);
     // Otherwise, founders who were locked out by the owner could keep announcing parts, so that members never find
     // their way back.
     if (how === 'later' && !isLedByOther(community)) return undefined;

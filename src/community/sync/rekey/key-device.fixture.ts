@@ -130,10 +130,10 @@ export class KeyDevice {
 
   /** Adopts all keys available to this member. `known`: the last state that the device has seen. */
   async follow(known?: ControlState): Promise<RootStanding> {
-    const look = async () =>
+    const followOnce = async () =>
       followRoot(this.access, this.community, known ?? (await this.state()), this.access.entryNow(this.#idHex)!);
-    let standing = await look();
-    while (standing === 'moved') standing = await look();
+    let standing = await followOnce();
+    while (standing === 'moved') standing = await followOnce();
     while (
       await followChannelKeys(
         this.access,
@@ -285,15 +285,15 @@ export class KeyDevice {
 
 /** Makes the next change of these devices concurrent: none publishes before all have read the others' state. */
 export function actAtOnce(...devices: readonly KeyDevice[]): void {
-  let looking = devices.length;
+  let remaining = devices.length;
   let begin = () => {};
-  const haveAllLooked = new Promise<void>((resolve) => (begin = resolve));
+  const haveAllRead = new Promise<void>((resolve) => (begin = resolve));
   for (const device of devices) {
     device.beforeSigning = () => {
       device.beforeSigning = () => {};
-      looking--;
-      if (looking === 0) begin();
-      return haveAllLooked;
+      remaining--;
+      if (remaining === 0) begin();
+      return haveAllRead;
     };
   }
 }

@@ -242,9 +242,9 @@ test.each<[string, RelayScript, number]>([
     ];
     for (const device of [alice, bob, eve, mod]) await device.join();
     for (const relay of relays) relay.script(script);
-    const told = new Set<unknown>();
+    const titles = new Set<unknown>();
     const { presentToasts } = await import('#src/shell/ui/toasts/toast.ts');
-    presentToasts({ show: ({ title }) => void told.add(title), dismiss: () => {} });
+    presentToasts({ show: ({ title }) => void titles.add(title), dismiss: () => {} });
 
     const exclude = [members.eve.pubkey];
     const texts = relays.map(({ url }) =>
@@ -252,10 +252,10 @@ test.each<[string, RelayScript, number]>([
     );
     for (let tries = 0; tries < failedTries; tries++) {
       await expect(mod.refound({ exclude })).rejects.toThrow('No relay accepted the new keys.');
-      expect([...told]).toEqual(texts);
+      expect([...titles]).toEqual(texts);
     }
     await mod.refound({ exclude });
-    expect([...told]).toEqual(texts);
+    expect([...titles]).toEqual(texts);
     await mod.say(general, 'after');
     expect([await alice.follow(), await bob.follow(), await eve.follow()]).toEqual(['current', 'current', 'cut']);
     expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], []]);

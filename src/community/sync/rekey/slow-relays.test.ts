@@ -86,7 +86,7 @@ test('a page loads a long announcement once from each relay, however often it lo
   // Another member may have created a competing root at the same moment, so each further poll fetches the newest part.
   expect([alice.community.rootEpoch, loaded]).toEqual([1n, (partCount + 1) * relays.length]);
   loaded = 0;
-  for (let look = 0; look < 4; look++) await alice.follow();
+  for (let poll = 0; poll < 4; poll++) await alice.follow();
   expect(loaded).toBeLessThanOrEqual(4 * relays.length);
 
   // Parts that arrive through the live subscription aren't fetched again.

@@ -18,24 +18,24 @@ const MOST = 15;
 
 export async function listOwnAppData(context: RestoreContext): Promise<ListedRumors<OwnRumor>> {
   const { community, me } = context;
-  const own = withoutReplaced(
+  const rows = withoutReplaced(
     (await loadPlaneRumors(community.idHex, 'appData')).filter(({ author }) => author === me),
     community.idHex,
   );
   // If there are more, each check selects other ones.
-  const some = own.length > MOST ? own.toSorted(() => Math.random() - 0.5).slice(0, MOST) : own;
+  const some = rows.length > MOST ? rows.toSorted(() => Math.random() - 0.5).slice(0, MOST) : rows;
   const owed = some.flatMap((row) => {
     const streamKey = streamKeyOf(community, row);
     return streamKey ? [ownRumorOf(context, row, streamKey)] : [];
   });
-  return { owed: await Promise.all(owed), hasMore: some.length < own.length };
+  return { owed: await Promise.all(owed), hasMore: some.length < rows.length };
 }
 
 /** Entries replaced by newer ones aren't needed. */
-function withoutReplaced(own: readonly PlainRumor[], communityId: CommunityId): readonly PlainRumor[] {
+function withoutReplaced(rows: readonly PlainRumor[], communityId: CommunityId): readonly PlainRumor[] {
   const labels = new Set<string>(Object.values(APP_DATA).map((id) => appDataLabel(id, communityId)));
   const newest = new Map<string, PlainRumor>();
-  for (const row of own) {
+  for (const row of rows) {
     const name = tagValue(row.tags, 'd') ?? '';
     const place = labels.has(name) ? row.rumorId : name;
     if ((newest.get(place)?.ms ?? -Infinity) < row.ms) newest.set(place, row);

@@ -25,7 +25,7 @@ export class PartRestorer<Owed extends OwedRumor> {
   readonly #gapMs: number;
   /** Missing events by `placeOf`, and when they were found missing. */
   readonly #lost = new Map<string, { readonly thing: Owed; readonly atSecs: number }>();
-  #nextLookMs = 0;
+  #nextCheckMs = 0;
 
   constructor(name: string, part: RestorePart<Owed>, gapMs = GAP_MS) {
     this.#name = name;
@@ -38,21 +38,21 @@ export class PartRestorer<Owed extends OwedRumor> {
    */
   async run(context: RestoreContext): Promise<number> {
     await notes.ready();
-    if (deviceMs() >= this.#nextLookMs) await this.#look(context);
+    if (deviceMs() >= this.#nextCheckMs) await this.#check(context);
     const due = [...this.#lost].filter(([place]) => (notes.get(place)?.dueMs ?? 0) <= deviceMs());
     if (due.length > 0) await this.#restore(context, due.slice(0, MOST_AT_ONCE));
     const dueMs = [...this.#lost.keys()].map((place) => notes.get(place)?.dueMs ?? 0);
-    return dueMs.reduce((next, ms) => Math.min(next, ms), this.#nextLookMs);
+    return dueMs.reduce((next, ms) => Math.min(next, ms), this.#nextCheckMs);
   }
 
-  async #look(context: RestoreContext): Promise<void> {
+  async #check(context: RestoreContext): Promise<void> {
     const { easilyRead = Infinity, findMissing, listOwed } = this.#part;
     const atSecs = nowSeconds();
     const { hasMore, owed } = await listOwed(context);
     const missing = (owed.length > 0 && (await findMissing(context, owed))) || [];
     // If one event is missing, others may be too.
     const waitMs = missing.length > 0 && hasMore ? BUSY_MS : CALM_MS * Math.max(1, owed.length / easilyRead);
-    this.#nextLookMs = deviceMs() + waitMs;
+    this.#nextCheckMs = deviceMs() + waitMs;
     for (const thing of missing) {
       const place = placeOfOwed(thing);
       this.#lost.set(place, { thing, atSecs });

@@ -6,7 +6,7 @@ import { readDissolvedAt } from '../control/dissolution.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
 import { announcements } from './announcements.ts';
 import { controlEntries } from './control-entries.ts';
-import { FIRST_MS, lookInOneTab } from './look-in-one-tab.ts';
+import { checkInOneTab, FIRST_MS } from './check-in-one-tab.ts';
 import { ownWritings } from './own-writings.ts';
 import { forgetOldLosses, PartRestorer } from './part-restorer.ts';
 import type { RestoreContext } from './types.ts';
@@ -16,7 +16,7 @@ type Surroundings = Omit<RestoreContext, 'control' | 'signal'>;
 /** Maintains what the account has written in a community. `now`: returns the current data. */
 export function startRestoring(idHex: CommunityId, now: () => Surroundings | undefined): Release {
   const restorer = new CommunityRestorer(idHex);
-  return lookInOneTab(idHex, (signal) =>
+  return checkInOneTab(idHex, (signal) =>
     // Limits relay requests to one community at a time.
     runSerialByKey('restoring', async () => {
       await forgetOldLosses();
@@ -43,8 +43,8 @@ export class CommunityRestorer {
   async run(surroundings: Omit<RestoreContext, 'control'>): Promise<number> {
     const { community, me } = surroundings;
     const control = await foldKnownControl(community);
-    const isOver = (await readDissolvedAt(community.idHex)) !== undefined;
-    if (!control || control.incomplete.size > 0 || control.banned.has(me) || isOver) return deviceMs() + FIRST_MS;
+    const isDissolved = (await readDissolvedAt(community.idHex)) !== undefined;
+    if (!control || control.incomplete.size > 0 || control.banned.has(me) || isDissolved) return deviceMs() + FIRST_MS;
     const next: number[] = [];
     for (const part of this.#parts) next.push(await part.run({ ...surroundings, control }));
     return Math.min(...next);

@@ -12,7 +12,7 @@ import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import type { ChannelSender } from './channel-sender.ts';
-import { deleteChannelMessage, deleteOrTell } from './delete-channel-message.ts';
+import { deleteChannelMessage, deleteOrToast } from './delete-channel-message.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
 
 let relays: [TestRelay, TestRelay];
@@ -129,10 +129,10 @@ test('what could not be deleted is still there for everybody, and what is not ou
   await expect(deleteChannelMessage(fixture.sender(elsewhere), rumorId)).rejects.toThrow('declined');
   expect(hidden()).toEqual([]);
   expect(relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
-  const told: Toast[] = [];
-  const stopListening = presentToasts({ show: (toast) => void told.push(toast), dismiss: () => {} });
-  await deleteOrTell(fixture.sender(), rumorId);
-  expect(told).toMatchObject([{ description: 'declined', variant: 'destructive' }]);
+  const toasts: Toast[] = [];
+  const stopListening = presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} });
+  await deleteOrToast(fixture.sender(), rumorId);
+  expect(toasts).toMatchObject([{ description: 'declined', variant: 'destructive' }]);
   stopListening();
   const { user } = fixture.sender();
   const other = fixture.sender({

@@ -17,7 +17,7 @@ import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { nextRetractionDeadline, relayOperations, retractWraps } from './retract-wraps.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
-import { tellUnsigned } from './tell-unsigned.ts';
+import { toastUnsigned } from './toast-unsigned.ts';
 import { hasWrapOwnKey } from './wrap-owner-keys.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -52,7 +52,7 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
   if (isRefused || (fromStore && isUnsent)) throw new Error(translate(TEXTS.notPermitted));
 
   const authority = isOwn ? undefined : authorityCitationFor(community, state, user.pubkey);
-  const tellMembers = (expiration: number | null) =>
+  const sendDeletion = (expiration: number | null) =>
     sendChannelMessage(sender, {
       content: '',
       kind: DELETION_KIND,
@@ -63,11 +63,11 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
     });
   hide(queryClient, channel.idHex, rumorId, true);
   try {
-    if (!isOwn) await tellMembers(null);
-    else if (localSecret) await tellMembers(await takeBack(sender, message, [...shown, ...stored]));
+    if (!isOwn) await sendDeletion(null);
+    else if (localSecret) await sendDeletion(await takeBack(sender, message, [...shown, ...stored]));
     else {
       // Informs the members first, because the user may refuse to sign. The message must still be on the relays then.
-      await tellMembers(expirationOf(message.tags) ?? null);
+      await sendDeletion(expirationOf(message.tags) ?? null);
       await takeBack(sender, message, [...shown, ...stored]);
     }
   } catch (error) {
@@ -77,11 +77,11 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
 }
 
 /** Reports errors in a toast instead of rejecting. */
-export async function deleteOrTell(sender: ChannelSender, rumorId: EventId): Promise<void> {
+export async function deleteOrToast(sender: ChannelSender, rumorId: EventId): Promise<void> {
   try {
     await deleteChannelMessage(sender, rumorId);
   } catch (error) {
-    tellUnsigned(error, translate(TEXTS.notDeleted));
+    toastUnsigned(error, translate(TEXTS.notDeleted));
   }
 }
 

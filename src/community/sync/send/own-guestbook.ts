@@ -41,9 +41,9 @@ export async function refreshOwnGuestbook(community: Community, member: Pubkey):
   const revision = storeRevision(idHex);
   if (kept?.member === member && kept.revision === revision) return kept;
   const rumors = (await loadPlaneRumors(idHex, 'guestbook')).filter((rumor) => isAbout(rumor, member));
-  const own = { member, revision, rumors: await fillGuestbookAddresses(community, rumors) };
-  known.set(idHex, own);
-  return own;
+  const entry = { member, revision, rumors: await fillGuestbookAddresses(community, rumors) };
+  known.set(idHex, entry);
+  return entry;
 }
 
 /** The end of the member's time-out, in unix seconds. */

@@ -13,7 +13,7 @@ import { noteLateSend } from './late-sends.ts';
 import { sendChannelMessage, sendSeal, signAndSend, type UnsentEntry } from './send-channel-message.ts';
 import { WRITERS_ONLY } from './send-refusals.ts';
 import { signingGroupOf } from './signing-group.ts';
-import { tellUnsigned } from './tell-unsigned.ts';
+import { toastUnsigned } from './toast-unsigned.ts';
 import { withdrawMessage } from './withdraw-message.ts';
 import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
@@ -83,7 +83,7 @@ export async function resendInPlace(sender: ChannelSender, row: ChannelRow): Pro
     const { content, kind, ms, tags } = entry;
     await signAndSend(sender, entry, buildStreamRumor({ kind, content, tags, pubkey: user.pubkey, ms }), group);
   } catch (error) {
-    tellUnsigned(error);
+    toastUnsigned(error);
     failOutboxEntry(row.rumorId);
   }
 }

@@ -201,20 +201,20 @@ test('what no relay took goes out by itself when one has room again', async () =
 describe('while the device’s clock is an hour off, and nobody has told the time yet', () => {
   const HOUR_MS = 3_600_000;
   let aheadMs: number;
-  let told: Promise<void>;
-  let tellTime: () => void;
+  let timeSent: Promise<void>;
+  let sendTime: () => void;
   let stop: Release;
 
   /** Like a newly loaded page. */
   const startClock = () => {
     resetClockOffset();
-    told = new Promise((resolve) => (tellTime = resolve));
+    timeSent = new Promise((resolve) => (sendTime = resolve));
     stop = watchRelayClock();
   };
   beforeEach(() => {
     aheadMs = HOUR_MS;
     vi.setSystemTime(Date.now() + HOUR_MS);
-    const httpDate = () => told.then(() => ({ date: new Date(Date.now() - aheadMs).toUTCString() }));
+    const httpDate = () => timeSent.then(() => ({ date: new Date(Date.now() - aheadMs).toUTCString() }));
     vi.stubGlobal('sarvikDesktop', { httpDate });
     setClockRelays(['wss://a.example', 'wss://b.example', 'wss://c.example']);
     startClock();
@@ -230,7 +230,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     const sending = say('hello');
     await expect.poll(() => fixture.rows().map(({ content }) => content)).toEqual(['hello']);
     expect(relays[0].events).toEqual([]);
-    tellTime();
+    sendTime();
     const { rumorId } = await sending;
     expect(fixture.rows().map((row) => [row.rumorId, hoursAhead(row)])).toEqual([[rumorId, -1]]);
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
@@ -249,7 +249,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     const sending = say('hello');
     await expect.poll(() => fixture.rows()).toHaveLength(1);
     setClockRight(byMs);
-    tellTime();
+    sendTime();
     await sending;
     expect(fixture.rows().map(hoursAhead)).toEqual([0]);
   });
@@ -258,7 +258,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     const texts = Array.from({ length: 4 }, (_, index) => `message ${index}`);
     const sending = texts.map(say);
     await expect.poll(() => fixture.rows()).toHaveLength(texts.length);
-    tellTime();
+    sendTime();
     await Promise.all(sending);
     expect(fixture.rows().map(({ content }) => content)).toEqual(texts);
   });
@@ -268,7 +268,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     const edited = ['edited', String(Math.floor((Date.now() - aheadMs) / 1000) - 10)];
     const message = { id: 'a'.repeat(64), pubkey: fixture.member.pubkey, kind: 9, content: 'better', created_at: 1 };
     const sending = sendChannelMessage(fixture.sender(), editOf({ ...message, tags: [edited] }, 'best')!);
-    tellTime();
+    sendTime();
     await sending;
     expect(fixture.rows().map(hoursAhead)).toEqual([1]);
   });
@@ -285,7 +285,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     stop();
     if (byMs) setClockRight(byMs);
     startClock();
-    tellTime();
+    sendTime();
     const stopRecovery = fixture.recover();
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
     const rows = await openChatBatch(relays[0].events, fixture.channel, { remember: false });
@@ -316,7 +316,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
       [
         'no relay had taken',
         async () => {
-          tellTime();
+          sendTime();
           const { rumorId } = await sayForAWhile();
           await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
         },
@@ -330,7 +330,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
       scriptAll();
       const stopRecovery = fixture.recover();
       await vi.advanceTimersByTimeAsync(100);
-      tellTime();
+      sendTime();
       const findSent = async () => (await openChatBatch(sentTo(relays[0]), fixture.channel, { remember: false }))[0];
       await expect.poll(findSent).toMatchObject({ content: 'hello' });
       const row = (await findSent())!;

@@ -21,7 +21,7 @@ import { replaceChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { nextSendMs } from './next-send-ms.ts';
 import { OUTBOX_KINDS, requireSendable, requireShortEnough } from './send-refusals.ts';
-import { tellUnsigned } from './tell-unsigned.ts';
+import { toastUnsigned } from './toast-unsigned.ts';
 import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
 export interface SentMessage {
@@ -96,7 +96,7 @@ export async function sendChannelMessage(
     return { rumorId: rumor.id, wrap: await sending };
   } catch (error) {
     if (!isShown) show();
-    tellUnsigned(error);
+    toastUnsigned(error);
     failOutboxEntry(rumor.id);
     return { rumorId: rumor.id };
   }

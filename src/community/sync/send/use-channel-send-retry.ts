@@ -60,7 +60,7 @@ export function useChannelSendRetry(
       // An unsigned message was never sent, so no deletion has to be signed.
       if (entry && !entry.wrap) return discard(rumorId);
       loadDeletion()
-        .then(({ deleteOrTell }) => sender && deleteOrTell(sender, rumorId))
+        .then(({ deleteOrToast }) => sender && deleteOrToast(sender, rumorId))
         .catch(() => {}); // If the code can't be loaded, the message stays.
     },
     deleteMessageWithResult,

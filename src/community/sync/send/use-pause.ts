@@ -60,18 +60,18 @@ export function usePause(community: Community | undefined) {
     });
     await invalidateControlQuery(queryClient, community.idHex);
   };
-  const tellFailure = (title: MessageDescriptor, { message: description }: Error) =>
+  const showFailure = (title: MessageDescriptor, { message: description }: Error) =>
     void toast({ title: translate(title), description, variant: 'destructive' });
   const setPaused = useMutation({
     networkMode: 'always',
     mutationFn: ({ untilSecs }: { readonly untilSecs?: number } = {}) =>
       publish({ paused: true, ...(untilSecs !== undefined && { until: untilSecs }) }),
-    onError: (error) => tellFailure(TEXTS.pauseFailed, error),
+    onError: (error) => showFailure(TEXTS.pauseFailed, error),
   });
   const clearPause = useMutation({
     networkMode: 'always',
     mutationFn: () => publish({ paused: false }),
-    onError: (error) => tellFailure(TEXTS.resumeFailed, error),
+    onError: (error) => showFailure(TEXTS.resumeFailed, error),
   });
   return { canPause, pause, isPaused: pause !== undefined, setPaused, clearPause };
 }

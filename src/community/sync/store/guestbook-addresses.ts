@@ -35,16 +35,16 @@ export async function noteGuestbookAddresses(
 }
 
 /** Rows with their addresses, cached both per row and per list. Only valid for one set of roots. */
-interface PlacedRows {
+interface AddressedRows {
   readonly roots: string;
-  readonly rows: WeakMap<PlainRumor, { readonly addressCount: number; readonly placed: PlainRumor }>;
+  readonly rows: WeakMap<PlainRumor, { readonly addressCount: number; readonly addressed: PlainRumor }>;
   readonly lists: WeakMap<
     readonly PlainRumor[],
     { readonly version: number; readonly placing: Promise<readonly PlainRumor[]> }
   >;
 }
 
-const placedRows = new Map<CommunityId, PlacedRows>();
+const addressedRows = new Map<CommunityId, AddressedRows>();
 
 /** Adds the address from which each rumor was read, preferring the current one. Unchanged rows keep their identity. */
 export async function fillGuestbookAddresses(
@@ -54,8 +54,8 @@ export async function fillGuestbookAddresses(
   const { heldRoots, idHex } = community;
   const addresses = await loadAddresses(idHex);
   const roots = heldRoots.map(({ epoch, refounder }) => `${epoch}/${refounder ?? ''}`).join();
-  let known = placedRows.get(idHex);
-  if (known?.roots !== roots) placedRows.set(idHex, (known = { roots, rows: new WeakMap(), lists: new WeakMap() }));
+  let known = addressedRows.get(idHex);
+  if (known?.roots !== roots) addressedRows.set(idHex, (known = { roots, rows: new WeakMap(), lists: new WeakMap() }));
   const version = versions.get(addresses) ?? 0;
   const list = known.lists.get(rows);
   if (list?.version === version) return list.placing;
@@ -68,7 +68,7 @@ async function placeRows(
   community: Community,
   rows: readonly PlainRumor[],
   addresses: Addresses,
-  known: PlacedRows,
+  known: AddressedRows,
 ): Promise<readonly PlainRumor[]> {
   const authorities = guestbookAuthorities(community);
   // Validates the keys of long member lists in slices here, because folding them would otherwise block the page.
@@ -80,18 +80,18 @@ async function placeRows(
     const recorded = addresses.get(row.rumorId);
     const addressCount = recorded?.size ?? 0;
     const before = known.rows.get(row);
-    if (before?.addressCount === addressCount) return before.placed;
+    if (before?.addressCount === addressCount) return before.addressed;
     const streamPk = recorded && preferred.find((pk) => recorded.has(pk));
-    const placed = streamPk ? { ...row, streamPk } : row;
-    known.rows.set(row, { addressCount, placed });
-    return placed;
+    const addressed = streamPk ? { ...row, streamPk } : row;
+    known.rows.set(row, { addressCount, addressed });
+    return addressed;
   });
 }
 
 export function resetGuestbookAddresses(): void {
   known.clear();
   loads.clear();
-  placedRows.clear();
+  addressedRows.clear();
 }
 
 function addressesOf(communityIdHex: CommunityId): Addresses {

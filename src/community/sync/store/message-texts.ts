@@ -42,7 +42,7 @@ export class MessageTexts {
   #newestFirst: readonly MessageText[] | undefined;
   #update: Promise<void> | undefined;
   #hasNews = false;
-  #isOver = false;
+  #isClosed = false;
   #state: MessageTextsState = { revision: ++revisions, isComplete: false };
   readonly #stopListening: Release;
 
@@ -80,12 +80,12 @@ export class MessageTexts {
   }
 
   close(): void {
-    this.#isOver = true;
+    this.#isClosed = true;
     this.#stopListening();
   }
 
   async #readNews(): Promise<void> {
-    while (this.#hasNews && !this.#isOver) {
+    while (this.#hasNews && !this.#isClosed) {
       this.#hasNews = false;
       await this.#readChanged();
     }
@@ -94,26 +94,26 @@ export class MessageTexts {
   async #readChanged(): Promise<void> {
     const divided = new Map<string, TextPage>();
     const changed = await this.#findChanged(0, ALL_TIME_SECS, divided);
-    let told = 0;
-    for (let read = 0; read < changed.length && !this.#isOver;) {
+    let reported = 0;
+    for (let read = 0; read < changed.length && !this.#isClosed;) {
       const next = changed.slice(read, read + PAGES_AT_ONCE);
       await Promise.all(
         next.map(async (span) => this.#keep(nameOf(span), await readTextPage(this.#communityIdHex, span))),
       );
       read += next.length;
       // Updates the results after the first page, and then each time the number of messages has doubled.
-      if (this.#state.isComplete || read < told * 2) continue;
-      told = read;
-      this.#tell();
+      if (this.#state.isComplete || read < reported * 2) continue;
+      reported = read;
+      this.#notify();
     }
-    if (this.#isOver) return;
+    if (this.#isClosed) return;
     // Stored last: after a failed read, the next one would otherwise find nothing changed. If there are further
     // changes, all spans are checked again.
     for (const [name, { count, texts }] of divided) {
       this.#pages.set(name, { count: this.#hasNews ? NEVER_CURRENT : count, texts });
     }
     this.#newestFirst = undefined;
-    if (changed.length > 0 || !this.#state.isComplete) this.#tell(true);
+    if (changed.length > 0 || !this.#state.isComplete) this.#notify(true);
   }
 
   /** The spans whose number of events has changed, newest first. Counting events in the store is fast. */
@@ -157,10 +157,10 @@ export class MessageTexts {
     this.#newestFirst = undefined;
     // A read in progress may have seen them.
     this.#hasNews = true;
-    this.#tell();
+    this.#notify();
   }
 
-  #tell(isComplete = this.#state.isComplete): void {
+  #notify(isComplete = this.#state.isComplete): void {
     this.#state = { revision: ++revisions, isComplete };
     this.#changes.notify();
   }
@@ -173,8 +173,8 @@ function withEdits(texts: readonly MessageText[]): readonly MessageText[] {
   const edits = new Map<string, MessageText[]>();
   for (const text of texts) if (text.edits !== undefined) appendTo(edits, text.edits, text);
   const textOf = (message: MessageText): MessageText => {
-    const own = edits.get(message.id)?.filter(({ author }) => author === message.author) ?? [];
-    const last = own.toSorted((a, b) => b.createdAt - a.createdAt)[0];
+    const authorEdits = edits.get(message.id)?.filter(({ author }) => author === message.author) ?? [];
+    const last = authorEdits.toSorted((a, b) => b.createdAt - a.createdAt)[0];
     return last ? { ...message, text: last.text } : message;
   };
   return texts

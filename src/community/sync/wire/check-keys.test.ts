@@ -26,7 +26,7 @@ import { idOf, rowOf } from '../rows/chat-row.fixture.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { noteKeyLook, watchForNewKeys } from './check-keys.ts';
+import { noteKeyCheck, watchForNewKeys } from './check-keys.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
 const owner = newMember();
@@ -104,7 +104,7 @@ test.each([
   const taken = take('hello');
   await aMoment();
   expect(shown).toEqual([]);
-  noteKeyLook(community.idHex, communityRekeyScope(community.idHex), steadyMs());
+  noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
   await taken;
   expect(shown).toEqual(['hello']);
 });

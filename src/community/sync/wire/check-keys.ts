@@ -45,7 +45,7 @@ class KeyCheck {
   readonly community: Community;
   readonly #keys: readonly StreamKey[];
   readonly #end = new AbortController();
-  readonly isOver: Promise<void> = sleep(LONGEST_MS, this.#end.signal).then(() => this.end());
+  readonly ended: Promise<void> = sleep(LONGEST_MS, this.#end.signal).then(() => this.end());
   /** By scope, when an announcement arrived that hasn't been followed up yet. */
   readonly #news = new Map<string, number>();
   /**
@@ -108,7 +108,7 @@ class KeyCheck {
     announceWireScopes(scopes);
   }
 
-  noteLook(scope: string, begunMs: number): void {
+  noteCheck(scope: string, begunMs: number): void {
     if ((this.#news.get(scope) ?? Infinity) > begunMs) return;
     this.#news.delete(scope);
     if (this.#news.size === 0) this.end();
@@ -177,7 +177,7 @@ function check(pool: Pool, community: Community): void {
     // The new keys can have been replaced as well.
     while (now !== checks.get(idHex)) {
       now = checks.get(idHex);
-      await now?.isOver;
+      await now?.ended;
     }
     await now?.waitForLists(rows);
   });
@@ -187,7 +187,7 @@ function check(pool: Pool, community: Community): void {
 /** Resolves when the check is complete. `undefined` if none is in progress. */
 export function keyCheckOf(communityIdHex: CommunityId | undefined): Promise<void> | undefined {
   const last = communityIdHex && checks.get(communityIdHex);
-  return last?.isRunning ? last.isOver : undefined;
+  return last?.isRunning ? last.ended : undefined;
 }
 
 /** Called when the live subscription has delivered wraps from an address at which new keys are announced. */
@@ -195,13 +195,13 @@ export const noteKeyNews = (communityIdHex: CommunityId, wrapCount: number, rows
   checks.get(communityIdHex)?.noteNews(wrapCount, rows);
 
 /** Whether messages are waiting for an announcement to be followed up. */
-export const awaitsKeyLook = (communityIdHex: CommunityId): boolean => checks.get(communityIdHex)?.hasNews === true;
+export const awaitsKeyCheck = (communityIdHex: CommunityId): boolean => checks.get(communityIdHex)?.hasNews === true;
 
 /**
  * Records that the keys of `scope` have been checked since `begunMs`, and that there were no new ones for this account.
  */
-export const noteKeyLook = (communityIdHex: CommunityId, scope: string, begunMs: number): void =>
-  checks.get(communityIdHex)?.noteLook(scope, begunMs);
+export const noteKeyCheck = (communityIdHex: CommunityId, scope: string, begunMs: number): void =>
+  checks.get(communityIdHex)?.noteCheck(scope, begunMs);
 
 /** The scopes that are affected by announcements of new keys. */
 export function rekeyScopes(communityIdHex: CommunityId, rows: readonly PlainRumor[]): string[] {
@@ -215,6 +215,6 @@ export function rekeyScopes(communityIdHex: CommunityId, rows: readonly PlainRum
 
 /** Waits for the member lists, which show who is a member. They arrive some time after new keys. */
 async function listsKnown(community: Community): Promise<void> {
-  const isOver = AbortSignal.timeout(LONGEST_MS);
-  while (!isOver.aborted && !(await storedOldKeyRules(community)).given) await sleep(LISTS_CHECK_MS, isOver);
+  const timeout = AbortSignal.timeout(LONGEST_MS);
+  while (!timeout.aborted && !(await storedOldKeyRules(community)).given) await sleep(LISTS_CHECK_MS, timeout);
 }

@@ -24,7 +24,7 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
       planes.flatMap(({ groups }) => groups),
       relays,
     );
-    return planes.map((own) => ({ ...own, relays, communityIdHex: idHex, refounded: rootEpoch > 0n }));
+    return planes.map((plane) => ({ ...plane, relays, communityIdHex: idHex, refounded: rootEpoch > 0n }));
   });
 }
 

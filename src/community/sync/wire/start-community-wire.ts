@@ -123,7 +123,7 @@ async function takeWraps(
   const presentOf = (input: WireChannelInput) => index.channelById.get(input.channel.idHex) ?? input;
   const outcomes = await Promise.all([
     takeChannelWraps(groupWraps(wraps, channelByPk), presentOf, self, source, startSecs),
-    ...[...groupWraps(wraps, planeByPk)].map(([input, own]) => takePlaneWraps(input, own)),
+    ...[...groupWraps(wraps, planeByPk)].map(([input, group]) => takePlaneWraps(input, group)),
   ]);
   return {
     scopes: outcomes.flatMap(({ scopes = [] }) => [...scopes]),
@@ -160,8 +160,8 @@ function groupWraps<Owner>(
   for (const wrap of wraps) {
     const owner = ownerByPk.get(wrap.pubkey);
     if (!owner) continue;
-    const own = groups.get(owner);
-    if (own) own.push(wrap);
+    const group = groups.get(owner);
+    if (group) group.push(wrap);
     else groups.set(owner, [wrap]);
   }
   return groups;

@@ -29,9 +29,9 @@ export async function takeChannelWraps(
   const isOpen = ([{ channel }]: readonly [WireChannelInput, unknown]) => hasChannelListeners(channel.idHex);
   const candidates: Promise<NotifyCandidate[]>[] = [];
   const storing: Promise<boolean>[] = [];
-  for (const [input, own] of [...wraps].toSorted((a, b) => Number(isOpen(b)) - Number(isOpen(a)))) {
-    const held = await holdNewWraps(own);
-    const overtaken = noteFirstHeard(own, startSecs).filter((wrap) => !held.wraps.includes(wrap));
+  for (const [input, group] of [...wraps].toSorted((a, b) => Number(isOpen(b)) - Number(isOpen(a)))) {
+    const held = await holdNewWraps(group);
+    const overtaken = noteFirstHeard(group, startSecs).filter((wrap) => !held.wraps.includes(wrap));
     const rows = await openChatBatch(held.wraps, input.channel);
     const wrapIds = rows.map(({ wrapId }) => wrapId);
     storing.push(

@@ -133,9 +133,9 @@ async function readSlice(
   const counts = await Promise.all(
     channels.map(async (channel) => {
       const addresses = new Set<string>(livingStreams(channel).map(({ group }) => group.pk));
-      const own = wraps.filter(({ pubkey }) => addresses.has(pubkey));
-      await noteStoredWraps(own, [channel.idHex]);
-      const rows = await openChatBatch(own, channel, { signal });
+      const matching = wraps.filter(({ pubkey }) => addresses.has(pubkey));
+      await noteStoredWraps(matching, [channel.idHex]);
+      const rows = await openChatBatch(matching, channel, { signal });
       if (await ingestChannelMessages(community.idHex, rows)) markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
       return rows.length;
     }),

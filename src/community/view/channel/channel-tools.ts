@@ -10,13 +10,13 @@ import type { ChannelCalendarSource } from '../transport/channel-calendar.ts';
 import type { ChannelSearch } from './search-types.ts';
 
 /** Messages that staff have moved to another topic. */
-export interface PlacedMessages {
+export interface MovedMessages {
   /**
    * Returns a transport for the messages that are currently in the channel. Actions on a message apply to the channel
    * in which it was written.
    */
   readonly transportOf: (
-    own: TimelineTransport,
+    base: TimelineTransport,
     span: ChannelSpan | undefined,
     focus: ChannelFocus,
   ) => TimelineTransport;
@@ -49,16 +49,16 @@ export interface ChannelHappenings {
   readonly paging: Pick<TimelineTransport, 'hasMore' | 'loadOlder'> | undefined;
   /** Entries that can have threads, like messages. */
   readonly roots: readonly TimelineMessage[];
-  readonly lookOf: ConversationThreads['lookOf'];
+  readonly overridesOf: ConversationThreads['overridesOf'];
 }
 
 export interface ChannelTools {
   readonly happenings?: ChannelHappenings | undefined;
   readonly aroundMessages?: AroundMessages | undefined;
-  readonly placed?: PlacedMessages | undefined;
+  readonly moved?: MovedMessages | undefined;
   /** Pin actions for the messages. */
   readonly pinning?: Pick<TimelineTransport, 'isPinned' | 'togglePin'>;
-  readonly messageLook?: ConversationProps['messageLook'];
+  readonly messageExtras?: ConversationProps['messageExtras'];
   readonly hasPins?: boolean;
   readonly arePinsOpen?: boolean;
   readonly areEventsOpen?: boolean;

@@ -56,8 +56,8 @@ export function useChannelReplyParents(
             Promise.all(
               Array.from(
                 byChannel,
-                async ([channelId, own]) =>
-                  [channelId, await loadChannelMessagesById(communityIdHex, channelId, own, { signal })] as const,
+                async ([channelId, group]) =>
+                  [channelId, await loadChannelMessagesById(communityIdHex, channelId, group, { signal })] as const,
               ),
             )
         : skipToken,

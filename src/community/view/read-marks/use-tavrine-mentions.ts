@@ -165,8 +165,11 @@ function foldMentions(
   rulesOf: ChannelRulesLookup,
   viewer: Pubkey | undefined,
 ): ChatRow[] {
-  const ofChannels = Array.from(rowsByChannel(rows), ([channelIdHex, own]) => {
-    const { messages, ruled } = assembleChatRows(own, nowSeconds(), rules, { self: viewer, ...rulesOf(channelIdHex) });
+  const ofChannels = Array.from(rowsByChannel(rows), ([channelIdHex, group]) => {
+    const { messages, ruled } = assembleChatRows(group, nowSeconds(), rules, {
+      self: viewer,
+      ...rulesOf(channelIdHex),
+    });
     return messages.filter(({ rumorId }) => !ruled.has(rumorId));
   });
   return ofChannels.flat().sort(newestFirst);

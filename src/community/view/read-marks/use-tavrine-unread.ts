@@ -79,7 +79,7 @@ function useChannelActivities(
   const policy = useSpamPolicy();
   const rumors = useCountedRumors(community, channels);
   // Join times are only loaded if there may be spam, because guestbooks can be long.
-  const isAnySuspicious = [...rumors.values()].some((own) => isSuspicious(own, viewer, policy));
+  const isAnySuspicious = [...rumors.values()].some((group) => isSuspicious(group, viewer, policy));
   const joinTimes = useJoinTimes(isAnySuspicious ? community : undefined);
   const [judgedMs, judgeAnew] = useJudgedMs(rumors);
   const [known] = useState(() => new RecentValues(channelActivity, MAX_CHANNELS));

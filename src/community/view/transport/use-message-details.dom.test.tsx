@@ -12,8 +12,8 @@ const NOBODY = new Set<string>();
 
 test('whoever can’t react, or take a reaction back, hears why', async () => {
   openScreens();
-  const told: Toast[] = [];
-  onTestFinished(presentToasts({ show: (toast) => void told.push(toast), dismiss: () => {} }));
+  const toasts: Toast[] = [];
+  onTestFinished(presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} }));
   const refuse = () => Promise.reject(new Error('Not today'));
   let details: ReturnType<typeof useMessageDetails> | undefined;
   function Channel() {
@@ -24,9 +24,9 @@ test('whoever can’t react, or take a reaction back, hears why', async () => {
   await vi.waitFor(() => expect(details).toBeDefined());
   const { react } = details!.reactionsFor('a'.repeat(64))!;
   react({ content: '👍' });
-  await expect.poll(() => told).toMatchObject([{ title: "Your reaction wasn't sent", description: 'Not today' }]);
+  await expect.poll(() => toasts).toMatchObject([{ title: "Your reaction wasn't sent", description: 'Not today' }]);
   react({ content: '👍', mineEventId: 'b'.repeat(64) });
-  await expect.poll(() => told[1]).toMatchObject({ title: "Your reaction couldn't be removed" });
+  await expect.poll(() => toasts[1]).toMatchObject({ title: "Your reaction couldn't be removed" });
 });
 
 test('whoever is muted brings no words along with money', async () => {

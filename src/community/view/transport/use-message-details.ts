@@ -20,7 +20,7 @@ import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { channelQueryKey, removeChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import type * as ChannelWrites from '#src/community/sync/send/channel-writes.ts';
-import { tellUnsigned } from '#src/community/sync/send/tell-unsigned.ts';
+import { toastUnsigned } from '#src/community/sync/send/toast-unsigned.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { claimOf, provenZap, useOnchainProofs } from '#src/wallet/zaps/onchain-proofs.ts';
 import { tallyZaps } from '#src/wallet/zaps/tally-zaps.ts';
@@ -88,11 +88,15 @@ export function useMessageDetails(
     },
     zapsFor: (id) => {
       // A zap doesn't make a muted user visible again.
-      const own = zaps.get(id)?.filter(({ pubkey }) => !muted.has(pubkey));
+      const shownZaps = zaps.get(id)?.filter(({ pubkey }) => !muted.has(pubkey));
       const author = messages.get(id)?.pubkey;
-      return own && known.zaps.get(id, { zaps: own.flatMap((zap) => provenZap(zap, author, proofs)), viewer });
+      return (
+        shownZaps && known.zaps.get(id, { zaps: shownZaps.flatMap((zap) => provenZap(zap, author, proofs)), viewer })
+      );
     },
-    onchainClaims: [...zaps].flatMap(([id, own]) => own.flatMap((zap) => claimOf(zap, messages.get(id)?.pubkey) ?? [])),
+    onchainClaims: [...zaps].flatMap(([id, messageZaps]) =>
+      messageZaps.flatMap((zap) => claimOf(zap, messages.get(id)?.pubkey) ?? []),
+    ),
     pollFor: (id) => {
       const poll = messages.get(id);
       if (poll?.kind !== POLL_KIND) return undefined;
@@ -114,7 +118,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       try {
         await send((writes) => writes.reactionWithdrawal(reactionId));
       } catch (error) {
-        tellUnsigned(error, translate(REACTION_TEXTS.notRemoved));
+        toastUnsigned(error, translate(REACTION_TEXTS.notRemoved));
         forgetRetractedReaction(reactionId);
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
       }
@@ -122,7 +126,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
     const add = (target: ChannelWrites.ReactionTarget, choice: ReactionIntent) =>
       additions.run(`${target.id} ${choice.content}`, () =>
         send(({ reactionTo }) => reactionTo(target, choice)).catch((error: unknown) =>
-          tellUnsigned(error, translate(REACTION_TEXTS.notSent)),
+          toastUnsigned(error, translate(REACTION_TEXTS.notSent)),
         ),
       );
     return (target: ChannelWrites.ReactionTarget, choice: ReactionIntent): void => {

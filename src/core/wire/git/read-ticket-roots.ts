@@ -54,12 +54,16 @@ export async function readTicketRoots(reading: Reading): Promise<FollowedTickets
   const { pool, repositories, signal, store } = reading;
   await wireCursorsReady();
   const relays = [...new Set(repositories.flatMap((repository) => repository.relays))];
-  type Read = (reader: TicketReader, url: RelayUrl, own: ReadonlyMap<string, RepositoryAddress>) => Promise<void>;
+  type Read = (
+    reader: TicketReader,
+    url: RelayUrl,
+    byCoordinate: ReadonlyMap<string, RepositoryAddress>,
+  ) => Promise<void>;
   const atEachRelay = async (read: Read) => {
     await Promise.allSettled(
       relays.map(async (url) => {
-        const own = repositories.filter((repository) => repository.relays.includes(url));
-        const addresses = new Map(own.map(({ address }) => [address.coordinate, address]));
+        const here = repositories.filter((repository) => repository.relays.includes(url));
+        const addresses = new Map(here.map(({ address }) => [address.coordinate, address]));
         await read({ relay: pool.asGuest.relay(url), store, signal }, url, addresses);
       }),
     );
@@ -67,7 +71,7 @@ export async function readTicketRoots(reading: Reading): Promise<FollowedTickets
   };
   await atEachRelay(readRoots);
   const roots = await storedRoots(reading);
-  await atEachRelay((reader, url, own) => readNewThreads(reader, url, own, roots));
+  await atEachRelay((reader, url, byCoordinate) => readNewThreads(reader, url, byCoordinate, roots));
   const comments = await store.query([
     { kinds: [GIT_COMMENT_KIND], '#E': roots.map(({ id }) => id), limit: MAX_STORED },
   ]);
@@ -107,11 +111,11 @@ async function readNewThreads(
   roots: readonly GitWorkItem[],
 ): Promise<void> {
   const times = readBootRecord(recordOf(url));
-  const own = roots.flatMap((root) => {
+  const entries = roots.flatMap((root) => {
     const repository = bootCovered(times, root.id) ? undefined : findAttachedRepository(root, attached);
     return repository ? [[root.id, repository.coordinate] as const] : [];
   });
-  for (const some of inRequests(own)) {
+  for (const some of inRequests(entries)) {
     const startSecs = nowSeconds();
     await readAnswers(reader, new Map(some));
     const filters = answerFilters(some.map(([id]) => id));

@@ -14,7 +14,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import { ConversationColumn } from '#src/chat/conversation/conversation-column.tsx';
 import { useBotFlags } from '#src/chat/composer/bots/use-bot-flags.ts';
-import type { ConversationWriting, MessageLook } from '#src/chat/conversation/types.ts';
+import type { ConversationWriting, MessageExtras } from '#src/chat/conversation/types.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
@@ -61,8 +61,8 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /** Every message has tags for all participants, so a tag alone isn't a mention. */
-const LOOK: MessageLook = { mentionHighlight: false };
-const OLD_LOOK: MessageLook = { ...LOOK, isFixed: true, nameBadge: <LegacyEncryptionBadge /> };
+const EXTRAS: MessageExtras = { mentionHighlight: false };
+const OLD_EXTRAS: MessageExtras = { ...EXTRAS, isFixed: true, nameBadge: <LegacyEncryptionBadge /> };
 
 export interface DmConversationViewProps {
   readonly conversation: DmConversationKey;
@@ -144,7 +144,7 @@ export function DmConversationView(props: DmConversationViewProps) {
     setQuery(undefined);
     void navigate(buildRoutePath({ kind: 'dm', peer: conversation, messageId }));
   };
-  const lookOf = ({ id }: TimelineMessage) => ({ ...(dm17Ids.has(id) ? LOOK : OLD_LOOK), knownCommands });
+  const extrasOf = ({ id }: TimelineMessage) => ({ ...(dm17Ids.has(id) ? EXTRAS : OLD_EXTRAS), knownCommands });
   const drawEncrypted = ({ created_at: createdAt, id, pubkey }: TimelineMessage, continuation: boolean) =>
     encryptedIds.has(id) && (
       <EncryptedMessagePlaceholder
@@ -166,11 +166,11 @@ export function DmConversationView(props: DmConversationViewProps) {
           entries={entries}
           syncing={controls.syncing}
           typing={<TypingIndicator pubkeys={isSearching ? [] : typers} />}
-          messageLook={lookOf}
+          messageExtras={extrasOf}
           renderMessage={(message, continuation) => drawEncrypted(message, continuation) || undefined}
           renderList={
             isSearching
-              ? () => <FoundMessages {...{ transport, encryptedIds, lookOf, query }} onJump={leaveSearchFor} />
+              ? () => <FoundMessages {...{ transport, encryptedIds, extrasOf, query }} onJump={leaveSearchFor} />
               : undefined
           }
           header={

@@ -2,7 +2,7 @@ import { SearchX } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
-import type { MessageLook } from '#src/chat/conversation/types.ts';
+import type { MessageExtras } from '#src/chat/conversation/types.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
@@ -20,14 +20,16 @@ const MESSAGES = messageDescriptorMap({
 export interface FoundMessagesProps {
   readonly transport: TimelineTransport;
   readonly encryptedIds: ReadonlySet<string>;
-  readonly lookOf: (message: TimelineMessage) => Pick<MessageLook, 'knownCommands' | 'mentionHighlight' | 'nameBadge'>;
+  readonly extrasOf: (
+    message: TimelineMessage,
+  ) => Pick<MessageExtras, 'knownCommands' | 'mentionHighlight' | 'nameBadge'>;
   /** As typed. */
   readonly query: string;
   readonly onJump: (id: string) => void;
 }
 
 /** The search results of a conversation, shown instead of all messages. */
-export function FoundMessages({ encryptedIds, lookOf, onJump, query, transport }: FoundMessagesProps) {
+export function FoundMessages({ encryptedIds, extrasOf, onJump, query, transport }: FoundMessagesProps) {
   const { formatMessage } = useAppIntl();
   const wanted = query.trim().toLocaleLowerCase();
   const found = useMessagesToShow(transport.messages).filter(
@@ -51,7 +53,7 @@ export function FoundMessages({ encryptedIds, lookOf, onJump, query, transport }
       {found.map((message) => (
         <JumpTo key={message.id} onJump={() => onJump(message.id)}>
           <ChatMessage
-            {...lookOf(message)}
+            {...extrasOf(message)}
             event={message}
             rumor={transport.isRumor ? message : undefined}
             sendStatus={transport.sendStatusFor?.(message.id)}

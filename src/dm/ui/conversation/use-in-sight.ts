@@ -11,24 +11,24 @@ export type WatchSight = (element: Element, id: string) => Release;
  * observer.
  */
 export function useInSight(onSeen: (id: string) => void): WatchSight {
-  const tell = useEffectEvent(onSeen);
+  const notify = useEffectEvent(onSeen);
   const observer = useRef<IntersectionObserver>(undefined);
   const [waiting] = useState(() => new Map<Element, string>());
   useEffect(() => {
-    const own = new IntersectionObserver(
+    const created = new IntersectionObserver(
       (entries) => {
         const seen = entries.filter(({ isIntersecting }) => isIntersecting);
         for (const { target } of seen.toSorted((a, b) => b.boundingClientRect.top - a.boundingClientRect.top)) {
           const id = waiting.get(target);
-          if (id) tell(id);
+          if (id) notify(id);
         }
       },
       { rootMargin: `${AHEAD_PX}px 0px` },
     );
-    observer.current = own;
+    observer.current = created;
     // The rows were mounted before this effect ran.
-    for (const element of waiting.keys()) own.observe(element);
-    return () => own.disconnect();
+    for (const element of waiting.keys()) created.observe(element);
+    return () => created.disconnect();
   }, [waiting]);
   const [watch] = useState((): WatchSight => (element, id) => {
     waiting.set(element, id);

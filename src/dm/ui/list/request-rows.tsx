@@ -53,7 +53,7 @@ function OlderRequests({ rows }: Pick<RequestRowsProps, 'rows'>) {
   const { formatMessage } = useAppIntl();
   const { hasMore, isLoading, loadOlder } = useDm17ListHistory();
   const [found, setFound] = useState<readonly DmConversationKey[]>();
-  const look = async () => {
+  const searchOlder = async () => {
     setFound(undefined);
     setFound(await loadOlder());
   };
@@ -61,7 +61,7 @@ function OlderRequests({ rows }: Pick<RequestRowsProps, 'rows'>) {
   return (
     <div className="grid justify-items-center gap-2 px-2 py-4 text-center text-sm text-muted-foreground">
       {hasMore ? (
-        <Button size="small" busy={isLoading} onClick={() => void look()}>
+        <Button size="small" busy={isLoading} onClick={() => void searchOlder()}>
           {formatMessage(isLoading ? MESSAGES.looking : MESSAGES.loadOlder)}
         </Button>
       ) : (

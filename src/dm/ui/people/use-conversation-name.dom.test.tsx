@@ -3,8 +3,8 @@ import { QueryClient } from '@tanstack/react-query';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
-import { setTellApart } from '#src/core/profiles/distinct-name.ts';
-import { noteAuthorName, tellApart } from '#src/core/profiles/namesakes.ts';
+import { setNameDisambiguator } from '#src/core/profiles/distinct-name.ts';
+import { disambiguateName, noteAuthorName } from '#src/core/profiles/namesakes.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useDmConversationName } from './use-conversation-name.ts';
 
@@ -32,6 +32,6 @@ test('a conversation shows who is who as soon as somebody else is known by the s
   await vi.waitFor(() => expect(names).toEqual({ one: 'Alice', many: `Alice, ${nameless}` }));
 
   for (const pubkey of [key(1), key(900)]) noteAuthorName(pubkey, { metadata: { name: 'Alice' } });
-  onTestFinished(setTellApart(tellApart));
+  onTestFinished(setNameDisambiguator(disambiguateName));
   await vi.waitFor(() => expect(names).toEqual({ one: 'Alice#0001', many: `Alice#0001, ${nameless}` }));
 });

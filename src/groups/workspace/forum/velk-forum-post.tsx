@@ -9,7 +9,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import type { ConversationMessageProps } from '#src/chat/conversation/conversation-message.tsx';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
 import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
@@ -122,11 +122,11 @@ function Menu({ canModerate = false, event, onDelete }: ConversationMessageProps
         onDelete={canDelete ? () => setDeleting(true) : undefined}
         className="ms-auto -me-1.5"
       >
-        <DropdownMenuItem onSelect={() => void copyOrTell(content)}>
+        <DropdownMenuItem onSelect={() => void copyOrToast(content)}>
           <Copy aria-hidden />
           {formatMessage(MESSAGES.copyText)}
         </DropdownMenuItem>
-        <DropdownMenuItem onSelect={() => void copyOrTell(nevent ? `nostr:${nevent}` : id)}>
+        <DropdownMenuItem onSelect={() => void copyOrToast(nevent ? `nostr:${nevent}` : id)}>
           <Hash aria-hidden />
           {formatMessage(MESSAGES.copyId)}
         </DropdownMenuItem>

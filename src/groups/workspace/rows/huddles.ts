@@ -7,7 +7,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 export interface Huddle {
   readonly participants: ReadonlySet<string>;
-  readonly isOver: boolean;
+  readonly isEnded: boolean;
 }
 
 /** All events of a huddle contain the id of its room. */
@@ -22,15 +22,15 @@ export const isHuddleChange = ({ kind }: TimelineMessage): boolean =>
 
 /** By id. `changes` are the events of a channel, oldest first. */
 export function foldHuddles(changes: readonly TimelineMessage[]): ReadonlyMap<string, Huddle> {
-  const huddles = new Map<string, { readonly participants: Set<string>; isOver: boolean }>();
+  const huddles = new Map<string, { readonly participants: Set<string>; isEnded: boolean }>();
   for (const event of changes) {
     const { kind, tags } = event;
     const id = huddleIdOf(event);
     if (!id) continue;
-    const huddle = huddles.get(id) ?? { participants: new Set(), isOver: false };
+    const huddle = huddles.get(id) ?? { participants: new Set(), isEnded: false };
     huddles.set(id, huddle);
     const person = tagValue(tags, 'p');
-    if (kind === VELK_HUDDLE_ENDED_KIND) huddle.isOver = true;
+    if (kind === VELK_HUDDLE_ENDED_KIND) huddle.isEnded = true;
     else if (person && kind === VELK_HUDDLE_JOINED_KIND) huddle.participants.add(person);
     else if (person && kind === VELK_HUDDLE_LEFT_KIND) huddle.participants.delete(person);
   }

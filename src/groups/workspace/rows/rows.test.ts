@@ -49,8 +49,8 @@ test('a huddle has those who have joined and not left, until it is over', () => 
     eventOf(48101, 'no room', { tags: [['p', ANA]] }),
   ];
   expect([...foldHuddles(events)]).toEqual([
-    ['one', { participants: new Set([BEN]), isOver: false }],
-    ['two', { participants: new Set(), isOver: true }],
+    ['one', { participants: new Set([BEN]), isEnded: false }],
+    ['two', { participants: new Set(), isEnded: true }],
   ]);
 });
 

@@ -45,9 +45,9 @@ const UNKNOWN: SystemNotice = { text: MESSAGES.systemEvent };
  * `serverPubkey`. Until that key is known, all notices are accepted.
  */
 export function describeSystemEvent(event: TimelineMessage, serverPubkey: string | undefined): SystemNotice {
-  const told = parseVelkSystemEvent(event);
-  if (!told) return UNKNOWN;
-  const notice = noticeOf(told);
+  const parsed = parseVelkSystemEvent(event);
+  if (!parsed) return UNKNOWN;
+  const notice = noticeOf(parsed);
   const isFromServer = serverPubkey === undefined || event.pubkey === serverPubkey;
   return isFromServer || event.pubkey === notice.person ? notice : UNKNOWN;
 }

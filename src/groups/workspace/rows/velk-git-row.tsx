@@ -23,15 +23,15 @@ const MAX_FIELD_CHARS = 200;
 const MAX_DESCRIPTION_CHARS = 2_000;
 const COMMIT_CHARS = 8;
 
-const LOOKS: Readonly<Record<DiffTone, string>> = {
+const CLASSES: Readonly<Record<DiffTone, string>> = {
   added: 'hljs-addition',
   removed: 'hljs-deletion text-muted-foreground no-underline',
   hunk: 'hljs-meta',
 };
 
-const lookOf = (line: string): string | undefined => {
+const classOf = (line: string): string | undefined => {
   const tone = diffToneOf(line);
-  return tone && LOOKS[tone];
+  return tone && CLASSES[tone];
 };
 
 /** A diff that was posted in the channel. */
@@ -85,7 +85,7 @@ function Diff({ isTruncated, text }: DiffProps) {
       >
         <code className="block w-max min-w-full">
           {lines.slice(0, limit).map((line, index) => (
-            <span key={index} className={cn('block px-3', lookOf(line))}>
+            <span key={index} className={cn('block px-3', classOf(line))}>
               {line.slice(0, MAX_LINE_CHARS) || ' '}
             </span>
           ))}

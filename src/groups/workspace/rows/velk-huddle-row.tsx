@@ -24,16 +24,16 @@ const MESSAGES = messageDescriptorMap({
 export function VelkHuddleRow({ event }: { readonly event: TimelineMessage }) {
   const { formatMessage } = useAppIntl();
   const huddles = useVelkChannel()?.huddles;
-  const { isOver = false, participants } = huddles?.get(huddleIdOf(event) ?? '') ?? {};
+  const { isEnded = false, participants } = huddles?.get(huddleIdOf(event) ?? '') ?? {};
   const count = participants?.size ?? 0;
   return (
-    <SystemRowFrame createdAt={event.created_at} icon={<Headphones className={isOver ? undefined : 'text-success'} />}>
+    <SystemRowFrame createdAt={event.created_at} icon={<Headphones className={isEnded ? undefined : 'text-success'} />}>
       <AppMessage
         {...MESSAGES.title}
-        values={{ name: <NamedPerson pubkey={event.pubkey} />, muted, ended: isOver ? 'yes' : 'no' }}
+        values={{ name: <NamedPerson pubkey={event.pubkey} />, muted, ended: isEnded ? 'yes' : 'no' }}
       />
-      {isOver && <> · {formatMessage(MESSAGES.ended)}</>}
-      {!isOver && count > 0 && <> · {formatMessage(MESSAGES.participants, { count })}</>}
+      {isEnded && <> · {formatMessage(MESSAGES.ended)}</>}
+      {!isEnded && count > 0 && <> · {formatMessage(MESSAGES.participants, { count })}</>}
     </SystemRowFrame>
   );
 }

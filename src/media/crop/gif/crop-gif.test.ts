@@ -28,8 +28,15 @@ function writeGif(frames: readonly Written[], repeat = -1): Uint8Array<ArrayBuff
   const encoder = GIFEncoder();
   for (const { rows, ...options } of frames) {
     const indexes = Uint8Array.from(rows.join(''), (letter) => 'rbg.'.indexOf(letter));
-    const look = { palette: PALETTE, transparent: true, transparentIndex: CLEAR, repeat, dispose: 1, ...options };
-    encoder.writeFrame(indexes, rows[0]!.length, rows.length, look);
+    const frameOptions = {
+      palette: PALETTE,
+      transparent: true,
+      transparentIndex: CLEAR,
+      repeat,
+      dispose: 1,
+      ...options,
+    };
+    encoder.writeFrame(indexes, rows[0]!.length, rows.length, frameOptions);
   }
   encoder.finish();
   return encoder.bytes();

@@ -71,14 +71,14 @@ export function iosPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
       await unregisterApnsDevice();
     },
     watch(onChange) {
-      const look = () => {
+      const onVisible = () => {
         if (document.visibilityState !== 'visible') return;
         void clearIosBadge();
         onChange('look');
       };
-      look();
-      document.addEventListener('visibilitychange', look);
-      return () => document.removeEventListener('visibilitychange', look);
+      onVisible();
+      document.addEventListener('visibilitychange', onVisible);
+      return () => document.removeEventListener('visibilitychange', onVisible);
     },
   };
 }

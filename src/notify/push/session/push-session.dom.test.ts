@@ -135,10 +135,10 @@ test('a service that does not answer is asked four times, then the person is', a
 test('a device that does not tell how it stands is asked again when the person comes back', async () => {
   stop();
   let isBroken = true;
-  let look = () => {};
+  let comeBack = () => {};
   begin({
     watch(onChange) {
-      look = () => onChange('look');
+      comeBack = () => onChange('look');
       return () => {};
     },
     async readPermission() {
@@ -148,7 +148,7 @@ test('a device that does not tell how it stands is asked again when the person c
   });
   await settled().toMatchObject({ ready: false, error: expect.stringContaining("couldn't prepare") });
   isBroken = false;
-  look();
+  comeBack();
   await settled().toMatchObject({ ready: true, error: undefined });
 });
 
@@ -193,22 +193,22 @@ test('what changes while the person allows it is registered as well', async () =
 test('keys that lie outside the browser go with the permission, and come back with it', async () => {
   stop();
   permission = 'denied';
-  let look = () => {};
+  let comeBack = () => {};
   begin({
     clearsConfigWhenOff: true,
     readPermission: async () => ({ permission, isSubscribed: permission === 'granted' }),
     watch(onChange) {
-      look = () => onChange('look');
+      comeBack = () => onChange('look');
       return () => {};
     },
   });
   session.follow(inputs());
   await expect.poll(() => calls).toEqual(['forget']);
   permission = 'granted';
-  look();
+  comeBack();
   await expect.poll(() => calls.at(-1)).toBe('write');
   permission = 'denied';
-  look();
+  comeBack();
   await expect.poll(() => calls.at(-1)).toBe('forget');
 });
 

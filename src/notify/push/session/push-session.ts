@@ -80,7 +80,7 @@ export class PushSession {
   /** The configuration last written for the notifier. */
   #written: PushInputs | 'nothing' | undefined;
   /** Whether the account was left or the session has ended. */
-  #isOver = false;
+  #isEnded = false;
 
   constructor(path: PushPath, self: Pubkey) {
     this.#path = path;
@@ -91,11 +91,11 @@ export class PushSession {
   readonly subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
 
   start(): Release {
-    this.#isOver = false;
+    this.#isEnded = false;
     const fence = () => this.#end();
     const releases = [
       // If the state can't be read now, it is read again when the user returns.
-      this.#path.watch((change) => void this.#look(change === 'register').catch(() => {})),
+      this.#path.watch((change) => void this.#refresh(change === 'register').catch(() => {})),
       onBeforeAccountExit(() => this.#leave()),
       watchAccountExit({ pubkey: this.#self, fence, reload: () => {} }),
       fence,
@@ -117,7 +117,7 @@ export class PushSession {
   /** Call it in the user's own click, because some browsers don't allow it otherwise. */
   async enable(): Promise<void> {
     const target = this.#target;
-    if (!this.#state.ready || !target || this.#isOver) return;
+    if (!this.#state.ready || !target || this.#isEnded) return;
     this.#set({ busy: true, error: undefined });
     try {
       const gestureSubscription = await this.#path.subscribe?.();
@@ -125,7 +125,7 @@ export class PushSession {
       writeForegroundIntent(true);
       this.#forgetSync();
       const result = await this.#sync(target, gestureSubscription);
-      if (this.#isOver) return;
+      if (this.#isEnded) return;
       const isGranted = result?.completed === true || gestureSubscription !== undefined;
       this.#set({
         ...(isGranted && { permission: 'granted' }),
@@ -169,7 +169,7 @@ export class PushSession {
   async #prepare(): Promise<void> {
     try {
       this.#target = await this.#path.prepare();
-      await this.#look(false).catch((cause: unknown) => {
+      await this.#refresh(false).catch((cause: unknown) => {
         throw notPrepared(cause);
       });
       this.#set({ ready: true });
@@ -185,8 +185,8 @@ export class PushSession {
    * Reads the permission and the registration again: the user may have changed the permission in the browser's
    * settings, or the browser may have changed the subscription.
    */
-  async #look(isRegisteredAnew: boolean): Promise<void> {
-    if (this.#isOver) return;
+  async #refresh(isRegisteredAnew: boolean): Promise<void> {
+    if (this.#isEnded) return;
     // If preparing has failed before, it may succeed now.
     if (!this.#state.ready && this.#state.error) return this.retry();
     if (!this.#target) return;
@@ -202,7 +202,7 @@ export class PushSession {
   #considerSync(): void {
     const { permission, ready } = this.#state;
     const config = this.#inputs?.config;
-    if (!ready || !this.#target || !config || this.#isOver || permission !== 'granted' || !readPushIntent()) return;
+    if (!ready || !this.#target || !config || this.#isEnded || permission !== 'granted' || !readPushIntent()) return;
     const { notificationSettingsReady, planes, specs, watchSetReady } = config;
     // Nothing is known yet. That differs from having nothing to watch.
     const isEmpty = !watchSetReady && specs.length === 0 && !Object.values(planes).includes(true);
@@ -223,7 +223,7 @@ export class PushSession {
   async #sync(target: PushTarget, gestureSubscription?: PushSubscription): Promise<PushSyncResult | undefined> {
     const config = this.#inputs?.config;
     // The account may have been left while the browser's prompt was open.
-    if (!config || this.#isOver) return undefined;
+    if (!config || this.#isEnded) return undefined;
     const { notificationSettingsReady, planes, specs } = config;
     const fingerprint = fingerprintOf(config);
     this.#syncing = fingerprint;
@@ -249,7 +249,7 @@ export class PushSession {
   }
 
   #retryLater(wanted: string, error: unknown): void {
-    if (this.#isOver) return;
+    if (this.#isEnded) return;
     this.#failed = wanted;
     console.warn(`${this.#path.tag} sync failed:`, error);
     if (this.#failures >= MAX_RETRIES) return this.#set({ error: translate(MESSAGES.cannotRefresh) });
@@ -271,7 +271,7 @@ export class PushSession {
   /** Keeps the configuration of the notifier up to date that works while the page is closed. */
   #considerConfig(): void {
     const inputs = this.#inputs;
-    if (!inputs || this.#isOver) return;
+    if (!inputs || this.#isEnded) return;
     const { enabled, ready } = this.#state;
     if (!readPushIntent() || (this.#path.clearsConfigWhenOff && ready && !enabled)) {
       if (this.#written !== 'nothing') this.#clearConfig().catch(() => {}); // The worker is disabled as well.
@@ -280,7 +280,7 @@ export class PushSession {
     if (inputs === this.#written || !enabled || !inputs.config.notificationSettingsReady) return;
     this.#writeConfig(() => inputs === this.#inputs).catch((error: unknown) => {
       // Otherwise newer inputs are already being written.
-      if (inputs === this.#inputs && !this.#isOver) this.#warnOfConfig(error);
+      if (inputs === this.#inputs && !this.#isEnded) this.#warnOfConfig(error);
     });
   }
 
@@ -288,7 +288,7 @@ export class PushSession {
   async #writeConfig(isCurrent: IsCurrent): Promise<void> {
     const inputs = this.#inputs;
     const requireCurrent = () => {
-      if (inputs?.config.notificationSettingsReady && !this.#isOver && readPushIntent() && isCurrent()) return;
+      if (inputs?.config.notificationSettingsReady && !this.#isEnded && readPushIntent() && isCurrent()) return;
       throw new Error('Push session changed before its config could be written');
     };
     requireCurrent();
@@ -303,7 +303,7 @@ export class PushSession {
       });
       if (this.#state.configError) this.#set({ configError: undefined });
     } catch (error) {
-      if (!this.#path.describeConfigFailure || !isCurrent() || this.#isOver) throw error;
+      if (!this.#path.describeConfigFailure || !isCurrent() || this.#isEnded) throw error;
       this.#warnOfConfig(error);
       this.#set({ configError: this.#path.describeConfigFailure(error) });
     }
@@ -345,7 +345,7 @@ export class PushSession {
   }
 
   #end(): void {
-    this.#isOver = true;
+    this.#isEnded = true;
     this.#queue.invalidate();
     clearTimeout(this.#retryTimer);
   }

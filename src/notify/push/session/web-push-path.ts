@@ -86,13 +86,13 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
     watch(onChange) {
       const stop = new AbortController();
       const { signal } = stop;
-      const look = () => {
+      const onVisible = () => {
         if (document.visibilityState === 'visible') onChange('look');
       };
       const onMessage = ({ data }: MessageEvent<{ readonly type?: unknown } | null>) => {
         if (data?.type === 'sarvik-push-changed') onChange('register');
       };
-      document.addEventListener('visibilitychange', look, { signal });
+      document.addEventListener('visibilitychange', onVisible, { signal });
       // The page may not be looked at for days, but only it can subscribe again.
       window.addEventListener('online', () => onChange('look'), { signal });
       navigator.serviceWorker.addEventListener('message', onMessage, { signal });

@@ -105,7 +105,7 @@ export function useProfileEditor() {
           ...(payments.some(isPaymentWrong) ? (['payments'] as const) : []),
         ],
         save: (...change) => save(...change),
-        onFailure: tellFailure,
+        onFailure: showFailure,
       }),
     [autosave],
   );
@@ -117,7 +117,7 @@ export function useProfileEditor() {
   return { autosave, values, status, arePaymentsLoading, setImage };
 }
 
-function tellFailure(error: unknown): void {
+function showFailure(error: unknown): void {
   // The event is signed, and the outbox sends it later.
   if (isPublishQueuedError(error)) return;
   toast({

@@ -75,18 +75,18 @@ function waitForFirstFrame(
   return waitOnce<void>(
     { withinMs: FIRST_FRAME_WAIT_MS, timeout, signal },
     ({ fail }) => fail(hevcError('cancelled')),
-    ({ done, fail, over }) => {
+    ({ done, fail, settled }) => {
       const sourceEnded = () => fail(hevcError('sourceEnded'));
       if (track.readyState !== 'live') return sourceEnded();
       if (isReady()) return done();
-      const look = () => isReady() && done();
+      const checkReady = () => isReady() && done();
       for (const event of ['loadeddata', 'canplay', 'playing', 'resize']) {
-        video.addEventListener(event, look, { signal: over });
+        video.addEventListener(event, checkReady, { signal: settled });
       }
       video.requestVideoFrameCallback?.(() => done());
       const refused = () => fail(video.error?.message ? new Error(video.error.message) : hevcError('trackRejected'));
-      video.addEventListener('error', refused, { signal: over });
-      track.addEventListener('ended', sourceEnded, { signal: over });
+      video.addEventListener('error', refused, { signal: settled });
+      track.addEventListener('ended', sourceEnded, { signal: settled });
       video.play().catch(fail);
     },
   );

@@ -46,9 +46,9 @@ export async function waitForHevcPort(sessionId: string, signal: AbortSignal): P
   return waitOnce<MessagePort>(
     wait,
     ({ fail }) => fail(hevcError('cancelled')),
-    ({ done, over }) => {
+    ({ done, settled }) => {
       waiting.set(sessionId, done);
-      over.addEventListener('abort', () => waiting.delete(sessionId), { once: true });
+      settled.addEventListener('abort', () => waiting.delete(sessionId), { once: true });
     },
   );
 }
@@ -64,11 +64,11 @@ export function sendHevcFrame(
   return waitOnce<boolean>(
     wait,
     ({ done }) => done(false),
-    ({ done, fail, over }) => {
+    ({ done, fail, settled }) => {
       const onMessage = ({ data }: MessageEvent<unknown>) => {
         if (isRecord(data) && data.type === 'frame-ack' && data.sequence === sequence) done(true);
       };
-      port.addEventListener('message', onMessage, { signal: over });
+      port.addEventListener('message', onMessage, { signal: settled });
       try {
         port.postMessage({ type: 'frame', sequence, frame });
       } catch (error) {

@@ -14,7 +14,7 @@ import { type CapturedFrames, openCapturedFrames } from './captured-frames.ts';
 import { closeParkedHevcPorts, listenForHevcPorts, sendHevcFrame, waitForHevcPort } from './frame-ports.ts';
 import { hevcError, hevcText } from './hevc-texts.ts';
 
-const STATUS_LOOK_MS = 250;
+const STATUS_POLL_MS = 250;
 const PUBLISHED_WITHIN_MS = 20_000;
 /** How long to wait if the captured screen has no frame yet. */
 const NO_PICTURE_MS = 10;
@@ -132,14 +132,14 @@ async function sendFrames(
       await sleep(Math.max(0, 1000 / frameRate - (steadyMs() - startedMs)), signal);
     }
   } catch (error) {
-    if (!signal.aborted) await tellOfFailure(publisher, port, error);
+    if (!signal.aborted) await reportFailure(publisher, port, error);
   } finally {
     frames.close();
     closePort(port);
   }
 }
 
-async function tellOfFailure(publisher: Publisher, port: MessagePort, error: unknown): Promise<void> {
+async function reportFailure(publisher: Publisher, port: MessagePort, error: unknown): Promise<void> {
   console.warn('[screen-share] H.265 frame conversion stopped', error);
   try {
     port.postMessage({ type: 'error', error: reasonOf(error) });
@@ -167,7 +167,7 @@ async function untilPublished(
     const status = await publisher.getHevcScreenShareStatus();
     if (status.state === 'published' && (status.encodedBytes ?? 0) > 0) return status;
     if (status.state === 'error') throw new Error(status.error || hevcText('pipelineFailed'));
-    await sleep(STATUS_LOOK_MS, signal);
+    await sleep(STATUS_POLL_MS, signal);
   }
   if (!signal.aborted) throw hevcError('noVideo');
   const { error, reason } = await publisher.getHevcScreenShareStatus();

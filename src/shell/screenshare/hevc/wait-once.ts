@@ -10,7 +10,7 @@ export interface Ending<Value> {
   readonly done: (value: Value) => void;
   readonly fail: (error: unknown) => void;
   /** Aborts when the promise has settled. For event listeners. */
-  readonly over: AbortSignal;
+  readonly settled: AbortSignal;
 }
 
 /** If the signal has already aborted, only `cancelled` is called and `listen` isn't. */
@@ -20,11 +20,11 @@ export function waitOnce<Value>(
   listen: (ending: Ending<Value>) => void,
 ): Promise<Value> {
   return new Promise((resolve, reject) => {
-    const over = new AbortController();
+    const controller = new AbortController();
     const timer = setTimeout(() => ending.fail(timeout()), withinMs);
     const end = () => {
       clearTimeout(timer);
-      over.abort();
+      controller.abort();
     };
     const ending: Ending<Value> = {
       done(value) {
@@ -35,10 +35,10 @@ export function waitOnce<Value>(
         end();
         reject(error);
       },
-      over: over.signal,
+      settled: controller.signal,
     };
     if (signal.aborted) return cancelled(ending);
-    signal.addEventListener('abort', () => cancelled(ending), { signal: over.signal });
+    signal.addEventListener('abort', () => cancelled(ending), { signal: controller.signal });
     listen(ending);
   });
 }

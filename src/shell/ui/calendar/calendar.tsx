@@ -11,7 +11,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const DAY = 'size-8 touch:size-11 p-0 text-center';
-const LOOK: DayPickerProps['classNames'] = {
+const CLASS_NAMES: DayPickerProps['classNames'] = {
   root: 'w-fit',
   month_grid: 'num border-collapse',
   weekday: 'h-8 text-xs font-normal text-muted-foreground',
@@ -29,7 +29,7 @@ export function Calendar({ classNames, components, ...props }: DayPickerProps) {
       showOutsideDays
       hideNavigation
       locale={pickerLocaleFor(useAppIntl().locale)}
-      classNames={{ ...LOOK, ...classNames }}
+      classNames={{ ...CLASS_NAMES, ...classNames }}
       components={{ MonthCaption: CalendarMonthCaption, ...components }}
       {...props}
     />

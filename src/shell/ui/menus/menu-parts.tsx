@@ -22,7 +22,7 @@ type Primitives = Pick<
 export function createMenuParts(menu: Primitives, name: 'context-menu' | 'dropdown-menu') {
   function SubContent({ className, style, ...props }: ComponentProps<typeof MenuPrimitive.SubContent>) {
     const container = usePortalContainer();
-    const own = useRef<HTMLDivElement>(null);
+    const localRef = useRef<HTMLDivElement>(null);
     /**
      * Escape closes one submenu at a time, whereas the primitive would close all of them. Its key for returning to the
      * parent item is the left arrow.
@@ -30,14 +30,14 @@ export function createMenuParts(menu: Primitives, name: 'context-menu' | 'dropdo
     const goBack = (event: KeyboardEvent) => {
       const { target } = event;
       // The submenu may have been opened by mouse while the focus is elsewhere.
-      if (!(target instanceof Element) || !own.current?.contains(target)) return;
+      if (!(target instanceof Element) || !localRef.current?.contains(target)) return;
       event.preventDefault();
       target.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft', bubbles: true }));
     };
     return (
       <menu.Portal container={container}>
         <menu.SubContent
-          ref={own}
+          ref={localRef}
           collisionPadding={MENU_EDGE_PX}
           className={menuClass(cn('max-w-(--available-width)', className))}
           style={{ ...floatingVars(name), ...style }}

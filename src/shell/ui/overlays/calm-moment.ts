@@ -17,14 +17,14 @@ export function atCalmMoment(then: () => void): Release {
   const note = () => {
     lastMs = steadyMs();
   };
-  const stopLooking = every(TICK_MS, () => {
+  const stopChecking = every(TICK_MS, () => {
     if (document.hidden || steadyMs() - Math.max(lastMs, lastAskedMs) < CALM_MS || isWriting() || isChoosing()) return;
     end();
     lastAskedMs = steadyMs();
     then();
   });
   const end = () => {
-    stopLooking();
+    stopChecking();
     for (const sign of SIGNS) window.removeEventListener(sign, note, true);
   };
   for (const sign of SIGNS) window.addEventListener(sign, note, { capture: true, passive: true });

@@ -63,25 +63,25 @@ function onPageComplete(begin: () => void): Release {
     begin();
     return () => {};
   }
-  const own = () => begin();
-  waiting.add(own);
-  return () => void waiting.delete(own);
+  const entry = () => begin();
+  waiting.add(entry);
+  return () => void waiting.delete(entry);
 }
 
 /** Loads and starts a service that isn't needed before the page is complete. */
 export function startWithPage<Module>(load: () => Promise<Module>, start: (module: Module) => Release): Release {
-  let isOver = false;
+  let isReleased = false;
   let release: Release | undefined;
   const stopWaiting = onPageComplete(() => {
     load().then(
       (module) => {
-        if (!isOver) release = start(module);
+        if (!isReleased) release = start(module);
       },
       () => {}, // The service is missing until the next page load.
     );
   });
   return () => {
-    isOver = true;
+    isReleased = true;
     stopWaiting();
     release?.();
   };

@@ -7,12 +7,12 @@ const PATIENCE_MS = 500;
 export function useIsServerAway(): boolean {
   const [isAway, setAway] = useState(false);
   useEffect(() => {
-    let isOver = false;
+    let isCancelled = false;
     const timer = setTimeout(() => {
-      void isServerThere().then((isThere) => isThere || isOver || setAway(true));
+      void isServerThere().then((isThere) => isThere || isCancelled || setAway(true));
     }, PATIENCE_MS);
     return () => {
-      isOver = true;
+      isCancelled = true;
       clearTimeout(timer);
     };
   }, []);

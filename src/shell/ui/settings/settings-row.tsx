@@ -40,8 +40,8 @@ export interface SettingsRowProps {
 const isWebAddress = (href: string): boolean => /^https?:/i.test(href);
 
 export function SettingsRow({ label, children, className, onClick, expanded, to, href, ...row }: SettingsRowProps) {
-  const look = cn('settings-row', row.stack && 'settings-row-stack', className);
-  if (!label) return <div className={look}>{children}</div>;
+  const classes = cn('settings-row', row.stack && 'settings-row-stack', className);
+  if (!label) return <div className={classes}>{children}</div>;
   const canPress = Boolean(onClick ?? to ?? href);
   const content = (
     <RowContent {...row} label={label} chevron={row.chevron ?? to !== undefined} canPress={canPress}>
@@ -50,7 +50,7 @@ export function SettingsRow({ label, children, className, onClick, expanded, to,
   );
   if (to !== undefined) {
     return (
-      <Link to={to} className={look} onClick={onClick}>
+      <Link to={to} className={classes} onClick={onClick}>
         {content}
       </Link>
     );
@@ -59,7 +59,7 @@ export function SettingsRow({ label, children, className, onClick, expanded, to,
     return (
       <a
         href={href}
-        className={look}
+        className={classes}
         {...(isWebAddress(href) && { target: '_blank', rel: 'noopener noreferrer' })}
         onClick={onClick}
       >
@@ -69,12 +69,12 @@ export function SettingsRow({ label, children, className, onClick, expanded, to,
   }
   if (onClick) {
     return (
-      <button type="button" aria-expanded={expanded} className={look} onClick={onClick}>
+      <button type="button" aria-expanded={expanded} className={classes} onClick={onClick}>
         {content}
       </button>
     );
   }
-  return <div className={look}>{content}</div>;
+  return <div className={classes}>{content}</div>;
 }
 
 interface RowContentProps extends Omit<SettingsRowProps, 'className' | 'onClick' | 'expanded' | 'to' | 'href'> {

@@ -29,7 +29,10 @@ function planSwipeDirection(dx: number, dy: number, pointerType: string): Direct
 }
 
 /** Pointer handlers for swiping a toast away. Handlers of the caller run first. */
-export function useToastSwipe(onDismiss: () => void, own: ToastPointerHandlers = {}): Required<ToastPointerHandlers> {
+export function useToastSwipe(
+  onDismiss: () => void,
+  handlers: ToastPointerHandlers = {},
+): Required<ToastPointerHandlers> {
   const swipe = useRef<Swipe | undefined>(undefined);
 
   const finish = (event: PointerEvent<HTMLElement>, commit: boolean) => {
@@ -53,13 +56,13 @@ export function useToastSwipe(onDismiss: () => void, own: ToastPointerHandlers =
 
   return {
     onPointerDown(event) {
-      own.onPointerDown?.(event);
+      handlers.onPointerDown?.(event);
       if (event.defaultPrevented || event.button !== 0) return;
       event.preventDefault();
       swipe.current = { startX: event.clientX, startY: event.clientY, x: 0, y: 0 };
     },
     onPointerMove(event) {
-      own.onPointerMove?.(event);
+      handlers.onPointerMove?.(event);
       const { current } = swipe;
       if (!current) return;
       const [dx, dy] = [event.clientX - current.startX, event.clientY - current.startY];
@@ -78,11 +81,11 @@ export function useToastSwipe(onDismiss: () => void, own: ToastPointerHandlers =
       element.style.setProperty('--toast-swipe-y', `${current.y}px`);
     },
     onPointerUp(event) {
-      own.onPointerUp?.(event);
+      handlers.onPointerUp?.(event);
       finish(event, true);
     },
     onPointerCancel(event) {
-      own.onPointerCancel?.(event);
+      handlers.onPointerCancel?.(event);
       finish(event, false);
     },
   };

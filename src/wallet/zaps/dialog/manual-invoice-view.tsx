@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
-import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { PaymentQr } from '../../payment-qr.tsx';
 
@@ -32,7 +32,7 @@ export interface ManualInvoiceViewProps {
 export function ManualInvoiceView({ amount, invoice, onPay }: ManualInvoiceViewProps) {
   const { formatMessage } = useAppIntl();
   const copy = async () => {
-    if (await copyOrTell(invoice)) toast({ title: formatMessage(TEXTS.invoiceCopied) });
+    if (await copyOrToast(invoice)) toast({ title: formatMessage(TEXTS.invoiceCopied) });
   };
   return (
     <div className="grid justify-items-center gap-4">

@@ -20,8 +20,8 @@ import {
   paymentNotesOf,
   zapPurpose,
 } from '../../payments/payment-notes.ts';
-import { tellOutcome } from '../../payments/payment-toasts.ts';
-import { type TellOfPayment, tellOfPayment } from '../../payments/settle-payment.ts';
+import { toastOutcome } from '../../payments/payment-toasts.ts';
+import { deliverProof, type SendProof } from '../../payments/settle-payment.ts';
 import { usePaymentNotes } from '../../payments/use-payment-notes.ts';
 import { askAboutPayment, offerInvoiceAgain } from '../../payments/watch-payments.ts';
 import { payShownInvoice, type ZapMeans, zapMessage, type ZapOutcome } from '../zap-message.ts';
@@ -32,7 +32,7 @@ export interface ZapOptions {
   readonly message: PaidMessage;
   readonly source: LightningSource;
   /** Makes the zap private: only the conversation learns about it. */
-  readonly tell?: TellOfPayment | undefined;
+  readonly sendProof?: SendProof | undefined;
 }
 
 interface Amount {
@@ -72,7 +72,7 @@ const isUnderWay = ({ isGivenUp, isMined, rail, state }: PaymentNote): boolean =
  * Thanks the author of a message with a Lightning payment. A toast reports the outcome too, since the dialog may be
  * closed by then.
  */
-export function useZap({ message, source, tell }: ZapOptions) {
+export function useZap({ message, source, sendProof }: ZapOptions) {
   const { user } = useContext(CurrentUserContext);
   const relays = useSetting('appRelays');
   const connections = useWalletConnections();
@@ -95,15 +95,15 @@ export function useZap({ message, source, tell }: ZapOptions) {
     try {
       // Another tab may just have removed a wallet.
       const wallet = payingWallet(await loadConnections(user.pubkey));
-      const means = { notes: paymentNotesOf(user.pubkey), relays, signer: user.signer, tell, wallet };
+      const means = { notes: paymentNotesOf(user.pubkey), relays, signer: user.signer, sendProof, wallet };
       const outcome = await pay({ ...means, onPaying: () => setPaying(true) });
       if (outcome.status === 'manual') return outcome;
-      tellOutcome(sats, outcome);
+      toastOutcome(sats, outcome);
       hapticNotification(outcome.status === 'paid' ? 'success' : 'warning');
       if (outcome.status !== 'unknown') setPaid(sats);
       return outcome;
     } catch (error) {
-      tellOutcome(sats, { status: 'not-paid', reason: reasonOf(error) });
+      toastOutcome(sats, { status: 'not-paid', reason: reasonOf(error) });
       return undefined;
     }
   };
@@ -129,9 +129,9 @@ export function useZap({ message, source, tell }: ZapOptions) {
       if (step === 'replace' || step === 'give-up') return;
       const answer = await (step === 'pay-again' ? offerInvoiceAgain : askAboutPayment)(user.pubkey, id);
       // Without an answer, another tab is asking and reports the outcome.
-      if (answer) tellOutcome(sats, answer, rail);
+      if (answer) toastOutcome(sats, answer, rail);
       // If this fails, the conversation does it later.
-      if (tell) await tellOfPayment(paymentNotesOf(user.pubkey), id, tell).catch(() => {});
+      if (sendProof) await deliverProof(paymentNotesOf(user.pubkey), id, sendProof).catch(() => {});
     },
     onError: (error) => toast({ title: reasonOf(error), variant: 'destructive' }),
   });

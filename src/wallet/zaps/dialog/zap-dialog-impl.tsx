@@ -28,7 +28,7 @@ import { useBitcoinSignerCapability } from '../../bitcoin/signer-capability.ts';
 import { useOnchainZap } from '../../bitcoin/use-onchain-zap.ts';
 import { GenericPaymentContent } from '../../generic-payment-content.tsx';
 import type { PaidMessage } from '../../payments/payment-notes.ts';
-import type { TellOfPayment } from '../../payments/settle-payment.ts';
+import type { SendProof } from '../../payments/settle-payment.ts';
 import { sourceOfTarget } from '../zap-message.ts';
 import { chooseZapMethod, listZapMethods, type ZapMethodOption } from './choose-zap-method.ts';
 import { LightningZapForm } from './lightning-zap-form.tsx';
@@ -64,7 +64,7 @@ const OnchainZapContent = lazyPart(
 export interface ZapDialogImplProps {
   readonly target: PaidMessage;
   /** Given in encrypted channels, where zaps are private. */
-  readonly sendZap?: TellOfPayment | undefined;
+  readonly sendZap?: SendProof | undefined;
   readonly onDone: () => void;
 }
 
@@ -78,11 +78,11 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
   const [picked, setPicked] = useState<PaymentType>();
   const own = lightningTarget(targets);
   const capability = useBitcoinSignerCapability();
-  const onchain = useOnchainZap({ message: target, tell: sendZap });
+  const onchain = useOnchainZap({ message: target, sendProof: sendZap });
   const { goOn, hasWallet, isGoingOn, payShown, send, ...lightning } = useZap({
     message: target,
     source: own ? sourceOfTarget(own.authority) : metadata,
-    tell: sendZap,
+    sendProof: sendZap,
   });
 
   const stateNow = (): ZapState => {

@@ -96,9 +96,9 @@ const chordOf = (bar: number): Chord => (isFirstHalf(bar) ? FIRST_HALF : SECOND_
 function inARow(bar: number, notes: readonly (Omit<Note, 'start' | 'isScooped'> & { isScooped?: boolean })[]): Note[] {
   let start = bar * STEPS_IN_BAR;
   return notes.map((note) => {
-    const placed = { isScooped: false, ...note, start };
+    const timed = { isScooped: false, ...note, start };
     start += note.length;
-    return placed;
+    return timed;
   });
 }
 

@@ -1,6 +1,6 @@
 import type { EmojiAtom, RichTextModel } from '../model/types.ts';
 import { RichFlag, highlightRichText } from './highlight-rich-text.ts';
-import { richPieceClass } from './piece-look.ts';
+import { richPieceClass } from './rich-piece-class.ts';
 import { createRuler, type MirrorLine, type RectsOf } from './text-mirror.ts';
 
 /** Consecutive text with the same format and direction, within one visual line. */
@@ -29,7 +29,7 @@ export interface PaintWindow {
  * Cached measurements of lines that lie entirely within the window. They are valid until the text area's layout
  * changes.
  */
-export type MeasuredLines = WeakMap<MirrorLine, { readonly looks: string; readonly pieces: readonly PaintPiece[] }>;
+export type MeasuredLines = WeakMap<MirrorLine, { readonly styleKey: string; readonly pieces: readonly PaintPiece[] }>;
 
 /** One line of the text, which may wrap into several visual lines. */
 interface LineLayout {
@@ -74,15 +74,15 @@ export function computePaintPieces(
   const origin = layer.getBoundingClientRect();
   const style = getComputedStyle(layer);
   const layouts = linesWithin(lines, origin.top, window);
-  addLooks(model, layouts);
+  addStyles(model, layouts);
   const emojiAt = new Map(model.atoms.map(({ dStart, emoji }) => [dStart, emoji]));
   return layouts.flatMap(({ line, at, top, isWhole, stretches }) => {
-    const looks = stretches.map(({ end, flags }) => `${end} ${flags}`).join();
+    const styleKey = stretches.map(({ end, flags }) => `${end} ${flags}`).join();
     const known = measured.get(line);
-    let pieces = known?.looks === looks ? known.pieces : undefined;
+    let pieces = known?.styleKey === styleKey ? known.pieces : undefined;
     if (!pieces) {
       pieces = measureLine(line, stretches, { origin, top, style, window });
-      if (isWhole) measured.set(line, { looks, pieces });
+      if (isWhole) measured.set(line, { styleKey, pieces });
     }
     return pieces.map((piece) => ({
       ...piece,
@@ -111,7 +111,7 @@ function linesWithin(lines: readonly MirrorLine[], originTop: number, window: Pa
   return layouts;
 }
 
-function addLooks({ display, atoms }: RichTextModel, layouts: readonly LineLayout[]): void {
+function addStyles({ display, atoms }: RichTextModel, layouts: readonly LineLayout[]): void {
   const [first] = layouts;
   const last = layouts.at(-1);
   if (!first || !last) return;

@@ -12,7 +12,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
-import { useToldCopy } from '../../quotes/use-told-copy.ts';
+import { useCopyWithToast } from '../../quotes/use-copy-with-toast.ts';
 import { FURTHER_SECTIONS, OPENING_SECTIONS, type CardSection } from './card-sections.ts';
 import { CardText, highlightCardPlaceholders, shorten } from './card-text.tsx';
 import { cleanCardText } from './clean-card-text.ts';
@@ -195,7 +195,7 @@ function CharacterCardSection({ section, card }: { readonly section: CardSection
 /** Copies the original text, for use in other apps. */
 function CharacterCardCopyButton({ text, label }: { readonly text: string; readonly label: string }) {
   const { formatMessage } = useAppIntl();
-  const { isCopied, copy } = useToldCopy(text, { failed: MESSAGES.copyFailed });
+  const { isCopied, copy } = useCopyWithToast(text, { failed: MESSAGES.copyFailed });
   const Icon = isCopied ? Check : Copy;
   return (
     <IconButton label={label} data-tip={formatMessage(COMMON_MESSAGES.copy)} onClick={copy}>

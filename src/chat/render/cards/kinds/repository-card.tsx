@@ -3,7 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
-import { useToldCopy } from '../../quotes/use-told-copy.ts';
+import { useCopyWithToast } from '../../quotes/use-copy-with-toast.ts';
 import { repositoryCloneUrl, type Repository } from './repository.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -40,7 +40,7 @@ export function RepositoryCard({ repository }: { readonly repository: Repository
 
 function CloneUrl({ url }: { readonly url: string }) {
   const { formatMessage } = useAppIntl();
-  const { isCopied, copy } = useToldCopy(url, MESSAGES);
+  const { isCopied, copy } = useCopyWithToast(url, MESSAGES);
   const Icon = isCopied ? Check : Copy;
   return (
     <div className="flex items-center gap-1 rounded-md bg-wash ps-2.5">

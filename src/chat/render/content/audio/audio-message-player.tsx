@@ -52,7 +52,7 @@ export interface AudioMessagePlayerProps {
 }
 
 /** Plays a voice message or music. When it ends, the next player below starts. */
-export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...told }: AudioMessagePlayerProps) {
+export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...declared }: AudioMessagePlayerProps) {
   const { formatMessage } = useAppIntl();
   const { resolved, failed, onError, fallbackProps } = useMediaWithFallback({ url, mime, encryption, fallbacks });
   const src = resolved.status === 'ready' ? resolved.src : undefined;
@@ -62,9 +62,9 @@ export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...t
   const isWanted = useRef(false);
   const isPlaying = useIsPlaying(audio);
   const time = useCurrentTime(audio);
-  const length = useMediaLength(audio, Number(told.duration) || 0);
+  const length = useMediaLength(audio, Number(declared.duration) || 0);
 
-  const sent = parseWaveform(told.waveform);
+  const sent = parseWaveform(declared.waveform);
   // Remote files aren't downloaded just to compute their waveform.
   const isHere = src?.startsWith('blob:') || hasPlayed;
   const decoded = useAudioWaveform(url, sent.length === 0 && isHere ? src : undefined);
@@ -90,7 +90,7 @@ export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...t
 
   if (failed) {
     return (
-      <div className={cn('my-1 flex items-center', told.waveform ? 'h-13.5' : 'h-24.5')}>
+      <div className={cn('my-1 flex items-center', declared.waveform ? 'h-13.5' : 'h-24.5')}>
         <MediaFallback kind="audio" {...fallbackProps} />
       </div>
     );
@@ -151,14 +151,14 @@ export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...t
           onEnded={({ currentTarget }) => playNextAudio(currentTarget)}
         />
       )}
-      {told.waveform ? (
+      {declared.waveform ? (
         controls
       ) : (
         <AudioFile
           url={url}
           src={src}
-          name={told.name}
-          details={[fileTypeLabel(told.name ?? '', mime), formatByteSize(told.size)]}
+          name={declared.name}
+          details={[fileTypeLabel(declared.name ?? '', mime), formatByteSize(declared.size)]}
         >
           {controls}
         </AudioFile>

@@ -137,9 +137,9 @@ test.each([
   ['with an end that no calendar has', 'someday', [2026, 0, 3]],
   ['of three days', '2026-01-05', [2026, 0, 5]],
 ] as const)('a whole day %s lasts until midnight where the reader is', (_, end, [year, month, day]) => {
-  const over = new Date(year, month, day).getTime() / 1000;
+  const midnightSecs = new Date(year, month, day).getTime() / 1000;
   const isCurrent = (nowSecs: number) => isCalendarEventCurrent({ kind: 31922, start: '2026-01-02', end }, nowSecs);
-  expect([isCurrent(over - 1), isCurrent(over)]).toEqual([true, false]);
+  expect([isCurrent(midnightSecs - 1), isCurrent(midnightSecs)]).toEqual([true, false]);
   expect(calendarStartSeconds({ kind: 31922, start: '2026-01-02' })).toBe(Date.UTC(2026, 0, 2) / 1000);
 });
 

@@ -28,7 +28,7 @@ interface Search {
   frames: number;
   /** Waiting for a page of messages or for the next frame. */
   isWaiting: boolean;
-  isOver: boolean;
+  isDone: boolean;
 }
 
 /**
@@ -57,35 +57,35 @@ export function useMessageFocus(options: MessageFocusOptions): () => void {
     if (route?.messageId && shownVisit.current === visit)
       void navigate(buildRoutePath(stripRouteMessage(route)) + query + hash, { replace: true });
   };
-  const look = useEffectEvent(() => {
+  const advance = useEffectEvent(() => {
     if (search.current?.visit !== visit || search.current.target !== target) {
-      search.current = { visit, target, pages: 0, frames: 0, isWaiting: false, isOver: false };
+      search.current = { visit, target, pages: 0, frames: 0, isWaiting: false, isDone: false };
     }
-    const own = search.current;
-    if (!target || !enabled || isLoading || own.isWaiting || own.isOver) return;
-    const lookAgain = () => {
-      own.isWaiting = false;
+    const attempt = search.current;
+    if (!target || !enabled || isLoading || attempt.isWaiting || attempt.isDone) return;
+    const advanceAgain = () => {
+      attempt.isWaiting = false;
       setRound((count) => count + 1);
     };
     const isListed = messages.some(({ id }) => id === target);
     if (isListed && scrollTo(target)) {
-      own.isOver = true;
-    } else if (isListed && own.frames < MAX_FOCUS_FRAMES) {
-      own.frames++;
-      own.isWaiting = true;
-      requestAnimationFrame(lookAgain);
-    } else if (!isListed && hasMore && loadOlder && own.pages < MAX_FOCUS_PAGES) {
-      own.pages++;
-      own.isWaiting = true;
+      attempt.isDone = true;
+    } else if (isListed && attempt.frames < MAX_FOCUS_FRAMES) {
+      attempt.frames++;
+      attempt.isWaiting = true;
+      requestAnimationFrame(advanceAgain);
+    } else if (!isListed && hasMore && loadOlder && attempt.pages < MAX_FOCUS_PAGES) {
+      attempt.pages++;
+      attempt.isWaiting = true;
       // Loaded messages are rendered in the next frame. A failed page adds none.
-      const settled = () => void requestAnimationFrame(lookAgain);
+      const settled = () => void requestAnimationFrame(advanceAgain);
       loadOlder().then(settled, settled);
     } else {
-      own.isOver = true;
+      attempt.isDone = true;
       clear();
     }
   });
-  useEffect(() => look(), [visit, target, enabled, isLoading, messages, hasMore, round]);
+  useEffect(() => advance(), [visit, target, enabled, isLoading, messages, hasMore, round]);
   return clear;
 }
 

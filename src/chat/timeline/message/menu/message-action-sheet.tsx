@@ -158,7 +158,7 @@ interface SheetReactionsProps {
 function SheetReactions({ reactions, onDone, onPick }: SheetReactionsProps) {
   const { formatMessage } = useAppIntl();
   const { react, slots } = useQuickReactions((choice) => reactions.react(choice), reactions.tallies, SLOTS);
-  const look = 'grid aspect-square max-w-11 min-w-0 flex-1 place-items-center rounded-full bg-wash-2 text-xl';
+  const classes = 'grid aspect-square max-w-11 min-w-0 flex-1 place-items-center rounded-full bg-wash-2 text-xl';
   return (
     <div className="flex justify-between gap-1 px-2 pt-1 pb-2">
       {slots.map(({ isMine, key, url }) => (
@@ -167,7 +167,7 @@ function SheetReactions({ reactions, onDone, onPick }: SheetReactionsProps) {
           type="button"
           aria-pressed={isMine}
           aria-label={formatMessage(isMine ? MESSAGES.removeReaction : MESSAGES.reactWith, { emoji: key })}
-          className={cn(look, isMine && 'bg-primary/12 shadow-[inset_0_0_0_1.5px_var(--focus)]')}
+          className={cn(classes, isMine && 'bg-primary/12 shadow-[inset_0_0_0_1.5px_var(--focus)]')}
           onClick={() => {
             react(key, url);
             onDone();
@@ -176,7 +176,7 @@ function SheetReactions({ reactions, onDone, onPick }: SheetReactionsProps) {
           <EmojiGlyph emojiKey={key} url={url} className="inline-block h-7 max-w-9 truncate leading-7" />
         </button>
       ))}
-      <button type="button" aria-label={formatMessage(MESSAGES.addReaction)} onClick={onPick} className={look}>
+      <button type="button" aria-label={formatMessage(MESSAGES.addReaction)} onClick={onPick} className={classes}>
         <SmilePlus aria-hidden className="size-5 text-muted-foreground" />
       </button>
     </div>

@@ -24,7 +24,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
-import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { expirationOf } from '../../fold/disappearing/expiration.ts';
 import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
@@ -111,17 +111,17 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     offer('pin', translate(label), icon, () => void onTogglePin(event));
   }
 
-  offer('copy-text', translate(LABELS.copyText), Copy, () => void copyOrTell(event.content), { groupStart: true });
+  offer('copy-text', translate(LABELS.copyText), Copy, () => void copyOrToast(event.content), { groupStart: true });
   if (around.isTouch && mayAnswer && onReply && !around.isSelecting && hasText) {
     offer('select-text', translate(LABELS.selectText), TextSelect, around.startSelectText);
   }
   if (!identityOverride && !rumor) {
-    const copyId = () => void copyOrTell(messageReference(props));
+    const copyId = () => void copyOrToast(messageReference(props));
     offer('copy-id', translate(LABELS.copyId), Fingerprint, copyId, { advanced: true });
   }
   if (permalink && isSettled) {
     const link = buildShareUrl({ ...permalink, messageId: event.id });
-    offer('copy-link', translate(LABELS.copyLink), Link, () => void copyOrTell(link));
+    offer('copy-link', translate(LABELS.copyLink), Link, () => void copyOrToast(link));
   }
   offer('json', translate(LABELS.viewJson), Braces, around.showJson, { advanced: true });
   if (!identityOverride) {
@@ -153,5 +153,5 @@ function messageReference({ event: { id, pubkey } }: ChatMessageProps): string {
 async function copyNpub(pubkey: string): Promise<void> {
   const npub = safeNpubEncode(pubkey);
   if (!npub) return;
-  if (await copyOrTell(npub)) toast({ title: translate(RESULTS.copiedNpub) });
+  if (await copyOrToast(npub)) toast({ title: translate(RESULTS.copiedNpub) });
 }

@@ -16,8 +16,8 @@ export interface MessageMenusProps extends MessageMenuProps {
 /** Stays mounted after the first opening, so that menus can fade out. */
 export function MessageMenus({ message, tools, opened, onShow }: MessageMenusProps) {
   const { surface, point, collisionPadding, staged } = opened;
-  const own = useMessageActions(message, tools);
-  const actions = mergeStagedActions(staged, own.actions);
+  const built = useMessageActions(message, tools);
+  const actions = mergeStagedActions(staged, built.actions);
   const reactions = message.canWrite && !message.isEditing ? message.reactions : undefined;
   if (tools.isTouch) {
     return (
@@ -28,7 +28,7 @@ export function MessageMenus({ message, tools, opened, onShow }: MessageMenusPro
           actions={actions}
           reactions={reactions}
         />
-        {own.dialogs}
+        {built.dialogs}
       </>
     );
   }
@@ -44,7 +44,7 @@ export function MessageMenus({ message, tools, opened, onShow }: MessageMenusPro
       {surface === 'picker' && point && reactions && (
         <ReactionPickerAtPoint point={point} reactions={reactions} onClose={() => onShow(undefined)} />
       )}
-      {own.dialogs}
+      {built.dialogs}
     </>
   );
 }

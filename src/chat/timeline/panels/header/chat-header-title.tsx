@@ -47,7 +47,7 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
       </span>
     </>
   );
-  const look = 'flex min-w-0 items-center gap-2 text-start touch:min-h-11 sidebar:hidden';
+  const classes = 'flex min-w-0 items-center gap-2 text-start touch:min-h-11 sidebar:hidden';
   return (
     <div ref={ref} className={cn('min-w-0 flex-1 first:ps-2', className)}>
       <div className="flex items-center gap-2 max-sidebar:hidden">
@@ -63,12 +63,12 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
       {/* The visible title below is inside a button, where it can't be a heading. */}
       <h1 className="sr-only sidebar:hidden">{title}</h1>
       {onContextClick ? (
-        <button type="button" onClick={onContextClick} className={look}>
+        <button type="button" onClick={onContextClick} className={classes}>
           {narrow}
           <span className="sr-only">{contextLabel}</span>
         </button>
       ) : (
-        <div className={look}>{narrow}</div>
+        <div className={classes}>{narrow}</div>
       )}
     </div>
   );

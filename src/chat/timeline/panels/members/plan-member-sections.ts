@@ -37,15 +37,15 @@ export function sectionsByPresence(
   { first: online, rest: offline }: SectionNames,
 ): MemberSection[] {
   const shown = new Set(people);
-  const placed = new Set<Pubkey>();
+  const listed = new Set<Pubkey>();
   const ofRoles = roleSections.map(({ color, id, members, name }): MemberSection => {
     const present = new Set(
-      members.filter((member) => presence.has(member) && shown.has(member) && !placed.has(member)),
+      members.filter((member) => presence.has(member) && shown.has(member) && !listed.has(member)),
     );
-    for (const member of present) placed.add(member);
+    for (const member of present) listed.add(member);
     return { id, name, color, members: people.filter((member) => present.has(member)) };
   });
-  const others = people.filter((member) => presence.has(member) && !placed.has(member));
+  const others = people.filter((member) => presence.has(member) && !listed.has(member));
   const away = people.filter((member) => !presence.has(member));
   return [
     ...ofRoles,

@@ -93,12 +93,12 @@ function OpenDialog({ onClose, onRemoveLocal, readers, target }: OpenDialogProps
     const failure = await run(async () => {
       await sendReport({ target, reason, comment: comment.trim() });
       if (removes) onRemoveLocal?.();
-      await blockOrTell();
+      await blockOrToast();
     });
     // If the user has closed the dialog meanwhile, it may already show the next report.
     if (failure === undefined && isOpen()) onClose();
   };
-  const blockOrTell = async () => {
+  const blockOrToast = async () => {
     try {
       if (blocks && !wasBlocked) await block.mutateAsync(pubkey);
       toast({ title: formatMessage(MESSAGES.sent), description: audience });

@@ -25,7 +25,7 @@ const NO_REPLIES: readonly TimelineMessage[] = [];
 
 export interface ThreadPanelProps
   extends
-    Pick<ConversationProps, 'messageActions' | 'messageLook'>,
+    Pick<ConversationProps, 'messageActions' | 'messageExtras'>,
     Pick<
       ThreadListProps,
       'inserts' | 'nestedReplies' | 'onReadMessages' | 'rootHeader' | 'rootReadOnly' | 'rootTitle'
@@ -60,8 +60,8 @@ export interface ThreadPanelProps
 export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
   const { open = true, root } = props;
   const [expanded, setExpanded] = useState(false);
-  const tell = useEffectEvent(() => onExpandChange?.(expanded));
-  useEffect(() => tell(), [expanded]);
+  const notify = useEffectEvent(() => onExpandChange?.(expanded));
+  useEffect(() => notify(), [expanded]);
   const isClosing = useRef(false);
   const onClose = () => {
     props.onClose();
@@ -131,7 +131,7 @@ function Thread(props: ThreadProps) {
         ))
       }
       messageActions={props.messageActions}
-      messageLook={props.messageLook}
+      messageExtras={props.messageExtras}
       renderList={(list) => (
         <ThreadList
           {...props}

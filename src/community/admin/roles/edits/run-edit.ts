@@ -45,10 +45,10 @@ export async function readWhole(access: EditAccess): Promise<Required<EditBasis>
 
 /** Reads everything if the relays are fast enough, otherwise uses the stored state. */
 export async function readQuickly(access: EditAccess, limitMs = QUICK_READ_MS): Promise<EditBasis> {
-  const isOver = new AbortController();
-  const late = sleep(limitMs, isOver.signal).then(() => undefined);
+  const controller = new AbortController();
+  const late = sleep(limitMs, controller.signal).then(() => undefined);
   const read = await Promise.race([foldControlPlaneExhaustive(access.pool, access.community), late]);
-  isOver.abort();
+  controller.abort();
   if (read) return { ...basisOf(access, read.folded), served: read.served };
   const known = await newestControlState(access.community).catch(() => undefined);
   if (!known) throw new Error(translate(EDIT_TEXTS.needsWhole));

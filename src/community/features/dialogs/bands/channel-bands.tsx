@@ -4,7 +4,7 @@ import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import type { AroundMessages } from '#src/community/view/channel/channel-tools.ts';
 import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { placedKey } from '../../shared-place.ts';
+import { channelMessageKey } from '../../shared-place.ts';
 import { messageChannelId } from '../../topics/topic-moves.ts';
 import type { FoldedDialog } from '../fold-dialogs.ts';
 import { dialogRefs } from '../load-dialog.ts';
@@ -44,13 +44,13 @@ function bandsAround(
   if (dialogs.length === 0) return undefined;
   const byMessage = new Map<string, FoldedDialog[]>();
   for (const dialog of dialogs) {
-    for (const key of new Set(dialogRefs(dialog).map(({ id, source }) => placedKey(source, id)))) {
+    for (const key of new Set(dialogRefs(dialog).map(({ id, source }) => channelMessageKey(source, id)))) {
       appendTo(byMessage, key, dialog);
     }
   }
   return (messages, { dividerId, hasOlder, loadOlder }) => {
     const rows = messages.map((message) => ({
-      key: placedKey(messageChannelId(message) ?? ('' as ChannelId), message.id),
+      key: channelMessageKey(messageChannelId(message) ?? ('' as ChannelId), message.id),
       id: message.id,
       at: message.created_at,
     }));

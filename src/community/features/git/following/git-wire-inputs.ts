@@ -16,7 +16,7 @@ interface FollowedAttachment extends GitAttachment {
   readonly channelId: ChannelId;
   readonly communityId: CommunityId;
   /** Whether the channel shows the repository's activity. */
-  readonly isTold: boolean;
+  readonly showsActivity: boolean;
 }
 
 export interface FollowedRepository extends WireRepository {
@@ -29,22 +29,22 @@ const MAX_LIVE_RELAYS = 6;
 /** The repositories that are attached to some channel now, ordered by their addresses. */
 export function followedRepositories(
   channels: readonly { readonly channel: CommunityChannel; readonly communityIdHex: CommunityId }[],
-  isTold: (channel: CommunityChannel) => boolean,
+  showsActivity: (channel: CommunityChannel) => boolean,
 ): readonly FollowedRepository[] {
   const attachments = channels.flatMap(({ channel, communityIdHex: communityId }) =>
     channelGitRepositories(channel).map((attachment) => ({
       ...attachment,
       channelId: channel.idHex,
       communityId,
-      isTold: isTold(channel),
+      showsActivity: showsActivity(channel),
     })),
   );
   const byCoordinate = groupBy(attachments, ({ address }) => address.coordinate);
   return [...byCoordinate.keys()].toSorted().flatMap((coordinate) => {
-    const own = byCoordinate.get(coordinate) ?? [];
-    const open = own.filter(({ detachedAt }) => detachedAt === undefined);
+    const matching = byCoordinate.get(coordinate) ?? [];
+    const open = matching.filter(({ detachedAt }) => detachedAt === undefined);
     if (!open[0]) return [];
-    return { address: open[0].address, attachments: own, relays: activityRelays(open).toSorted() };
+    return { address: open[0].address, attachments: matching, relays: activityRelays(open).toSorted() };
   });
 }
 

@@ -51,10 +51,10 @@ export function takeGitEvents(eventStore: Promise<EventStore>, self: Pubkey, fol
 
   const candidatesOf = ({ event, isNew, repository, ticket }: Happening): NotifyCandidate[] => {
     const status = parseGitStatusEvent(event);
-    const mayTell = !status || status.author === repository.address.owner || status.author === ticket?.author;
-    if (!ticket || event.pubkey === self || !mayTell) return [];
+    const mayNotify = !status || status.author === repository.address.owner || status.author === ticket?.author;
+    if (!ticket || event.pubkey === self || !mayNotify) return [];
     const active = repository.attachments.filter(
-      (attachment) => attachment.isTold && isAttachmentActiveAt(attachment, event.created_at),
+      (attachment) => attachment.showsActivity && isAttachmentActiveAt(attachment, event.created_at),
     );
     return active.map(({ channelId, communityId }) => {
       const roomKey = tavrineChannelReadKey(channelId);

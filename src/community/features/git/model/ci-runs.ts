@@ -128,8 +128,8 @@ export const ciRunOutcome = ({ conclusion = 'neutral', status }: CiRun): CiOutco
   status === 'concluded' ? conclusion : status;
 
 export const groupCiRunsByWorkflow = (runs: readonly CiRun[]): readonly CiWorkflowGroup[] =>
-  [...groupBy(runs.toSorted(newestFirst), ciWorkflowName)].flatMap(([name, own]) =>
-    own[0] ? { name, runs: own, latest: own[0] } : [],
+  [...groupBy(runs.toSorted(newestFirst), ciWorkflowName)].flatMap(([name, group]) =>
+    group[0] ? { name, runs: group, latest: group[0] } : [],
   );
 
 /** The combined state of all workflows. */

@@ -42,7 +42,7 @@ export function viewTickets(
     const { owner } = repository;
     const staff = { owner, maintainers: announcements.get(repository.coordinate)?.maintainers ?? [] };
     const status = latestTicketStatus(ticket, staff, statuses.get(ticket.id) ?? []);
-    const own = (comments.get(ticket.id) ?? []).toSorted(
+    const ticketComments = (comments.get(ticket.id) ?? []).toSorted(
       (a, b) => a.createdAt - b.createdAt || compareTexts(a.id, b.id),
     );
     return {
@@ -50,8 +50,8 @@ export function viewTickets(
       repository,
       staff,
       status: gitStatusName(status?.kind, ticket.kind),
-      comments: own,
-      updatedAt: Math.max(ticket.createdAt, status?.createdAt ?? 0, own.at(-1)?.createdAt ?? 0),
+      comments: ticketComments,
+      updatedAt: Math.max(ticket.createdAt, status?.createdAt ?? 0, ticketComments.at(-1)?.createdAt ?? 0),
     };
   });
 }

@@ -41,14 +41,14 @@ export function aggregateProjectRepositories(
   );
   const byCoordinate = groupBy(attachments, ({ address }) => address.coordinate);
   return [...byCoordinate.keys()].toSorted(compareTexts).flatMap((coordinate) => {
-    const own = byCoordinate.get(coordinate) ?? [];
-    const [first] = own;
+    const group = byCoordinate.get(coordinate) ?? [];
+    const [first] = group;
     if (!first) return [];
     return {
       address: first.address,
-      relays: activityRelays(own),
-      channels: distinct(own.map(({ channel }) => channel)),
-      attachedAt: Math.min(...own.map(({ attachedAt }: GitAttachment) => attachedAt)),
+      relays: activityRelays(group),
+      channels: distinct(group.map(({ channel }) => channel)),
+      attachedAt: Math.min(...group.map(({ attachedAt }: GitAttachment) => attachedAt)),
     };
   });
 }

@@ -88,10 +88,10 @@ function StatTile({ count, label, onClick }: StatTileProps) {
       <span className="text-sm text-muted-foreground">{label}</span>
     </>
   );
-  const look = 'grid justify-items-start rounded-sm border border-line p-3 text-start';
-  if (!onClick) return <div className={look}>{content}</div>;
+  const classes = 'grid justify-items-start rounded-sm border border-line p-3 text-start';
+  if (!onClick) return <div className={classes}>{content}</div>;
   return (
-    <button type="button" className={`${look} hover:bg-wash`} onClick={onClick}>
+    <button type="button" className={`${classes} hover:bg-wash`} onClick={onClick}>
       {content}
     </button>
   );

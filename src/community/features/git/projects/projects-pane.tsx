@@ -15,7 +15,7 @@ import { useBackCloses } from '#src/community/view/use-back-closes.ts';
 import { type TicketView, viewTickets } from '../model/ticket-view.ts';
 import { useGitEvents } from '../reading/use-git-events.ts';
 import { useRefreshedTicket } from '../ticket/use-refreshed-ticket.ts';
-import { useTicketLook } from '../ticket/use-ticket-look.tsx';
+import { useTicketThread } from '../ticket/use-ticket-thread.tsx';
 import { openIssue } from '../writing/git-actions.ts';
 import { NewIssueDialog } from '../writing/new-issue-dialog.tsx';
 import { useGitWriter } from '../writing/use-git-writer.ts';
@@ -83,14 +83,14 @@ export function ProjectsPane() {
 
 interface BesideTicketProps {
   readonly view: TicketView | undefined;
-  readonly relaysOf: Parameters<typeof useTicketLook>[0];
+  readonly relaysOf: Parameters<typeof useTicketThread>[0];
   readonly onClose: () => void;
   readonly children: ReactNode;
 }
 
 /** Shows the open ticket beside the projects, like a thread beside a conversation. */
 function BesideTicket({ children, onClose, relaysOf, view }: BesideTicketProps) {
-  const lookAt = useTicketLook(relaysOf);
+  const ticketThread = useTicketThread(relaysOf);
   useRefreshedTicket(view, view ? relaysOf(view.ticket) : []);
   const [isExpanded, setExpanded] = useState(false);
   const hasRoomBeside = useMediaQuery('(min-width: 75rem)');
@@ -113,7 +113,7 @@ function BesideTicket({ children, onClose, relaysOf, view }: BesideTicketProps) 
         {shown && (
           <ThreadPanel
             key={shown.ticket.id}
-            {...lookAt(shown)}
+            {...ticketThread(shown)}
             root={shown.ticket.event}
             open={isOpen}
             onClose={onClose}

@@ -199,13 +199,13 @@ export function ProjectsView({ isLoading, onOpen, repositories, tickets, tools }
       >
         {shownRepositories.map((repository) => {
           const { coordinate } = repository.address;
-          const own = tickets.filter((view) => view.repository.coordinate === coordinate);
-          const issues = own.filter(({ ticket }) => ticket.type === 'issue').length;
+          const repositoryTickets = tickets.filter((view) => view.repository.coordinate === coordinate);
+          const issues = repositoryTickets.filter(({ ticket }) => ticket.type === 'issue').length;
           return (
             <RepositoryItem
               key={coordinate}
               repository={repository}
-              counts={{ issues, pullRequests: own.length - issues }}
+              counts={{ issues, pullRequests: repositoryTickets.length - issues }}
               isCard={isGrid}
               isSelected={repository === selected}
               onToggle={() => {

@@ -6,7 +6,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
-import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { peopleOf, type ProjectRepository } from './project-repositories.ts';
@@ -44,7 +44,7 @@ export function RepositoryItem({ counts, isCard, isSelected, onToggle, repositor
   const text = description ?? formatMessage(MESSAGES.fallback);
   const emphasised = (parts: React.ReactNode[]) => <b className="num text-foreground">{parts}</b>;
   const copy = async () => {
-    if (cloneUrl && (await copyOrTell(cloneUrl))) toast({ title: formatMessage(MESSAGES.cloneUrlCopied) });
+    if (cloneUrl && (await copyOrToast(cloneUrl))) toast({ title: formatMessage(MESSAGES.cloneUrlCopied) });
   };
   return (
     <li

@@ -27,11 +27,11 @@ export function GitHappenings({ onChange }: GitHappeningsProps): null {
     { maxTickets: MAX_TICKETS },
   );
   const happenings = happeningsOf(events, attached);
-  const tell = useEffectEvent(onChange);
+  const notify = useEffectEvent(onChange);
   const hasNone = happenings.size === 0;
   useEffect(() => {
-    if (!hasNone) tell(happenings);
-    return () => tell(new Map());
+    if (!hasNone) notify(happenings);
+    return () => notify(new Map());
   }, [happenings, hasNone]);
   return null;
 }

@@ -15,7 +15,7 @@ import { gitActivityEvent, type GitActivity } from '../model/git-activities.ts';
 import { type TicketView, viewTickets } from '../model/ticket-view.ts';
 import { useChannelGitActivity } from '../reading/use-channel-git-activity.ts';
 import { useRefreshedTicket } from '../ticket/use-refreshed-ticket.ts';
-import { useTicketLook } from '../ticket/use-ticket-look.tsx';
+import { useTicketThread } from '../ticket/use-ticket-thread.tsx';
 import { GitTimelineEntry } from './git-timeline-entry.tsx';
 import { type ActivityGroup, groupActivities } from './group-activities.ts';
 import { useTicketAddress } from './use-ticket-address.ts';
@@ -39,11 +39,11 @@ export function ChannelRepositories({ channel }: { readonly channel: CommunityCh
   const open = openId && views.get(openId);
   useRefreshedTicket(open, open ? relaysOf(open.ticket) : []);
 
-  const lookAt = useTicketLook(relaysOf);
+  const ticketThread = useTicketThread(relaysOf);
   const [known] = useState(() => new BoundedMap<string, DrawnEntry>(MAX_ENTRIES));
   const shown = activities.filter((activity) => !mutedPubkeys.has(gitActivityEvent(activity).pubkey));
   const paging = hasMore ? { hasMore, loadOlder } : undefined;
-  const happenings = happeningsOf({ known, lookAt, open, paging, shown, views });
+  const happenings = happeningsOf({ known, ticketThread, open, paging, shown, views });
   useEffect(() => {
     setTools?.((tools) => ({ ...tools, happenings }));
     return () => setTools?.((tools) => ({ ...tools, happenings: undefined }));
@@ -56,15 +56,15 @@ interface ChannelNews extends Pick<ChannelHappenings, 'paging'> {
   readonly shown: readonly GitActivity[];
   readonly views: ReadonlyMap<string, TicketView>;
   readonly open: TicketView | undefined;
-  readonly lookAt: ReturnType<typeof useTicketLook>;
+  readonly ticketThread: ReturnType<typeof useTicketThread>;
   /** Entries that were rendered before. */
   readonly known: BoundedMap<string, DrawnEntry>;
 }
 
-const happeningsOf = ({ known, lookAt, open, paging, shown, views }: ChannelNews): ChannelHappenings => ({
+const happeningsOf = ({ known, ticketThread, open, paging, shown, views }: ChannelNews): ChannelHappenings => ({
   paging,
   roots: [...views.values()].map(({ ticket }) => ticket.event),
-  lookOf: (rootId) => (open?.ticket.id === rootId ? lookAt(open) : undefined),
+  overridesOf: (rootId) => (open?.ticket.id === rootId ? ticketThread(open) : undefined),
   entriesAmong(messages, span, hasOlder) {
     // In a channel without any messages, activity needn't wait for older ones to load.
     const isQuiet = !span && messages.length === 0;

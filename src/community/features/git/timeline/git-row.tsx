@@ -19,7 +19,7 @@ export function GitRow({ children, details, icon, isOpen, onClick, tip }: GitRow
       <span className="line-clamp-3 min-w-0 wrap-anywhere">{children}</span>
     </>
   );
-  const look = 'flex max-w-full items-start gap-3 text-start text-sm text-muted-foreground';
+  const classes = 'flex max-w-full items-start gap-3 text-start text-sm text-muted-foreground';
   return (
     <div className="py-1 pe-6 ps-4 swipes:px-3">
       {onClick ? (
@@ -27,13 +27,13 @@ export function GitRow({ children, details, icon, isOpen, onClick, tip }: GitRow
           type="button"
           data-tip={tip}
           aria-expanded={isOpen}
-          className={`${look} hover:text-foreground touch:min-h-9`}
+          className={`${classes} hover:text-foreground touch:min-h-9`}
           onClick={onClick}
         >
           {line}
         </button>
       ) : (
-        <p className={look}>{line}</p>
+        <p className={classes}>{line}</p>
       )}
       {details && <div className="grid gap-1 ps-12">{details}</div>}
     </div>

@@ -33,7 +33,7 @@ export function PulseRecorder(): null {
     : undefined;
 
   const memberSet = useEffectEvent((): ReadonlySet<string> => new Set(members));
-  const look = useEffectEvent(() => {
+  const takeSample = useEffectEvent(() => {
     const present = memberSet();
     const among = <Person extends string>(people: Iterable<Person>) =>
       new Set([...people].filter((person) => present.has(person)));
@@ -52,7 +52,7 @@ export function PulseRecorder(): null {
     if (!user || !community) return undefined;
     const watches = rooms.map((room) => calls.watch(community, room, () => {}));
     const access = { community, pool, store, user };
-    const stop = startPulseRecorder({ access, rooms, look: () => look(), members: () => memberSet() });
+    const stop = startPulseRecorder({ access, rooms, takeSample: () => takeSample(), members: () => memberSet() });
     return () => {
       stop();
       for (const release of watches) release();

@@ -48,7 +48,7 @@ test('two members have the page open for ten minutes, and a third sees how long 
     startPulseRecorder({
       access: { community, pool, store, user: { method: 'nsec', pubkey, signer: new SecretKeySigner(sk) } },
       rooms: [room],
-      look: () => ({ healthy: true, online: members, rooms: new Map([[room.idHex, members]]), members: 2 }),
+      takeSample: () => ({ healthy: true, online: members, rooms: new Map([[room.idHex, members]]), members: 2 }),
       members: () => members,
     });
   const pages = [open(ana), open(ben)];

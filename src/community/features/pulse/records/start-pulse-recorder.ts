@@ -12,7 +12,7 @@ export interface RecorderInput {
   /** The public voice channels to observe. */
   readonly rooms: readonly CommunityChannel[];
   /** Samples who is online and in voice. */
-  readonly look: () => Omit<PulseSample, 'at'>;
+  readonly takeSample: () => Omit<PulseSample, 'at'>;
   readonly members: () => ReadonlySet<string>;
 }
 
@@ -28,7 +28,7 @@ const FIRST_ROLL_UP_MS = 120_000;
 const ROLL_UP_MS = 21_600_000;
 
 /** Records the community's activity until the returned function is called. */
-export function startPulseRecorder({ access, look, members, rooms }: RecorderInput): Release {
+export function startPulseRecorder({ access, takeSample, members, rooms }: RecorderInput): Release {
   const { community, user } = access;
   const session = crypto.randomUUID();
   const roomIds = rooms.map(({ idHex }) => idHex).sort();
@@ -61,7 +61,7 @@ export function startPulseRecorder({ access, look, members, rooms }: RecorderInp
     for (const start of sampler.dirtyHours()) if (withPresentHour || start < present) void publishHour(start);
   };
   const tick = () => {
-    const sample = look();
+    const sample = takeSample();
     const isSettled = rooms.length === 0 || steadyMs() - startedMs >= SETTLE_MS;
     sampler.sample({ ...sample, at: nowSeconds(), healthy: sample.healthy && isSettled });
     if (steadyMs() - shownMs >= SNAPSHOT_MS) {

@@ -6,8 +6,8 @@ import { commentRootEventId, quotedEventIdOf } from '#src/chat/timeline/fold/mes
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { byTime } from '../../dialogs/dialog-activity.ts';
 import { revivedMessage } from '../../dialogs/discussions.ts';
-import { placedKey } from '../../shared-place.ts';
-import { messageChannelId, placedKeyOf } from '../../topics/topic-moves.ts';
+import { channelMessageKey } from '../../shared-place.ts';
+import { channelMessageKeyOf, messageChannelId } from '../../topics/topic-moves.ts';
 
 export interface PulseConversation {
   readonly id: string;
@@ -76,16 +76,16 @@ export function buildPulseFeed(input: FeedInput): PulseFeed {
   const since = now - window;
   const topics = new Map<TimelineMessage, readonly ChannelId[]>();
   for (const message of input.messages) {
-    const own = [...new Set(input.topicsOf(message))].filter((id) => channelIds.has(id));
+    const messageTopicIds = [...new Set(input.topicsOf(message))].filter((id) => channelIds.has(id));
     const isHere = channelIds.has(messageChannelId(message)!) && message.created_at <= now + AHEAD_SECS;
-    if (isHere && own.length > 0) topics.set(message, own);
+    if (isHere && messageTopicIds.length > 0) topics.set(message, messageTopicIds);
   }
   const kept = [...topics.keys()].sort(byTime);
   const inWindow = kept.filter(({ created_at }) => created_at >= since);
 
   const groups = new Map<string, TimelineMessage[]>();
   const rootOf = rootFinder(kept);
-  for (const message of kept) appendTo(groups, placedKey(messageChannelId(message)!, rootOf(message)), message);
+  for (const message of kept) appendTo(groups, channelMessageKey(messageChannelId(message)!, rootOf(message)), message);
   const conversations = [...groups]
     .filter(([, messages]) => messages.at(-1)!.created_at >= since)
     .map(([id, messages]) => judge(id, messages, topics, input))
@@ -158,7 +158,7 @@ function judge(
   const ageHours = Math.max(0, now - latest.created_at) / 3600;
   return {
     id,
-    root: messages.find((message) => placedKeyOf(message) === id) ?? root,
+    root: messages.find((message) => channelMessageKeyOf(message) === id) ?? root,
     latest,
     messages,
     topicIds,
@@ -184,11 +184,11 @@ function tally<Id extends string>(
 ) {
   const found = new Map<Id, TimelineMessage[]>();
   for (const message of messages) for (const id of idsOf(message)) appendTo(found, id, message);
-  return Array.from(found, ([id, own]) => ({
+  return Array.from(found, ([id, group]) => ({
     id,
-    count: own.length,
-    latest: own.at(-1)!,
-    participants: new Set(own.map(({ pubkey }) => pubkey)).size,
+    count: group.length,
+    latest: group.at(-1)!,
+    participants: new Set(group.map(({ pubkey }) => pubkey)).size,
   }));
 }
 

@@ -6,7 +6,7 @@ import type { ActiveDialog } from '../../dialogs/discussions.ts';
 import { dialogRefs } from '../../dialogs/load-dialog.ts';
 import { useReferredMessages } from '../../dialogs/use-dialog-messages.ts';
 import { useKnownDialogs } from '../../dialogs/use-dialogs.ts';
-import { placedKeyOf } from '../../topics/topic-moves.ts';
+import { channelMessageKeyOf } from '../../topics/topic-moves.ts';
 
 export interface PulseDialogs {
   readonly dialogs: readonly ActiveDialog[];
@@ -26,11 +26,11 @@ export function useDialogActivity(
   const dialogs = known.dialogs.filter(
     (dialog) => dialogRefs(dialog).every(({ source }) => isOpen(source)) && dialog.topicIds.every(isOpen),
   );
-  const own = useReferredMessages(dialogs.flatMap(dialogRefs)) ?? NOTHING;
+  const referred = useReferredMessages(dialogs.flatMap(dialogRefs)) ?? NOTHING;
   const others = useMessagesToShow(given);
-  const activityOf = activityAmong(own);
+  const activityOf = activityAmong(referred);
   return {
     dialogs: dialogs.map((dialog) => ({ dialog, activity: activityOf(dialog) })),
-    messages: [...new Map([...others, ...own].map((message) => [placedKeyOf(message), message])).values()],
+    messages: [...new Map([...others, ...referred].map((message) => [channelMessageKeyOf(message), message])).values()],
   };
 }

@@ -84,7 +84,7 @@ export function applyPendingLayout(
   pending: PendingLayout,
   nameOf: ((categoryId: string) => string | undefined) | undefined,
 ): CommunityChannel[] {
-  const placed = channels.map((channel): CommunityChannel => {
+  const arranged = channels.map((channel): CommunityChannel => {
     const place = pending.get(channel.idHex);
     if (!place) return channel;
     const { category: _, categoryId: __, ...rest } = channel;
@@ -93,5 +93,5 @@ export function applyPendingLayout(
     const name = category && nameOf(category);
     return { ...rest, position, ...(name && { category: name, categoryId: category }) } as CommunityChannel;
   });
-  return placed.toSorted(compareChannelsByPosition);
+  return arranged.toSorted(compareChannelsByPosition);
 }

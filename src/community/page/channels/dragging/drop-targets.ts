@@ -58,11 +58,11 @@ export function neighbourDropTarget(
   idHex: ChannelId,
   direction: -1 | 1,
 ): MeasuredDropTarget | undefined {
-  const own = targets.findIndex(({ row }) => row === idHex);
-  if (own < 0) return undefined;
-  const { category } = targets[own]!;
+  const ownIndex = targets.findIndex(({ row }) => row === idHex);
+  if (ownIndex < 0) return undefined;
+  const { category } = targets[ownIndex]!;
   const beyond = direction < 0 ? 'top' : 'bottom';
   const isMove = (target: MeasuredDropTarget) =>
     !target.newCategory && target.row !== idHex && (target.category !== category || target.edge === beyond);
-  return direction < 0 ? targets.slice(0, own).findLast(isMove) : targets.slice(own).find(isMove);
+  return direction < 0 ? targets.slice(0, ownIndex).findLast(isMove) : targets.slice(ownIndex).find(isMove);
 }

@@ -36,8 +36,8 @@ export function settleLegacyRoster(pass: FoldPass): Roster {
     for (const [entity, all] of editionsOf(working, kind)) {
       const links = admitOriginals(all, isPossible, hasHadRole);
       const ordered = editionCandidates(links, pass.queryFor(kind, entity, links, options));
-      const own = ordered.filter((link) => ownEntityOf(link, ids) === entity);
-      if (own.length > 0) candidates.set(entity, own);
+      const entityLinks = ordered.filter((link) => ownEntityOf(link, ids) === entity);
+      if (entityLinks.length > 0) candidates.set(entity, entityLinks);
     }
     return candidates;
   };

@@ -127,7 +127,7 @@ interface AreaFieldsProps {
 
 function AreaFields({ area, content, language, onChange }: AreaFieldsProps) {
   const { formatMessage, locale } = useAppIntl();
-  const isPlaced = area.category !== undefined || area.kind === 'discipline';
+  const canBeGrouped = area.category !== undefined || area.kind === 'discipline';
   const nameOf = (one: CatalogArea) => [one.emoji, areaName(one, locale)].filter(Boolean).join(' ');
   return (
     <>
@@ -137,7 +137,7 @@ function AreaFields({ area, content, language, onChange }: AreaFieldsProps) {
         texts={area.description}
         onChange={(description) => onChange({ ...area, description })}
       />
-      {isPlaced && content.groups.length > 0 && (
+      {canBeGrouped && content.groups.length > 0 && (
         <PlaceChoice
           label={formatMessage(EDITOR_MESSAGES.group)}
           value={area.group}
@@ -147,7 +147,7 @@ function AreaFields({ area, content, language, onChange }: AreaFieldsProps) {
           onChange={(group) => onChange({ ...area, group })}
         />
       )}
-      {isPlaced && (
+      {canBeGrouped && (
         <PlaceChoice
           label={formatMessage(EDITOR_MESSAGES.direction)}
           value={area.parent}

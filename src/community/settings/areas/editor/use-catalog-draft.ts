@@ -16,7 +16,7 @@ import { type CatalogChange, saveCatalog } from './save-catalog.ts';
 
 interface Draft extends Pick<CatalogChange, 'was' | 'own' | 'replacesUnreadable'> {
   /** Set after saving. The draft is shown until the published catalog differs from this one. */
-  readonly savedOver?: CatalogContent;
+  readonly savedBase?: CatalogContent;
 }
 
 /** The community's areas with the user's unsaved changes. */
@@ -27,8 +27,8 @@ export function useCatalogDraft(community: Community | undefined, metadata: Comm
   const load = useAreasLoader();
   const { mutateAsync: publish } = useCommunityChange(community, saveCatalog);
   const [kept, setKept] = useState<Draft>();
-  const draft = kept?.savedOver && kept.savedOver !== catalog ? undefined : kept;
-  const unsaved = draft?.savedOver ? undefined : draft;
+  const draft = kept?.savedBase && kept.savedBase !== catalog ? undefined : kept;
+  const unsaved = draft?.savedBase ? undefined : draft;
 
   const keep: CatalogChange['keep'] = async (json) => {
     const plain = new File([json], 'areas', { type: 'application/octet-stream' });
@@ -58,7 +58,7 @@ export function useCatalogDraft(community: Community | undefined, metadata: Comm
       const own = withTrimmedNames(unsaved.own);
       if (!own) throw new Error(translate(EDITOR_MESSAGES.nameRequired));
       await publish({ ...unsaved, own, load, keep });
-      setKept({ ...unsaved, own, savedOver: catalog });
+      setKept({ ...unsaved, own, savedBase: catalog });
     },
   };
 }

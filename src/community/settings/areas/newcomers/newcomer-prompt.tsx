@@ -36,13 +36,13 @@ interface QuestionProps {
 }
 
 function Question({ community, me }: QuestionProps) {
-  const [isOver, setOver] = useState(() => wasAsked(me, community.idHex));
+  const [isDone, setDone] = useState(() => wasAsked(me, community.idHex));
   const close = () => {
     noteAsked(me, community.idHex);
-    setOver(true);
+    setDone(true);
   };
   // Most members have already been asked, so the choices of all members needn't be loaded for them.
-  return isOver ? null : <AwaitedQuestion community={community} onClose={close} />;
+  return isDone ? null : <AwaitedQuestion community={community} onClose={close} />;
 }
 
 function AwaitedQuestion({ community, onClose }: { readonly community: Community; readonly onClose: () => void }) {

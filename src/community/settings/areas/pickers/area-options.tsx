@@ -24,7 +24,7 @@ interface AreasProps extends FacetsProps {
   readonly areas: readonly CatalogArea[];
 }
 
-const look = (isOn: boolean) =>
+const choiceClass = (isOn: boolean) =>
   cn('flex border transition-colors', isOn ? 'border-primary bg-primary/10' : 'border-line bg-wash hover:border-input');
 
 /** Marks an area as known. */
@@ -59,7 +59,7 @@ export function AreaCard({ area, isOn, onToggle, star, state }: AreaCardProps) {
   const { locale } = useAppIntl();
   const description = pickLocalizedText(area.description, locale);
   return (
-    <li className={cn('items-start rounded-sm', look(isOn))}>
+    <li className={cn('items-start rounded-sm', choiceClass(isOn))}>
       <button
         type="button"
         aria-pressed={isOn}
@@ -107,7 +107,7 @@ export function AreaChips({ areas, facets, onChange }: AreasProps) {
       {areas.map((area) => {
         const isOn = isChosen(facets, area.id);
         return (
-          <li key={area.id} className={cn('max-w-full items-center rounded-full', look(isOn))}>
+          <li key={area.id} className={cn('max-w-full items-center rounded-full', choiceClass(isOn))}>
             <button
               type="button"
               aria-pressed={isOn}
@@ -140,7 +140,7 @@ export function LanguageChips({ areas, facets, onChange }: AreasProps) {
               aria-pressed={state !== false}
               className={cn(
                 'min-h-8 min-w-0 items-center gap-1.5 rounded-full px-3 py-1 text-start touch:min-h-11',
-                look(state !== false),
+                choiceClass(state !== false),
                 isLearning && 'border-dashed',
               )}
               onClick={() => onChange(cycleLanguage(facets, area.id))}

@@ -97,7 +97,7 @@ function sectionsOfCategory(
   reader: Reader,
 ): readonly SummarySection[] {
   if (category.aboutField) return [];
-  const placed = catalog.areas.filter(
+  const chosen = catalog.areas.filter(
     (area) => area.category === category.id && areaPlacementOf(facets, area, category) === placement,
   );
   const isKnown = placement === 'competencies';
@@ -109,16 +109,16 @@ function sectionsOfCategory(
       areas: areas.map((area) => summaryArea(area, facets, reader)),
       isOpenAtFirst: isKnown || areas.length < FEW,
     });
-  const parents = catalog.areas.filter(({ id }) => placed.some(({ parent }) => parent === id));
+  const parents = catalog.areas.filter(({ id }) => chosen.some(({ parent }) => parent === id));
   const isAlone = ({ id, parent }: CatalogArea) =>
     ![id, parent].some((one) => parents.some((above) => above.id === one));
   return [
-    ...sectionOf('', pickLocalizedText(category.names, reader.locale), placed.filter(isAlone)),
+    ...sectionOf('', pickLocalizedText(category.names, reader.locale), chosen.filter(isAlone)),
     ...parents.flatMap((above) =>
       sectionOf(
         above.id,
         areaName(above, reader.locale),
-        placed.filter(({ parent }) => parent === above.id),
+        chosen.filter(({ parent }) => parent === above.id),
       ),
     ),
   ];

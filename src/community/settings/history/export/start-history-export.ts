@@ -60,12 +60,12 @@ export function startHistoryExport(
   onChange: (state: HistoryExportState) => void,
 ): Release {
   const ending = new AbortController();
-  const tell = (state: HistoryExportState) => {
+  const report = (state: HistoryExportState) => {
     if (!ending.signal.aborted) onChange(state);
   };
-  exportHistory(request, ending.signal, (progress) => tell({ status: 'running', progress })).then(
-    (file) => tell({ status: 'ready', file }),
-    (error: unknown) => tell({ status: 'failed', error }),
+  exportHistory(request, ending.signal, (progress) => report({ status: 'running', progress })).then(
+    (file) => report({ status: 'ready', file }),
+    (error: unknown) => report({ status: 'failed', error }),
   );
   return () => ending.abort();
 }

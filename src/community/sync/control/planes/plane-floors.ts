@@ -81,11 +81,11 @@ export function resetPlaneFloors(): void {
 }
 
 async function load(): Promise<void> {
-  const own = floors;
+  const current = floors;
   const stored = await readFolded<unknown>(PLANE_FLOORS);
   if (!(stored instanceof Map)) return;
   for (const [scope, floor] of stored as ReadonlyMap<string, PlaneFloor>) {
-    if (isUsable(floor) && !own.has(scope)) own.set(scope, floor);
+    if (isUsable(floor) && !current.has(scope)) current.set(scope, floor);
   }
 }
 

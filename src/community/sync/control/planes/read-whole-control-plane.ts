@@ -29,8 +29,8 @@ export async function readWholeControlPlane(
   const quorum = quorumOf(community.relays.length);
   let reached = 0;
   let isTruncated = false;
-  const isOver = new AbortController();
-  const { signal } = isOver;
+  const controller = new AbortController();
+  const { signal } = controller;
   const scopes = controlScopeNames(community);
   const waitForMost = async (ms: number) => {
     do await sleep(ms, signal);
@@ -49,6 +49,6 @@ export async function readWholeControlPlane(
     readControlPlane(pool, community, { exhaustive: true, onReached, onTruncated }).then(() => resolve(), reject);
     if (silentMs !== undefined) void waitForMost(silentMs).then(resolve);
   });
-  isOver.abort();
+  controller.abort();
   return { reached, isTruncated };
 }

@@ -54,8 +54,8 @@ export async function shareGuestbookWalk(
     // The first caller to get here takes its place.
     if (wholeWalks.get(guestbook) === other) wholeWalks.delete(guestbook);
   }
-  const own = walk();
-  const oldest = own.then(
+  const walking = walk();
+  const oldest = walking.then(
     ({ isTruncated, oldest: last, stoppedAt, total }) => {
       // If it stopped because its budget was used up, the next walk continues there.
       if (total === 0 || (isTruncated && stoppedAt === undefined)) return undefined;
@@ -64,21 +64,21 @@ export async function shareGuestbookWalk(
     () => undefined,
   );
   wholeWalks.set(guestbook, { began, oldest });
-  return { ...(await own), isSpared: false };
+  return { ...(await walking), isSpared: false };
 }
 
 /** Resolves to `undefined` if no more pages arrive. */
 async function outcomeOf(guestbook: string, { oldest }: WholeWalk): Promise<number | undefined> {
-  const isOver = new AbortController();
+  const controller = new AbortController();
   const silence = async () => {
     let silentMs = 0;
     do {
-      await sleep(PATIENCE_MS - silentMs, isOver.signal);
+      await sleep(PATIENCE_MS - silentMs, controller.signal);
       silentMs = steadyMs() - (pages.get(guestbook)?.heardMs ?? -Infinity);
-    } while (!isOver.signal.aborted && silentMs < PATIENCE_MS);
+    } while (!controller.signal.aborted && silentMs < PATIENCE_MS);
     return undefined;
   };
   const outcome = await Promise.race([oldest, silence()]);
-  isOver.abort();
+  controller.abort();
   return outcome;
 }

@@ -29,12 +29,12 @@ const searches = new Map<CommunityId, Promise<void>>();
 
 /** Looks up the people who are asked for and whom no list names that was read so far. */
 export function watchAskedMembers(pool: Pool, community: Community): Release {
-  const look = () => {
+  const check = () => {
     if (askedMembers(community.idHex).size > 0) lookUp(pool, community).catch(() => {}); // The next check tries again.
   };
-  void formerGuestbooksReady(community.idHex).then(look);
-  const stop = subscribeAskedMembers((idHex) => idHex === community.idHex && look());
-  const timer = setInterval(look, RETRY_MS);
+  void formerGuestbooksReady(community.idHex).then(check);
+  const stop = subscribeAskedMembers((idHex) => idHex === community.idHex && check());
+  const timer = setInterval(check, RETRY_MS);
   return () => {
     stop();
     clearInterval(timer);
@@ -43,9 +43,9 @@ export function watchAskedMembers(pool: Pool, community: Community): Release {
 
 function lookUp(pool: Pool, community: Community): Promise<void> {
   const { idHex } = community;
-  const looking = searches.get(idHex) ?? search(pool, community).finally(() => searches.delete(idHex));
-  searches.set(idHex, looking);
-  return looking;
+  const pending = searches.get(idHex) ?? search(pool, community).finally(() => searches.delete(idHex));
+  searches.set(idHex, pending);
+  return pending;
 }
 
 async function search(pool: Pool, community: Community): Promise<void> {

@@ -19,19 +19,19 @@ import { evictMediaOf, purgeBlockedAuthor } from '../../store/local/purge-author
 /** Purges the data of each known blocked user, once per start. */
 export function watchBlockedAuthors(viewer: Pubkey, queryClient: QueryClient): Release {
   const purged = new Set<string>();
-  let isOver = false;
+  let isStopped = false;
   const purge = (author: Pubkey) => {
-    if (isOver || purged.has(author)) return;
+    if (isStopped || purged.has(author)) return;
     purged.add(author);
     purgeBlockedAuthor(author, { viewer, queryClient }).catch(() => purged.delete(author));
   };
   const check = async () => {
     if (blocklistRevision() === 0) return; // Until the list is loaded, no one counts as unblocked.
     const { kv } = getLocalDb();
-    const looked = await kv.list({ prefix: PROFILE_FRESH_PREFIX }).catch(() => []);
+    const entries = await kv.list({ prefix: PROFILE_FRESH_PREFIX }).catch(() => []);
     const before = await readPubkeys(PURGED_AUTHORS_KEY);
     // `isUserBlocked` remembers the users it was called with.
-    for (const { key } of looked) isUserBlocked(key.slice(PROFILE_FRESH_PREFIX.length));
+    for (const { key } of entries) isUserBlocked(key.slice(PROFILE_FRESH_PREFIX.length));
     for (const pubkey of before) isUserBlocked(pubkey);
     const blocked = blockedUsersSeen();
     for (const author of blocked) purge(author);
@@ -41,7 +41,7 @@ export function watchBlockedAuthors(viewer: Pubkey, queryClient: QueryClient): R
   const releases = [onBlockedUserSeen(purge), onBlocklistChange(checkSafely)];
   checkSafely();
   return () => {
-    isOver = true;
+    isStopped = true;
     for (const release of releases) release();
   };
 }

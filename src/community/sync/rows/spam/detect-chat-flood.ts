@@ -126,9 +126,9 @@ export function screenChat(
   { joinTimes, self, staff, policy }: SpamQuestion,
 ): FloodVerdict {
   const flagged = new Set<string>();
-  for (const own of judgedTogether(rows)) {
-    const { startMs } = spanAt(msAt(own, 0), SPANS_MS[0]);
-    const verdict = detectChatFlood(own, {
+  for (const group of judgedTogether(rows)) {
+    const { startMs } = spanAt(msAt(group, 0), SPANS_MS[0]);
+    const verdict = detectChatFlood(group, {
       self,
       staff,
       policy,
@@ -148,7 +148,9 @@ function judgedTogether(
   if (lengthMs === undefined) return [[...rows]];
   const spans = new Map<number, ScreenedRow[]>();
   for (const row of rows) appendTo(spans, spanAt(row.ms, lengthMs).startMs, row);
-  return [...spans.values()].flatMap((own) => (own.length > MAX_TOGETHER ? judgedTogether(own, shorter) : [own]));
+  return [...spans.values()].flatMap((group) =>
+    group.length > MAX_TOGETHER ? judgedTogether(group, shorter) : [group],
+  );
 }
 
 const firstOf = rememberPerRow((times: ReadonlyMap<Pubkey, number>): number =>
@@ -157,10 +159,10 @@ const firstOf = rememberPerRow((times: ReadonlyMap<Pubkey, number>): number =>
 
 function fillBetweenFlagged({ rows, self, flagged }: Screening): void {
   if (flagged.size < MIN_ROWS_TO_FILL) return;
-  for (const [author, own] of groupByAuthor(rows)) {
-    const places = own.flatMap((row, place) => (flagged.has(row) ? [place] : []));
+  for (const [author, authorRows] of groupByAuthor(rows)) {
+    const places = authorRows.flatMap((row, place) => (flagged.has(row) ? [place] : []));
     if (author === self || places.length < MIN_ROWS_TO_FILL) continue;
-    for (const row of own.slice(places[0], places.at(-1))) flagged.add(row);
+    for (const row of authorRows.slice(places[0], places.at(-1))) flagged.add(row);
   }
 }
 

@@ -13,15 +13,15 @@ export function flagGibberishRuns(screening: Screening): void {
     const { isGibberish, words } = messageShapeOf(row);
     return row.author !== self && (isGibberish || words.length === 1);
   });
-  const runs = [...groupByAuthor(terse)].filter(([, own]) =>
-    own.some(({ ms }, place) => msAt(own, place + MIN_ROWS - 1) - ms <= WINDOW_MS),
+  const runs = [...groupByAuthor(terse)].filter(([, authorRows]) =>
+    authorRows.some(({ ms }, place) => msAt(authorRows, place + MIN_ROWS - 1) - ms <= WINDOW_MS),
   );
   if (runs.length === 0) return;
 
   const speakers = soleSpeakers(rows);
   const isAlone = rows.every(({ author }) => author === rows[0]?.author);
-  for (const [author, own] of runs) {
-    const senseless = own.filter((row) => {
+  for (const [author, authorRows] of runs) {
+    const senseless = authorRows.filter((row) => {
       const { isGibberish, words } = messageShapeOf(row);
       return isGibberish || (!isAlone && speakers.get(words[0] ?? '') === author);
     });

@@ -96,7 +96,7 @@ export function flagArrivalWaves(
       if (isCrowd)
         flagRows(
           flagged,
-          stretch.byBusyAuthor.flatMap(([, own]) => own),
+          stretch.byBusyAuthor.flatMap(([, authorRows]) => authorRows),
         );
     }
   }
@@ -129,7 +129,7 @@ export function flagNewcomerRaids(
     const newcomers = byBusyAuthor.filter(([author]) => (firstSeen.get(author) ?? Infinity) > establishedMs);
     flagRows(
       flagged,
-      newcomers.flatMap(([, own]) => own),
+      newcomers.flatMap(([, authorRows]) => authorRows),
     );
   }
 }
@@ -158,7 +158,7 @@ function crowdedStretches(all: readonly ScreenedRow[], some: readonly ScreenedRo
       startMs,
       isFast: rows.length * 60_000 >= MIN_ROWS_PER_MINUTE * (endMs - startMs),
       byAuthor,
-      byBusyAuthor: [...byAuthor].filter(([, own]) => own.length >= MIN_ROWS_OF_AUTHOR),
+      byBusyAuthor: [...byAuthor].filter(([, authorRows]) => authorRows.length >= MIN_ROWS_OF_AUTHOR),
     });
   }
   return stretches;

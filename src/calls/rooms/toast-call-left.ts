@@ -10,5 +10,5 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /** Tells the user why a call has ended without their action. */
-export const tellCallLeft = (reason: Exclude<keyof typeof MESSAGES, 'title'>, place: string): void =>
+export const toastCallLeft = (reason: Exclude<keyof typeof MESSAGES, 'title'>, place: string): void =>
   void toast({ title: translate(MESSAGES.title), description: translate(MESSAGES[reason], { place }) });

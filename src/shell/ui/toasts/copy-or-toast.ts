@@ -6,7 +6,7 @@ import { toast } from './toast.ts';
 const COPY_FAILED = messageDescriptor({ id: 'chatMessage.copyFailed', defaultMessage: 'Copy failed' });
 
 /** Returns whether the text was copied. Reports a failure to the user. */
-export async function copyOrTell(text: string): Promise<boolean> {
+export async function copyOrToast(text: string): Promise<boolean> {
   try {
     await copyText(text);
     return true;

@@ -1,13 +1,13 @@
 import { MessagesSquare } from 'lucide-react';
-import type { MessageLook } from '#src/chat/conversation/types.ts';
+import type { MessageExtras } from '#src/chat/conversation/types.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { forumTitle } from '#src/community/admin/forum/forum-titles.ts';
 
-const PLAIN: MessageLook = {};
+const PLAIN: MessageExtras = {};
 
 /** Shows a post's title above its text. */
-export const postLook = rememberPerRow((message: TimelineMessage): MessageLook => {
+export const postExtras = rememberPerRow((message: TimelineMessage): MessageExtras => {
   const title = forumTitle(message);
   if (!title) return PLAIN;
   const heading = (

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deviceMs } from '#src/core/clock.ts';
-import { lookInOneTab } from './look-in-one-tab.ts';
+import { checkInOneTab } from './check-in-one-tab.ts';
 
 const MINUTE_MS = 60_000;
 
@@ -8,22 +8,22 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test('one of two looks again and again, also after a failure, and the other goes on when that one ends', async () => {
-  const looks = { first: 0, second: 0 };
-  const end = lookInOneTab('here', async () => {
-    looks.first++;
+  const checks = { first: 0, second: 0 };
+  const end = checkInOneTab('here', async () => {
+    checks.first++;
     throw new Error('no relay answers');
   });
-  const endSecond = lookInOneTab('here', async () => {
-    looks.second++;
+  const endSecond = checkInOneTab('here', async () => {
+    checks.second++;
     return deviceMs() + 60 * MINUTE_MS;
   });
   await vi.advanceTimersByTimeAsync(5 * MINUTE_MS);
-  expect(looks.first).toBeGreaterThan(2);
-  expect(looks.second).toBe(0);
+  expect(checks.first).toBeGreaterThan(2);
+  expect(checks.second).toBe(0);
 
-  const { first } = looks;
+  const { first } = checks;
   end();
   await vi.advanceTimersByTimeAsync(5 * MINUTE_MS);
-  expect(looks).toEqual({ first, second: 1 });
+  expect(checks).toEqual({ first, second: 1 });
   endSecond();
 });

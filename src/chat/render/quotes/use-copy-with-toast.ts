@@ -12,7 +12,7 @@ interface CopyTexts {
 }
 
 /** Copies a text and reports the result with the given messages. */
-export function useToldCopy(text: string, { copied, failed }: CopyTexts) {
+export function useCopyWithToast(text: string, { copied, failed }: CopyTexts) {
   const { formatMessage } = useAppIntl();
   const [isCopied = false, setCopied] = useBriefly<boolean>(SHOWN_MS);
   const copy = async () => {

@@ -7,7 +7,7 @@ const NOT_SIGNED = { id: 'useChannel.notSigned', defaultMessage: "Your message w
  * Shows why signing failed, because the message itself only shows that it wasn't sent. Not needed if the user
  * cancelled.
  */
-export function tellUnsigned(reason: unknown, title = translate(NOT_SIGNED)): void {
+export function toastUnsigned(reason: unknown, title = translate(NOT_SIGNED)): void {
   if (!(reason instanceof Error) || reason.name === 'AbortError') return;
   toast({ title, description: reason.message, variant: 'destructive' });
 }

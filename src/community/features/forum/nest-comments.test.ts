@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { placeComments } from './place-comments.ts';
+import { nestComments } from './nest-comments.ts';
 
 const comment = (id: string, answers?: string): TimelineMessage => ({
   id,
@@ -17,11 +17,11 @@ test.each([
   ['a circle begins with its oldest comment', ['a>b', 'b>a', 'c>post'], 'c0 a0 b1'],
 ])('%s', (_, comments, expected) => {
   const list = comments.map((each) => comment(...(each.split('>') as [string, string?])));
-  const placed = placeComments('post', list);
-  expect(placed.map((each) => each.comment.id + each.depth).join(' ')).toBe(expected);
+  const nested = nestComments('post', list);
+  expect(nested.map((each) => each.comment.id + each.depth).join(' ')).toBe(expected);
 });
 
 test('a chain of answers can be of any length', () => {
   const chain = Array.from({ length: 20_000 }, (_, at) => comment(`${at}`, at ? `${at - 1}` : 'post'));
-  expect(placeComments('post', chain).at(-1)?.depth).toBe(19_999);
+  expect(nestComments('post', chain).at(-1)?.depth).toBe(19_999);
 });

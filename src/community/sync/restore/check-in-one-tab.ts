@@ -11,18 +11,18 @@ const LONGEST_MS = 1_200_000;
 
 /**
  * Runs a recurring check while the page is open. Only one tab does it; when that is closed, the next one continues.
- * `look` resolves to the time of the next check, in device time.
+ * `check` resolves to the time of the next check, in device time.
  */
-export function lookInOneTab(name: string, look: (signal: AbortSignal) => Promise<number>): Release {
-  const over = new AbortController();
-  const { signal } = over;
+export function checkInOneTab(name: string, check: (signal: AbortSignal) => Promise<number>): Release {
+  const controller = new AbortController();
+  const { signal } = controller;
   void withTabLock(restoringLock(name), async () => {
     for (let nextMs = deviceMs() + FIRST_MS; !signal.aborted;) {
       const waitMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, nextMs - deviceMs()));
       await sleep(waitMs * (1 + Math.random() / 2), signal);
       if (signal.aborted) return;
-      nextMs = await look(signal).catch(() => deviceMs() + FIRST_MS); // The next round tries again.
+      nextMs = await check(signal).catch(() => deviceMs() + FIRST_MS); // The next round tries again.
     }
   });
-  return () => over.abort();
+  return () => controller.abort();
 }

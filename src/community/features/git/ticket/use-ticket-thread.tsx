@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
-import type { MessageLook, ThreadLook } from '#src/chat/conversation/types.ts';
+import type { MessageExtras, ThreadOverrides } from '#src/chat/conversation/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { gitStatusAuthors } from '../model/ticket-status.ts';
 import type { TicketView } from '../model/ticket-view.ts';
@@ -31,13 +31,13 @@ const MESSAGES = messageDescriptorMap({
 const PUBLIC_TAGS = new Set(['emoji', 'imeta', 'p', 'q', 't']);
 const noActions = () => [];
 /** Every comment mentions the ticket's author, so the author would see all of them highlighted. */
-const PLAIN: MessageLook = { mentionHighlight: false };
-const plainLook = () => PLAIN;
+const PLAIN: MessageExtras = { mentionHighlight: false };
+const plainExtras = () => PLAIN;
 
 /** Shows a ticket as a thread, with its comments as replies. New comments are public. */
-export function useTicketLook(
+export function useTicketThread(
   relaysOf: (ticket: GitWorkItem) => readonly RelayUrl[],
-): (view: TicketView) => ThreadLook {
+): (view: TicketView) => ThreadOverrides {
   const { formatMessage } = useAppIntl();
   const { members } = useCommunityPage();
   const me = useCurrentUser().user?.pubkey;
@@ -94,7 +94,7 @@ export function useTicketLook(
       rootReadOnly: true,
       nestedReplies: false,
       messageActions: noActions,
-      messageLook: plainLook,
+      messageExtras: plainExtras,
     };
   };
 }

@@ -1,7 +1,7 @@
 import { RichFlag } from './highlight-rich-text.ts';
 
 /** The classes for text formats in the composer, styled in rich-text.css. None changes the width of a character. */
-const LOOKS: readonly (readonly [flag: number, className: string])[] = [
+const CLASSES: readonly (readonly [flag: number, className: string])[] = [
   [RichFlag.BOLD | RichFlag.HEADING, 'rt-bold'],
   [RichFlag.ITALIC, 'rt-italic'],
   [RichFlag.UNDERLINE, 'rt-u'],
@@ -13,7 +13,7 @@ const LOOKS: readonly (readonly [flag: number, className: string])[] = [
 /** The classes for a run's flags; empty for plain text. */
 export function richPieceClass(flags: number): string {
   const has = (flag: number): boolean => (flags & flag) !== 0;
-  const classes = has(RichFlag.MARKER) ? [] : LOOKS.filter(([flag]) => has(flag)).map(([, className]) => className);
+  const classes = has(RichFlag.MARKER) ? [] : CLASSES.filter(([flag]) => has(flag)).map(([, className]) => className);
   if (has(RichFlag.MARKER)) classes.push(has(RichFlag.QUOTE) ? 'rt-quote-marker' : 'rt-marker');
   if (has(RichFlag.MENTION)) classes.push('rt-mention');
   else if (has(RichFlag.LINK)) classes.push('rt-link');

@@ -4,7 +4,7 @@ import { steadyMs } from '#src/core/clock.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
 
-interface Looks {
+interface PollState {
   readonly partCount: number;
   /** When the count last changed. */
   readonly sinceMs: number;
@@ -15,28 +15,28 @@ interface Looks {
 const QUIET_MS = 30_000;
 
 /** By the community whose next root is awaited. */
-const looks = new Map<string, Looks>();
+const polls = new Map<string, PollState>();
 
 /** Call this when the live subscription has delivered a part. */
 export const noteComingParts = (place: string): void => {
-  if (!looks.has(place)) looks.set(place, { partCount: 0, sinceMs: steadyMs(), asked: 0 });
+  if (!polls.has(place)) polls.set(place, { partCount: 0, sinceMs: steadyMs(), asked: 0 });
 };
 
 /**
  * `further`: read what is new. `whole`: read everything again, because a part may have been missed. `later`: more parts
  * are arriving. `rotations`: the stored announcements that count.
  */
-export function planLook(place: string, rotations: readonly RekeyRotation[]): 'further' | 'whole' | 'later' {
-  registerExitReset('looks for new keys', () => looks.clear());
+export function planPoll(place: string, rotations: readonly RekeyRotation[]): 'further' | 'whole' | 'later' {
+  registerExitReset('looks for new keys', () => polls.clear());
   const partCount = rotations.reduce((count, { chunks }) => count + chunks.size, 0);
-  const last = looks.get(place);
+  const last = polls.get(place);
   const isComing = rotations.some(({ complete }) => !complete);
   if (!last || !isComing || last.partCount !== partCount) {
-    looks.set(place, { partCount, sinceMs: steadyMs(), asked: 0 });
+    polls.set(place, { partCount, sinceMs: steadyMs(), asked: 0 });
     return last && isComing ? 'later' : 'further';
   }
   const { asked, sinceMs } = last;
   if (steadyMs() - sinceMs < QUIET_MS * 2 ** asked) return 'later';
-  looks.set(place, { ...last, asked: asked + 1 });
+  polls.set(place, { ...last, asked: asked + 1 });
   return asked === 0 ? 'further' : 'whole';
 }

@@ -2,13 +2,13 @@
 import { CornerDownRight } from 'lucide-react';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import type { MessageLook } from '#src/chat/conversation/types.ts';
+import type { MessageExtras } from '#src/chat/conversation/types.ts';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { placedKey } from '../shared-place.ts';
-import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
+import { channelMessageKey } from '../shared-place.ts';
+import { channelMessageKeyOf, messageChannelId } from '../topics/topic-moves.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
@@ -28,23 +28,23 @@ export function withAnswered(message: TimelineMessage, obviousId: string | undef
 }
 
 /** Returns the same object for a message while the dialog is unchanged, so that its row doesn't render again. */
-export function lookInDialog(
+export function dialogMessageExtras(
   communityId: string,
   { anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>,
-): (message: TimelineMessage) => MessageLook {
-  const chosen = new Set(messages.map(({ id, source }) => placedKey(source, id)));
+): (message: TimelineMessage) => MessageExtras {
+  const chosen = new Set(messages.map(({ id, source }) => channelMessageKey(source, id)));
   const threads = new Set<string | undefined>(anchors.map(({ id }) => id));
-  const known = new WeakMap<TimelineMessage, MessageLook>();
+  const known = new WeakMap<TimelineMessage, MessageExtras>();
   return (message) => {
     const threadRoot = commentRootEventId(message);
     const goesOnHere = threads.has(message.id) || threads.has(threadRoot);
-    const look = known.get(message) ?? {
+    const extras = known.get(message) ?? {
       // Links to the message lead to its channel, where all members find it.
       permalink: { kind: 'tavrine', communityId, channelId: messageChannelId(message), threadRoot },
-      ...(chosen.has(placedKeyOf(message)) && !goesOnHere && { heading: <Source message={message} /> }),
+      ...(chosen.has(channelMessageKeyOf(message)) && !goesOnHere && { heading: <Source message={message} /> }),
     };
-    known.set(message, look);
-    return look;
+    known.set(message, extras);
+    return extras;
   };
 }
 
