@@ -17,6 +17,7 @@ export interface RelayAnswers {
 
 /**
  * Queries all relays concurrently and keeps their answers apart. `onAnswer` gets each answer as soon as it is complete.
+ * The time-out begins when a request is sent, because on relays that limit requests it can wait longer than that.
  */
 export async function queryEachRelay(
   pool: ListPool,
@@ -26,10 +27,9 @@ export async function queryEachRelay(
   onAnswer?: (events: readonly NostrEvent[]) => void,
 ): Promise<RelayAnswers> {
   const urls = normalizeRelayList(relays);
-  const stop = AbortSignal.any([AbortSignal.timeout(LIST_RELAY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
   const answers = await Promise.allSettled(
     urls.map(async (url) => {
-      const events = await collectUntilEose(pool.relay(url), filters, { signal: stop });
+      const events = await collectUntilEose(pool.relay(url), filters, { signal, timeoutMs: LIST_RELAY_TIMEOUT_MS });
       onAnswer?.(events);
       return events;
     }),

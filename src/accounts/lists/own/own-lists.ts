@@ -1,7 +1,7 @@
 // What an account stores on its relays for itself. Screens and services request one list after another, and relays
 // limit requests. So each relay gets a single lasting request for all lists, and everything else reads from its answer.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
-import type { RelayClient, RelayMessage } from '#src/core/contracts/relay.ts';
+import type { RelayClient, RelayMessage, RequestOptions } from '#src/core/contracts/relay.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { wasAskedFor } from '#src/core/relay/filter-limit.ts';
 import { MessageQueue } from '#src/core/relay/message-queue.ts';
@@ -75,7 +75,7 @@ export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
         queryStrict: (filters, options) => relay.queryStrict(filters, options),
         event: (event, options) => relay.event(event, options),
         req: (filters, options) =>
-          filters.every(isOwn) ? follow(url).read(filters, options?.signal) : relay.req(filters, options),
+          filters.every(isOwn) ? follow(url).read(filters, options) : relay.req(filters, options),
       };
     },
   };
@@ -144,8 +144,14 @@ class FollowedLists {
     void this.#follow(this.#stop.signal);
   }
 
-  async *read(filters: readonly NostrFilter[], signal?: AbortSignal): AsyncGenerator<RelayMessage, void> {
-    if (signal?.aborted) return;
+  /** The reader's time-out begins immediately, because the request for all lists may have been sent long ago. */
+  async *read(
+    filters: readonly NostrFilter[],
+    { signal: stop, timeoutMs }: RequestOptions = {},
+  ): AsyncGenerator<RelayMessage, void> {
+    const signals = [...(stop ? [stop] : []), ...(timeoutMs ? [AbortSignal.timeout(timeoutMs)] : [])];
+    const signal = AbortSignal.any(signals);
+    if (signal.aborted) return;
     const reader: Reader = { filters, messages: new MessageQueue() };
     for (const event of this.#events.values()) this.#send(reader, ['EVENT', MESSAGE_ID, event]);
     if (this.#isAnswered) this.#send(reader, ['EOSE', MESSAGE_ID]);
@@ -157,11 +163,11 @@ class FollowedLists {
         this.#lingerTimer = setTimeout(() => this.end(), LINGER_MS);
       }
     };
-    signal?.addEventListener('abort', leave, { once: true });
+    signal.addEventListener('abort', leave, { once: true });
     try {
       yield* reader.messages.read();
     } finally {
-      signal?.removeEventListener('abort', leave);
+      signal.removeEventListener('abort', leave);
       leave();
     }
   }

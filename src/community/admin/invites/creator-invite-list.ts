@@ -130,13 +130,9 @@ export async function readInvites(
 ): Promise<InviteReading> {
   const { relays, user } = access;
   const filter = { kinds: [INVITE_LIST_KIND], authors: [user.pubkey], limit: 1 };
-  const timeout = AbortSignal.timeout(RELAY_TIMEOUT_MS);
-  const { answered, events } = await queryRelaySet(
-    pool,
-    [...relays, ...DEFAULT_COMMUNITY_RELAYS],
-    [filter],
-    signal ? AbortSignal.any([signal, timeout]) : timeout,
-  );
+  const { answered, events } = await queryRelaySet(pool, [...relays, ...DEFAULT_COMMUNITY_RELAYS], [filter], signal, {
+    timeoutMs: RELAY_TIMEOUT_MS,
+  });
   const folded = await foldCreatorInvites(events, user);
   return { ...folded, answered, isConfirmed: listHomeRelays(access).some((url) => answered.includes(url)) };
 }

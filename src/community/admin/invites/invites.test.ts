@@ -228,6 +228,14 @@ test('the list of links brings together what the account’s devices have made',
   expect(device.relays[0].events.find(({ kind }) => kind === INVITE_LIST_KIND)?.created_at).toBe(ahead + 1);
 });
 
+test('the account’s lists change as soon as a relay that limits requests answers', async () => {
+  for (const relay of device.relays) relay.script({ closeRequests: 'rate-limited: slow down' });
+  const changes = Promise.all([device.changeRoot(), updateCreatorInviteList(device.access(), {})]);
+  setTimeout(() => device.relays.forEach((relay) => relay.script()), 1_000);
+  await changes;
+  expect(device.community.rootEpoch).toBe(1n);
+});
+
 test.each<[string, () => Promise<void>, string]>([
   [
     'can’t be decrypted',

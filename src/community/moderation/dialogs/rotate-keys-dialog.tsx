@@ -51,14 +51,14 @@ const MESSAGES = messageDescriptorMap({
   },
   error: { id: 'rotateKeysDialog.error', defaultMessage: "Couldn't change the keys." },
   stuck: {
-    id: 'rotateKeysDialog.stuckResumes',
+    id: 'rotateKeysDialog.slowResumes',
     defaultMessage:
-      'This is taking longer than expected. Your signer may be slow or offline. You can close this: what has begun is finished the next time you open the community.',
+      'This is taking longer than expected. A relay or your signer may be slow or offline. You can close this: what has begun is finished the next time you open the community.',
   },
   stuckBefore: {
-    id: 'rotateKeysDialog.stuckBefore',
+    id: 'rotateKeysDialog.slowBefore',
     defaultMessage:
-      'This is taking longer than expected. Your signer may be slow or offline. Nothing has changed yet, and if you close the app now, the old keys stay.',
+      'This is taking longer than expected. A relay or your signer may be slow or offline. Nothing has changed yet, and if you close the app now, the old keys stay.',
   },
   confirm: { id: 'rotateKeysDialog.confirm', defaultMessage: 'Change keys' },
   rotating: { id: 'rotateKeysDialog.rotating', defaultMessage: 'Changing' },
