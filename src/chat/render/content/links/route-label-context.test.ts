@@ -10,7 +10,7 @@ const LABELS = new Map([
 test.each([
   [DIALOG, 'Ropes'],
   [`${DIALOG}?from=mail`, 'Ropes'],
-  [`${DIALOG}/chat/t/root/m/answer?from=mail`, 'Ropes'],
+  [`${DIALOG}/chat/t/first/m/answer?from=mail`, 'Ropes'],
   [`/c/harbour/dialogs/${'e'.repeat(64)}/chat/t/root`, undefined],
   ['/c/harbour/chat/m/message', undefined],
 ])('%s is called %s', (path, label) => expect(routeLabelOf(LABELS, path)).toBe(label));
