@@ -60,6 +60,11 @@ test('a dead relay is named, and the others are read to their bottom', async () 
   expect(await read()).toMatchObject({ count: 0, coveredDownTo: undefined, exhausted: false, failed: true });
 });
 
+test('on a slow network, a request sent before the relay asked for a login is repeated', async () => {
+  for (const relay of relays) relay.script({ login: 'streams', delayMs: 300 });
+  expect(await read({ maxPages: 1 })).toMatchObject({ count: 100, lostRelays: [] });
+});
+
 test('a forged wrap does not end the history, although it makes an answer shorter', async () => {
   for (const relay of relays) {
     const [genuine] = relay.events.slice(70);

@@ -108,12 +108,17 @@ export class RelayReaders {
 
   async #readNewest({ relay, cursor }: Reader, signal: AbortSignal): Promise<NostrEvent[]> {
     const { since, streams } = this.#options;
-    const isLoggedIn = await abortable(
-      waitForStreamAuth(relay, () => streams.map(({ group }) => group)),
-      signal,
-    );
-    if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
-    return this.#query(relay, { limit: this.#pageWraps, until: cursor, since }, signal);
+    const keys = streams.map(({ group }) => group);
+    for (;;) {
+      const isLoggedIn = await abortable(
+        waitForStreamAuth(relay, () => keys),
+        signal,
+      );
+      if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
+      const wraps = await this.#query(relay, { limit: this.#pageWraps, until: cursor, since }, signal);
+      // On a slow network, the relay may only have asked for a login after it had received the request.
+      if (wraps) return wraps;
+    }
   }
 
   get #pageWraps(): number {
@@ -132,6 +137,7 @@ export class RelayReaders {
     const second = Math.min(...wraps.map(({ created_at }) => created_at));
     try {
       const all = await this.#query(relay, { limit: SECOND_WRAPS, since: second, until: second }, signal);
+      if (!all) throw new Error(`${relay} awaits a login`);
       largestAnswers.set(relay, Math.max(largest, wraps.length, all.length));
       reader.cursor = second - 1;
       if (reader.cursor < since) reader.state = 'done';
@@ -143,7 +149,8 @@ export class RelayReaders {
     }
   }
 
-  async #query(relay: RelayUrl, bounds: WrapBounds, signal: AbortSignal): Promise<NostrEvent[]> {
+  /** Resolves to `undefined` if the relay awaits a login. */
+  async #query(relay: RelayUrl, bounds: WrapBounds, signal: AbortSignal): Promise<NostrEvent[] | undefined> {
     const { pool, streams } = this.#options;
     const authors = [...new Set(streams.map(({ group }) => group.pk))];
     if (authors.length === 0) return [];
@@ -151,10 +158,7 @@ export class RelayReaders {
     const filter: NostrFilter = { kinds: [STREAM_WRAP_KIND], authors, ...Object.fromEntries(given) };
     const wraps = await pool.relay(relay).queryStrict([filter], { signal, timeoutMs: RELAY_TIMEOUT_MS });
     // A relay that requires an authentication for a stream returns nothing until that is complete.
-    if (wraps.length === 0 && !streamAuthSettled(relay, authors)) {
-      throw new Error(`${relay} awaits a login`);
-    }
-    return wraps;
+    return wraps.length > 0 || streamAuthSettled(relay, authors) ? wraps : undefined;
   }
 }
 

@@ -108,3 +108,17 @@ test.each([
   await taken;
   expect(shown).toEqual(['hello']);
 });
+
+test('a relay that is down does not speak for a slow one', async () => {
+  const dead = await startTestRelay({ down: true });
+  onTestFinished(() => dead.close());
+  await announceKeys();
+  relay.script({ delayMs: 400 });
+  watch({ ...community, relays: [dead.url, relay.url] });
+  const taken = take('hello');
+  await sleep(800);
+  expect(shown).toEqual([]);
+  noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
+  await taken;
+  expect(shown).toEqual(['hello']);
+});

@@ -11,8 +11,9 @@ import { channelRekeysScope, communityRekeyScope } from '#src/core/names/wire-sc
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { settleWithGrace } from '#src/core/relay/settle-with-grace.ts';
-import { registerStreamAuthKeys, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { registerStreamAuthKeys, showStreams, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { uncoverPage } from '#src/core/sync/page-cover.ts';
 import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
 import { readWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -79,10 +80,10 @@ class KeyCheck {
     const { relays } = this.community;
     if (await this.#hasBeenThere) return;
     registerStreamAuthKeys(this.#keys, relays);
-    const answers = await settleWithGrace(
-      relays.map((relay) => this.#ask(pool, relay)),
-      GRACE_MS,
-    );
+    const asked = relays.map((relay) => this.#ask(pool, relay));
+    // A relay that can't be reached fails first, and knows nothing.
+    await Promise.any(asked).catch(() => {});
+    const answers = await settleWithGrace(asked, GRACE_MS);
     const wraps = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
     this.noteNews(wraps.length, await openWraps(wraps, this.#keys));
     if (!this.hasNews) this.end();
@@ -104,6 +105,8 @@ class KeyCheck {
     if (!this.isRunning || scopes.length === 0) return;
     syncLog('keys', `${idHex}@${this.community.rootEpoch}: new ones were announced`);
     for (const scope of scopes) this.#news.set(scope, steadyMs());
+    // The page waits for messages, and these for the new keys, which only the complete page follows.
+    uncoverPage();
     // The code that follows new keys may not know of the announcement yet.
     announceWireScopes(scopes);
   }
@@ -163,6 +166,16 @@ export function watchForNewKeys(pool: Pool, communities: readonly Community[]): 
   ];
   return () => {
     for (const release of releases) release();
+  };
+}
+
+/** For a community that is opened before the account's services run. Its keys log in before those of other streams. */
+export function watchOpenCommunity(pool: Pool, community: Community): Release {
+  const hide = showStreams(nextKeyStreams(community).map(({ pk }) => pk));
+  const stop = watchForNewKeys(pool, [community]);
+  return () => {
+    hide();
+    stop();
   };
 }
 

@@ -8,6 +8,7 @@ import { channelFromKeys } from '#src/community/sync/channels/build-channel-list
 import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 
+const loadKeyCheck = lazyModule('following', () => import('#src/community/sync/wire/check-keys.ts'));
 const loadRounds = lazyModule('following', () => import('#src/community/sync/history/sync-channel-round.ts'));
 
 const NEWEST_PAGE = { bridgePages: 1, olderPages: 0, inBackground: false };
@@ -24,7 +25,9 @@ export function useEarlyMessages(community: Community | undefined, channelIdHex:
     const keys = secretStreamKeys(channel);
     signal.addEventListener('abort', showStreams(keys.map(({ pk }) => pk)));
     registerStreamAuthKeys(keys, community.relays);
-    const { syncChannelRound } = await loadRounds();
+    const [{ watchOpenCommunity }, { syncChannelRound }] = await Promise.all([loadKeyCheck(), loadRounds()]);
+    if (signal.aborted) return;
+    signal.addEventListener('abort', watchOpenCommunity(nostr, community));
     await syncChannelRound({ nostr, community, channel }, signal, NEWEST_PAGE);
   });
   // A stable key, because the community list is loaded several times and returns a new object each time.
