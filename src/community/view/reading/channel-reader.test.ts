@@ -177,6 +177,15 @@ test('lets go of what is far above somebody who follows the newest messages, and
   expect(shown(reader)).toEqual(names(0, 250));
 });
 
+test('a message that was dated back leaves no hole above it', async () => {
+  relay.add(...messages);
+  await store(100, 101);
+  await store(290, 300);
+  const reader = await open();
+  await until(() => !reader.pager.paging().hasMore, reader.pager.loadOlder);
+  expect(shown(reader)).toEqual(names(0, 300));
+});
+
 test('history below many messages that have expired is found', async () => {
   const { communityIdHex } = fixture;
   await store(0, 1);

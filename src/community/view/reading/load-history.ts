@@ -108,7 +108,9 @@ async function fetchOlder(
   const fromCursor =
     cursor && cursor.newest > 0 && cursor.streams === streams && (!pager.window || cursor.oldest <= bottomSecs);
   if (fromCursor && cursor.exhausted) return { count: 0, isBottom: true };
-  const until = fromCursor ? cursor.oldest : Math.min(bottomSecs, pager.fetchedTo);
+  // The newest messages can have old dates, and don't show how far down the device has read.
+  const fetchedTo = pager.window ? Math.min(bottomSecs, pager.fetchedTo) : pager.fetchedTo;
+  const until = fromCursor ? cursor.oldest : fetchedTo;
   const range = { maxPages: OLDER_PAGES, want: OLDER_WANTED, signal, ...(until < Infinity && { until }) };
   const pages = await fetchChannelWraps(source, range);
   if (signal.aborted || pages.failed) return undefined;
