@@ -383,12 +383,14 @@ test.each([
   const channel: TavrineRoute = { kind: 'tavrine', communityId: 'c0', channelId: 'e1' };
   const answer = messageBy(JONAH, 'On the shed', { kind: 1111, tags: [['e', FIRST.id]] });
   const ofBlocked = messageBy(LENA, 'Behind the shed', { kind: 1111, tags: [['e', FIRST.id]] });
-  const answers = [answer, ofBlocked];
+  const ofStranger = messageBy(ADA, 'Under the shed', { kind: 1111, tags: [['e', FIRST.id]] });
+  const answers = [answer, ofBlocked, ofStranger];
   const Channel = () => {
     const [transport, send] = useNotes();
     const replies = {
       threadRepliesFor: (id: string) => (id === FIRST.id ? answers : NOTHING),
       sendThreadReply: async () => {},
+      doubtfulIds: new Set([ofStranger.id]),
     };
     const isSeen = !useIsCovered();
     return (
@@ -413,7 +415,11 @@ test.each([
   const isSeen = () => screen.container.querySelector('[data-seen]')?.getAttribute('data-seen');
   expect(isSeen()).toBe('true');
   await page.getByRole('button', { name: /1 reply/ }).click();
-  await expect.element(page.getByRole('region', { name: 'Thread' }).getByText('On the shed')).toBeVisible();
+  const thread = page.getByRole('region', { name: 'Thread' });
+  await expect.element(thread.getByText('On the shed')).toBeVisible();
+  expect(thread.getByText('Under the shed').query()).toBeNull();
+  await thread.getByRole('button', { name: /under old keys/ }).click();
+  await expect.element(thread.getByText('Under the shed')).toBeVisible();
   expect([messages, box].map((each) => each.element().closest('[inert]') !== null)).toEqual([true, true]);
   expect(isSeen()).toBe('false');
   expect(document.activeElement?.closest('.thread-column')).not.toBeNull();

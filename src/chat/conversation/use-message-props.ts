@@ -50,9 +50,10 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
   const isShown = useIsShown();
   const [replyLists] = useState(() => new StableResults((_, replies: readonly TimelineMessage[]) => replies));
   /** Counts only visible replies, so that the number matches what the thread shows. */
+  const isCounted = (reply: TimelineMessage) => isShown(reply) && !transport.doubtfulIds?.has(reply.id);
   const repliesTo = (id: string) => {
     const replies = transport.threadRepliesFor?.(id);
-    return replies?.every(isShown) === false ? replyLists.get(id, replies.filter(isShown)) : replies;
+    return replies?.every(isCounted) === false ? replyLists.get(id, replies.filter(isCounted)) : replies;
   };
   const onEditSubmit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
   return (event) => {

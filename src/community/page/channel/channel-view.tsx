@@ -83,6 +83,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const newDividerId = useReadMarks({
     id: channelId,
     entries,
+    doubtfulIds: transport.doubtfulIds,
     hasOlder: transport.hasMore === true,
     hasNewer: transport.hasNewer === true,
     isSyncing: status === 'idle' || status === 'pending' || (transport.gapEndSecs !== undefined && status !== 'error'),

@@ -179,7 +179,9 @@ function quarantine(
   const staff = options.staff ?? rules?.isStaff ?? (() => false);
   const shownIds = new Set(shown.map(({ rumorId }) => rumorId));
   const others = nearby.filter(({ rumorId }) => !shownIds.has(rumorId));
-  const screened = others.length > 0 ? [...others, ...shown].sort(compareByTime) : shown;
+  const all = others.length > 0 ? [...others, ...shown].sort(compareByTime) : shown;
+  // Otherwise, people who were locked out could collapse members' messages by copying them.
+  const screened = options.standing ? all.filter((row) => options.standing?.(row) !== 'doubtful') : all;
   const { flagged, trusted } = screenChat(screened, { self, staff, policy, joinTimes });
   const fromOthers = shown.filter(({ author }) => author !== self);
   const idsOf = (rows: readonly ChatRow[]) => new Set<string>(rows.map(({ rumorId }) => rumorId));

@@ -10,14 +10,21 @@ import type { TimelineEntry } from '#src/chat/timeline/entries/types.ts';
 import { CommunityPageContext, type CommunityPage } from '../community-page.ts';
 import { useReadMarks } from './use-read-marks.ts';
 
-const entries = ['ann', 'eve', 'ben', 'cat'].map((pubkey, index): TimelineEntry => {
+const entries = ['ann', 'eve', 'ben', 'dan', 'cat'].map((pubkey, index): TimelineEntry => {
   const createdAt = 10 + index;
   const message = { id: `by ${pubkey}`, pubkey, created_at: createdAt, kind: 9, tags: [], content: `It is ${pubkey}` };
   return { type: 'chat', id: `chat:${message.id}`, createdAt, message };
 });
 
 const Channel = () =>
-  useReadMarks({ id: 'c' as ChannelId, entries, hasNewer: false, hasOlder: false, isSyncing: false });
+  useReadMarks({
+    id: 'c' as ChannelId,
+    entries,
+    doubtfulIds: new Set(['by dan']),
+    hasNewer: false,
+    hasOlder: false,
+    isSyncing: false,
+  });
 
 test('what is new begins with a message that the reader gets to see', () => {
   const screen = document.createElement('div');

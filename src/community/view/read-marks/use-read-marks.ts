@@ -16,6 +16,8 @@ interface ReadChannel {
   readonly id: ChannelId | undefined;
   /** Oldest first. */
   readonly entries: readonly TimelineEntry[];
+  /** Messages by people who may have been locked out. They aren't new to the reader. */
+  readonly doubtfulIds?: ReadonlySet<string> | undefined;
   readonly hasOlder: boolean;
   /** Whether the list ends before the latest message. */
   readonly hasNewer: boolean;
@@ -24,7 +26,8 @@ interface ReadChannel {
 }
 
 /** Marks a channel as read while it is visible. Returns the id of the first message that is new in this visit. */
-export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: ReadChannel): string | undefined {
+export function useReadMarks(channel: ReadChannel): string | undefined {
+  const { doubtfulIds, entries, hasNewer, hasOlder, id, isSyncing } = channel;
   const { me } = useCommunityPage();
   const { byChannel, markRead } = useCommunityUnread();
   const newestSecs = hasNewer ? 0 : (entries.at(-1)?.createdAt ?? 0);
@@ -38,11 +41,13 @@ export function useReadMarks({ entries, hasNewer, hasOlder, id, isSyncing }: Rea
   });
 
   // Only visible entries, because the divider would disappear with a hidden one.
-  const rows = useShownEntries(entries).map((entry) => ({
-    id: entry.type === 'chat' ? entry.message.id : entry.id,
-    createdAt: entry.createdAt,
-    author: entryAuthor(entry),
-  }));
+  const rows = useShownEntries(entries)
+    .map((entry) => ({
+      id: entry.type === 'chat' ? entry.message.id : entry.id,
+      createdAt: entry.createdAt,
+      author: entryAuthor(entry),
+    }))
+    .filter((row) => !doubtfulIds?.has(row.id));
   // The divider's position is determined once per visit, so this waits until everything is loaded.
   const isComplete = !isSyncing && (!isBehind || isStuck);
   return useUnreadDividerId(tavrineChannelReadKey(id ?? ''), isComplete ? rows : [], me, hasOlder);

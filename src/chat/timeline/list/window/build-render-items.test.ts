@@ -85,6 +85,12 @@ test.each([
     { newDividerId: 'mal 23:58' },
     ['eve 23:57', 'unread', 'mal 23:58', 'eve 23:59'],
   ],
+  [
+    'one that is held back does not',
+    SPAM,
+    { newDividerId: 'mal 23:58', ruledIds: new Set(SPAM) },
+    ['ruled 1 from 1', 'unread', 'ruled 2 from 2'],
+  ],
   ['one sent while paused folds', SPAM.slice(2), { pausedIds: new Set(SPAM) }, ['paused 1 from 1']],
   [
     'those held back have a fold of their own',

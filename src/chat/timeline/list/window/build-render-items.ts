@@ -41,7 +41,6 @@ export function buildRenderItems(
     const previous = entries[index - 1];
     const startsDay = previous !== undefined && !isSameLocalDay(previous.createdAt, entry.createdAt);
     const endsGap = previous !== undefined && isGapBetween(previous.createdAt, entry.createdAt, marks);
-    // The first unread entry is never folded, because its divider needs a row to precede.
     const isUnread = marks.newDividerId !== undefined && unreadIdOf(entry) === marks.newDividerId;
     const run = foldableRun(list, index, end, marks);
 
@@ -50,6 +49,7 @@ export function buildRenderItems(
     if (run.length >= (isHeldBack(run[0], marks) ? 1 : MIN_FLOOD)) {
       const first = entries[index === start ? foldStart(list, index, marks) : index];
       const flood = floodItem(run, first, marks);
+      if (isUnread) items.push({ type: 'unread', key: 'unread-divider' });
       items.push(flood);
       for (const { id } of run) floodKeys.set(id, flood.key);
       index += run.length - 1;
@@ -116,6 +116,7 @@ function foldStart(list: TimelineList, index: number, marks: TimelineMarks): num
 function continuesFold(list: TimelineList, index: number, marks: TimelineMarks): boolean {
   const [before, message] = [foldableAt(list, index - 1, marks), foldableAt(list, index, marks)];
   if (!before || !message || isHeldBack(before, marks) !== isHeldBack(message, marks)) return false;
+  if (message.id === marks.newDividerId) return false;
   return (
     isSameLocalDay(before.created_at, message.created_at) && !isGapBetween(before.created_at, message.created_at, marks)
   );
@@ -129,8 +130,9 @@ function foldableAt(
   const entry = entries[index];
   if (entry?.type !== 'chat' || !quarantinedIds?.has(entry.message.id)) return undefined;
   const { message } = entry;
-  // Messages that the reader looks for must not be folded.
-  return message.id === marks.newDividerId || marks.rotationDividerIds?.has(message.id) ? undefined : message;
+  // Messages that the reader looks for must not be folded, unless the community holds them back.
+  const isWanted = message.id === marks.newDividerId && !isHeldBack(message, marks);
+  return isWanted || marks.rotationDividerIds?.has(message.id) ? undefined : message;
 }
 
 /** The message was posted while its author wasn't allowed to. A single such message is folded, too. */

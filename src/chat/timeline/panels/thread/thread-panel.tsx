@@ -7,6 +7,7 @@ import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { ChatPlace } from '../../../composer/types.ts';
 import { EVENT_ID } from '../../dom-attributes.ts';
+import { FloodNotice } from '../../list/dividers/flood-notice.tsx';
 import { useMessagesToShow } from '../../list/hidden/use-messages-to-show.ts';
 import { ConversationColumn } from '../../../conversation/conversation-column.tsx';
 import type { ConversationProps, ConversationWriting } from '../../../conversation/types.ts';
@@ -91,7 +92,10 @@ type ThreadProps = Omit<ThreadPanelProps, 'onExpandChange'> & Pick<ThreadHeaderP
 function Thread(props: ThreadProps) {
   const { canWrite, initialReply, open = true, root, rootTitle } = props;
   const { formatMessage } = useAppIntl();
-  const replies = useMessagesToShow(props.transport.threadRepliesFor?.(root.id) ?? NO_REPLIES);
+  const known = useMessagesToShow(props.transport.threadRepliesFor?.(root.id) ?? NO_REPLIES);
+  const [unfolds, setUnfolds] = useState(false);
+  const doubtful = known.filter(({ id }) => props.transport.doubtfulIds?.has(id));
+  const replies = unfolds || doubtful.length === 0 ? known : known.filter((reply) => !doubtful.includes(reply));
   const transport = threadTransport(props, replies);
   const { sendThreadReply } = transport;
   const title = props.title ?? formatMessage(rootTitle ? MESSAGES.post : MESSAGES.thread);
@@ -138,6 +142,22 @@ function Thread(props: ThreadProps) {
           {...list}
           title={title}
           replies={replies}
+          inserts={[
+            ...(props.inserts ?? []),
+            ...doubtful.slice(0, 1).map(({ created_at }) => ({
+              at: created_at - 1,
+              key: 'doubtful',
+              node: (
+                <FloodNotice
+                  count={doubtful.length}
+                  authors={new Set(doubtful.map(({ pubkey }) => pubkey)).size}
+                  reason="doubtful"
+                  expanded={unfolds}
+                  onToggle={() => setUnfolds(!unfolds)}
+                />
+              ),
+            })),
+          ]}
           isLoading={transport.isLoading}
           open={open}
           takesFocus={!writing && props.autoFocus === true}
