@@ -24,10 +24,10 @@ export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'communit
     queryFn:
       community && channel
         ? async ({ signal }): Promise<readonly SentPeerAdvert[]> =>
-            (await queryChannelAppRumors(community.idHex, channel.idHex, { signal })).flatMap(
-              ({ author, content, epoch, ms }) => {
-                // Removed members can still announce an address under the old keys.
-                const advert = epoch === channel.current.epoch ? parsePeerAdvert(content) : undefined;
+            // Removed members can still announce an address under the old keys.
+            (await queryChannelAppRumors(community.idHex, channel.idHex, channel.current.epoch, { signal })).flatMap(
+              ({ author, content, ms }) => {
+                const advert = parsePeerAdvert(content);
                 return advert ? { author, advert, ms } : [];
               },
             )

@@ -5,6 +5,7 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
+import { CALENDAR_TIME_KIND, CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
@@ -19,6 +20,11 @@ import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts'
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
+
+interface Said {
+  readonly kind?: number;
+  readonly tags?: string[][];
+}
 
 test('whoever was locked out is no member, raises no marks and hides nothing, however much they write', async () => {
   const [owner, guest, puppet] = [newMember(), newMember(), newMember()];
@@ -37,24 +43,38 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   relay.add(await wrapGuestbookRumor(list!, currentGuestbookStreamKey(community), signer));
 
   const channelId = bytesToHex(generalChannelId) as ChannelId;
-  const say = async (content: string, from: typeof owner, epoch: bigint, atSecs: number) => {
+  const say = async (content: string, from: typeof owner, epoch: bigint, atSecs: number, more: Said = {}) => {
     const key = epoch === 0n ? founded.root : root.key;
-    const tags = [...channelBindingTags(channelId, epoch), ['p', guest.pubkey]];
-    const rumor = buildStreamRumor({ kind: 9, content, tags, pubkey: from.pubkey, ms: atSecs * 1_000 });
+    const tags = [...channelBindingTags(channelId, epoch), ['p', guest.pubkey], ...(more.tags ?? [])];
+    const { kind = CHAT_MESSAGE_KIND } = more;
+    const rumor = buildStreamRumor({ kind, content, tags, pubkey: from.pubkey, ms: atSecs * 1_000 });
     const stream = deriveChannelStreamKey(key, generalChannelId, epoch);
     relay.add(await wrapGuestbookRumor(rumor, stream, new SecretKeySigner(from.sk)));
+    return rumor.id;
   };
-  await say('Ahoy', owner, 0n, endSecs - 60);
+  const ahoy = await say('Ahoy', owner, 0n, endSecs - 60);
+  await say('Ahoy to you', guest, 0n, endSecs - 50, {
+    kind: COMMENT_KIND,
+    tags: ['E', 'e'].map((name) => [name, ahoy]),
+  });
+  const party = [
+    ['d', 'party'],
+    ['title', 'Party'],
+    ['start', '1800000000'],
+  ];
+  await say('Party', owner, 0n, endSecs - 40, { kind: CALENDAR_TIME_KIND, tags: party });
   await say('dated back', puppet, 0n, endSecs - 30);
   await say('Still here', owner, 1n, endSecs + 5);
   // More than is loaded at once, and newer than all messages that count.
   for (let count = 0; count < 205; count++) await say(`junk ${count}`, puppet, 0n, nowSeconds());
 
   let members: readonly string[] = [];
+  let threads: readonly string[] = [];
   const open = async (keys: Community) => {
     startAs('guest');
     const { openDevice } = await import('./member-device.fixture.tsx');
     const { useMembers } = await import('#src/community/page/state/use-members.ts');
+    const { useParticipatedThreads } = await import('./feed/use-participated-threads.ts');
     const { useGuestbook } = await import('#src/community/admin/guestbook/use-guestbook.ts');
     const { useCommunityChannels } = await import('#src/community/sync/control/use-community-channels.ts');
     const { useControlState } = await import('#src/community/sync/control/use-control-state.ts');
@@ -62,6 +82,7 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
       const channels = useCommunityChannels(keys);
       const { data: control } = useControlState(keys);
       members = useMembers(keys, control, channels, useGuestbook(keys), guest.pubkey);
+      threads = useParticipatedThreads(keys, channels).threads.map(({ root: { id } }) => id);
       return null;
     }
     await loadPageParts();
@@ -73,10 +94,23 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   const before = await open(founded);
   await vi.waitFor(() => expect(before.shown()).toContain('junk 204'));
   before.device.close();
+  const { communityStore } = await import('#src/community/sync/store/community-store.ts');
+  // More events than a calendar loads.
+  for (let count = 0; count <= 500; count++) {
+    const tags = [...channelBindingTags(channelId, 0n), ['d', `${count}`], ['title', 'junk'], ['start', '1800000000']];
+    const event = {
+      kind: CALENDAR_TIME_KIND,
+      content: '',
+      tags,
+      pubkey: puppet.pubkey,
+      ms: (endSecs - 35) * 1_000 + count,
+    };
+    await communityStore(community.idHex).event(buildStreamRumor(event));
+  }
   const { device, shown } = await open(community);
   await vi.waitFor(() => expect(shown()).toContain('Still here'));
   await vi.waitFor(() =>
-    expect(device.screen.feed.messages.map(({ content }) => content)).toEqual(['Still here', 'Ahoy']),
+    expect(device.screen.feed.messages.map(({ content }) => content)).toEqual(['Still here', 'Ahoy to you', 'Ahoy']),
   );
   await vi.waitFor(() =>
     expect(device.screen.mentions.mentions.map(({ content }) => content)).toEqual(['Still here', 'Ahoy']),
@@ -84,9 +118,19 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   await vi.waitFor(() =>
     expect(device.screen.unread.byChannel.get(channelId)).toEqual({ latest: endSecs + 5, mention: true }),
   );
+  await vi.waitFor(() => expect(threads).toEqual([ahoy]));
   expect(new Set(members)).toEqual(new Set([owner.pubkey, guest.pubkey]));
   const { ruledIds } = device.screen.channel.transport;
   const unfolded = device.screen.channel.transport.messages.filter(({ id }) => !ruledIds?.has(id));
   expect(unfolded.map(({ pubkey }) => pubkey)).not.toContain(puppet.pubkey);
   device.close();
+
+  // Reading the history again would bring the event.
+  const { clearChannelSnapshots } = await import('#src/community/sync/store/local/timeline-snapshots.ts');
+  await clearChannelSnapshots(channelId);
+  relay.script({ down: true });
+  const offline = await open(community);
+  const eventsOf = ({ screen }: typeof device) => screen.channel.calendarSource.events.map(({ content }) => content);
+  await vi.waitFor(() => expect(eventsOf(offline.device)).toEqual(['Party']));
+  offline.device.close();
 });

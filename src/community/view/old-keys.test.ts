@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
 import {
@@ -13,7 +13,7 @@ import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbo
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import { isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
-import type { PlainRumor, StreamRumor } from '#src/community/protocol/types.ts';
+import type { OpenedRumorRow, PlainRumor, StreamRumor } from '#src/community/protocol/types.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
@@ -21,7 +21,9 @@ import { idOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
 import { communityStore, toChannelRumor, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
-import { loadFound } from '#src/community/sync/store/message-search.ts';
+import { loadFound, searchChannelMessages, searchMembersFirst } from '#src/community/sync/store/message-search.ts';
+import { messageTextsOf, watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
+import { storeRumors } from '#src/community/sync/store/store-rumors.ts';
 import { rulesOfChannel } from './use-channel-rules.ts';
 
 const END_SECS = 1_700_000_000;
@@ -165,6 +167,38 @@ test('a list of found messages has those of strangers whom somebody known has an
     ['hi there', false],
     ['hi all', true],
   ]);
+});
+
+test('what strangers copy is no spam for that', () => {
+  const content = 'We meet at eight by the old crane and bring the long ladder';
+  const copies = Array.from({ length: 20 }, (_, at) =>
+    under(0n, END_SECS - 80 + at, `copy ${at}`, `puppet ${at}`, { content }),
+  );
+  const original = under(0n, END_SECS - 90, 'original', 'ann', { content });
+  const answer = under(0n, END_SECS - 40, 'an answer', 'ann');
+  for (const nearby of [[], copies]) {
+    const shown = nearby.length > 0 ? [original, answer] : [original, ...copies, answer];
+    const { quarantined } = assembleChatRows(shown, NOW_SECS, { banned: new Set() }, { ...rules, nearby });
+    expect(quarantined.has(original.rumorId)).toBe(false);
+  }
+});
+
+test('strangers displace nothing that members have written from a search', async () => {
+  await storeRumors(community.idHex, guestbook as OpenedRumorRow[], 'guestbook');
+  const tags = [
+    ['channel', general],
+    ['epoch', '0'],
+  ];
+  const rows = ['ann', 'puppet', 'puppet'].map((name, at) =>
+    under(0n, END_SECS - 90 + at, `soup ${at}`, name, { tags }),
+  );
+  for (const row of rows) await communityStore(community.idHex).event(toUnsignedEvent(row));
+  onTestFinished(watchMessageTexts(community.idHex, () => {}));
+  await messageTextsOf(community.idHex)?.update();
+  const found = await searchMembersFirst(community, (isBy) =>
+    searchChannelMessages(community.idHex, [general], { query: 'soup', isBy, limit: 1 }),
+  );
+  expect(found.flat().map(({ content }) => content)).toEqual(['soup 0', 'soup 2']);
 });
 
 test.each([

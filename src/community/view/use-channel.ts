@@ -118,7 +118,7 @@ function useFoldedChannel(
     queryKey: deletedMessagesKey(channelIdHex ?? null),
     queryFn: skipToken,
   });
-  const calendar = useCalendarRows(community?.idHex, channelIdHex);
+  const calendar = useCalendarRows(community, channelIdHex);
   const nearby = useNearbyRows(community?.idHex, channelIdHex, span);
   const firstSeen = useFirstSeen(community?.idHex, channelIdHex);
   const [foldedMs, setFoldedMs] = useState(nowMs);

@@ -9,6 +9,7 @@ import {
   loadFound,
   NOTHING_FOUND,
   searchChannelMessages,
+  searchMembersFirst,
 } from '#src/community/sync/store/message-search.ts';
 import { joinPeerKey } from '#src/dm/conversation-key.ts';
 import { searchDm17Messages } from '#src/dm/store/search-messages.ts';
@@ -48,8 +49,10 @@ export async function searchAllMessages(
 ): Promise<FoundMessages> {
   const ofChannels = async (): Promise<FoundRows> => {
     if (!community || channelIds.length === 0) return NOTHING_FOUND;
-    const rows = await searchChannelMessages(community.idHex, channelIds, { query: text, limit: MAX_HITS, signal });
-    return loadFound(community, rows, { signal });
+    const rows = await searchMembersFirst(community, (isBy) =>
+      searchChannelMessages(community.idHex, channelIds, { query: text, isBy, limit: MAX_HITS, signal }),
+    );
+    return loadFound(community, rows.flat(), { signal });
   };
   const ofPeople = async (): Promise<MessageHit[]> => {
     if (!self || conversations.size === 0) return [];

@@ -1,6 +1,6 @@
 import { keepPreviousData, skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelCursorScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { useDebouncedValue } from '#src/chat/composer/complete/use-debounced-value.ts';
@@ -18,9 +18,12 @@ import {
   loadFound,
   SEARCH_READ_LIMIT,
   searchChannelMessages,
+  searchMembersFirst,
 } from '#src/community/sync/store/message-search.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { revisionOf } from '#src/community/view/revision-of.ts';
 import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
+import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { useMessageTexts } from '#src/community/view/use-message-texts.ts';
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { isSearchActive, searchDateRange } from './grammar/search-filters.ts';
@@ -65,6 +68,7 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
     filters.channelIds.length > 0 ? filters.channelIds : channels.map(({ idHex }) => idHex)
   ).toSorted();
   const { since, until } = searchDateRange(filters);
+  const { given } = useGuestbookRules(community);
   const isActive = isSearchActive({ ...filters, query: text }) && channelIds.length > 0;
 
   const communityId = community?.idHex;
@@ -81,20 +85,27 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
       terms.join('|'),
       limit,
       texts?.revision,
+      given ? revisionOf(given) : 0,
     ),
     queryFn:
       isActive && community && communityId && texts
         ? async ({ signal }): Promise<Found> => {
-            const search = { ...(authors.length > 0 && { authors }), media, since, until, limit, signal };
-            const answers = await Promise.all(
-              terms.map((query) => searchChannelMessages(communityId, channelIds, { ...search, query })),
-            );
-            const byId = new Map(answers.flat().map((row) => [row.rumorId, row]));
-            const newest = [...byId.values()].sort((a, b) => b.ms - a.ms).slice(0, limit);
+            const found = await searchMembersFirst(community, async (isBy) => {
+              const isWanted = (author: Pubkey) => isBy(author) && (authors.length === 0 || authors.includes(author));
+              const search = { isBy: isWanted, media, since, until, limit, signal };
+              const answers = await Promise.all(
+                terms.map((query) => searchChannelMessages(communityId, channelIds, { ...search, query })),
+              );
+              const byId = new Map(answers.flat().map((row) => [row.rumorId, row]));
+              return {
+                newest: [...byId.values()].sort((a, b) => b.ms - a.ms).slice(0, limit),
+                hasMore: byId.size > limit || answers.some(({ length }) => length >= limit),
+              };
+            });
+            const newest = found.flatMap((part) => part.newest);
             return {
               ...(await loadFound(community, newest, { signal })),
-              hasMore:
-                limit < SEARCH_READ_LIMIT && (byId.size > limit || answers.some(({ length }) => length >= limit)),
+              hasMore: limit < SEARCH_READ_LIMIT && found.some(({ hasMore }) => hasMore),
             };
           }
         : skipToken,

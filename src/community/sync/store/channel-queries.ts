@@ -14,6 +14,7 @@ import {
   DELETION_KIND,
 } from '#src/core/nostr/kinds.ts';
 import { APP_STATE_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import type { Epoch } from '#src/community/protocol/types.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from './channel-kinds.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor, toPlainRumor } from './community-store.ts';
 import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired } from './query-channel-rumors.ts';
@@ -207,28 +208,38 @@ export async function hasWriterPostSince(
   return events.some((event) => tagValue(event.tags, 'wepoch') !== undefined && toPlainRumor(event).ms >= sinceMs);
 }
 
-/** Returns the channel's calendar events and the replies to them, however old they are. */
+/**
+ * Returns the channel's calendar events and the replies to them, however old they are. Events that don't count never
+ * displace others, however many there are.
+ */
 export async function queryChannelCalendar(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
-  options?: QueryOptions,
+  { counts = () => true, ...options }: QueryOptions & { readonly counts?: (row: ChannelRumor) => boolean } = {},
 ): Promise<ChannelRumor[]> {
-  const filter = { kinds: [CALENDAR_DATE_KIND, CALENDAR_TIME_KIND], limit: MAX_CALENDAR_RUMORS };
-  const events = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
-  const kinds = [CALENDAR_RSVP_KIND, DELETION_KIND];
+  const kinds = [CALENDAR_DATE_KIND, CALENDAR_TIME_KIND];
+  const events = await queryCounted(
+    (part) => queryChannelEvents(communityIdHex, channelIdHex, [{ kinds, ...part }], options),
+    (event) => counts(toChannelRumor(event, channelIdHex)),
+    { limit: MAX_CALENDAR_RUMORS },
+  );
+  const answerKinds = [CALENDAR_RSVP_KIND, DELETION_KIND];
   return toChannelRows(
-    [...events, ...(await queryAbout(communityIdHex, channelIdHex, events, kinds, options))],
+    [...events, ...(await queryAbout(communityIdHex, channelIdHex, events, answerKinds, options))],
     channelIdHex,
   );
 }
 
-/** Returns what mini-apps have sent in the channel. */
+/** Returns what mini-apps have sent in the channel under this key. */
 export const queryChannelAppRumors = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
+  epoch: Epoch,
   options?: QueryOptions,
-): Promise<ChannelRumor[]> =>
-  queryChannelRumors(communityIdHex, channelIdHex, [{ kinds: [APP_STATE_KIND], limit: MAX_APP_RUMORS }], options);
+): Promise<ChannelRumor[]> => {
+  const filter = { kinds: [APP_STATE_KIND], '#epoch': [String(epoch)], limit: MAX_APP_RUMORS };
+  return queryChannelRumors(communityIdHex, channelIdHex, [filter], options);
+};
 
 /**
  * Returns what one session of a mini-app has sent, newest first. Rumors that don't count never displace others, however

@@ -11,6 +11,7 @@ import {
   loadChannelMessagesById,
   loadRecentByChannel,
   loadRecentOf,
+  queryChannelAppRumors,
   queryChannelAppState,
   queryChannelBefore,
   queryChannelPage,
@@ -229,6 +230,8 @@ describe('reading a channel', () => {
     const counts = ({ author }: { readonly author: string }) => author !== ben.pubkey;
     expect(contentsOf(await queryChannelAppState(communityIdHex, idHex, 'chess', { counts }))).toEqual(['e4']);
     expect(await queryChannelAppState(communityIdHex, idHex, 'chess')).toHaveLength(1_000);
+    await take(await general.row('under the next key', { kind: 3310, at: NOW - 20, epoch: 1n }));
+    expect(contentsOf(await queryChannelAppRumors(communityIdHex, idHex, 1n))).toEqual(['under the next key']);
   });
 
   test('replies come with their reactions, and with the deletion of one', async () => {
@@ -269,7 +272,10 @@ describe('reading a channel', () => {
     await texts.update();
     expect([await search('ladder'), await search('bridge')]).toEqual([['a Ladder'], ['an old ladder']]);
     expect(await search('', { until: NOW - 9 })).toEqual(['an old ladder']);
-    expect([await search('', { authors: [ben.pubkey] }), await search('', { media: 'links' })]).toEqual([[], []]);
+    expect([
+      await search('', { isBy: (author: string) => author === ben.pubkey }),
+      await search('', { media: 'links' }),
+    ]).toEqual([[], []]);
 
     const before = revisions;
     await texts.update();

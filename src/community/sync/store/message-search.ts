@@ -5,8 +5,9 @@ import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
 import { parseSearch, quoteSearchWords } from '#src/core/store/search-language.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
-import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
+import { hasOldRows, isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { storedOldKeyRules } from '../opening/late-rows.ts';
 import { WRITTEN_KINDS } from './channel-kinds.ts';
 import { loadChannelMessagesById } from './channel-queries.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
@@ -26,7 +27,8 @@ export type MediaFilter = 'all' | 'images' | 'videos' | 'links' | 'none';
 
 export interface MessageSearch extends QueryOptions {
   readonly query: string;
-  readonly authors?: readonly Pubkey[];
+  /** Selects the authors. */
+  readonly isBy?: (author: Pubkey) => boolean;
   /** In seconds, both inclusive. */
   readonly since?: number;
   readonly until?: number;
@@ -41,23 +43,36 @@ export interface MessageSearch extends QueryOptions {
 export async function searchChannelMessages(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
-  { query, authors, since = 0, until = Infinity, media = 'all', limit, signal }: MessageSearch,
+  { query, isBy = () => true, since = 0, until = Infinity, media = 'all', limit, signal }: MessageSearch,
 ): Promise<ChannelRumor[]> {
   const search = quoteSearchWords(query);
   if (query.trim() && !search) return [];
   const { required } = parseSearch(search);
-  const [channels, writers] = [new Set<string>(channelIds), authors && new Set<string>(authors)];
+  const channels = new Set<string>(channelIds);
   const ids = messageTextsOf(communityIdHex)?.find(
     ({ attachments, author, channelId, createdAt, text }) =>
       createdAt >= since &&
       createdAt <= until &&
       channels.has(channelId) &&
-      writers?.has(author) !== false &&
+      isBy(author as Pubkey) &&
       required.every((word) => text.includes(word)) &&
       matchesMediaFilter(text, attachments, media),
     limit,
   );
   return ids ? queryChannels(communityIdHex, channelIds, [{ ids }], { signal }) : [];
+}
+
+/**
+ * Searches for messages by members and by strangers separately. People who were locked out can write any number of
+ * messages under old keys, and would displace all others.
+ */
+export async function searchMembersFirst<Found>(
+  community: Community,
+  search: (isBy: (author: Pubkey) => boolean) => Promise<Found>,
+): Promise<readonly Found[]> {
+  if (community.rootEpoch === 0n) return [await search(() => true)];
+  const isMember = isByMember(community, (await storedOldKeyRules(community)).given);
+  return Promise.all([search((author) => isMember({ author })), search((author) => !isMember({ author }))]);
 }
 
 /** Unknown filters, from newer builds, accept everything. */

@@ -15,9 +15,10 @@ import type { ChannelRumor } from '#src/community/sync/store/community-store.ts'
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
+import { revisionOf } from '../revision-of.ts';
 import { RecentValues } from '../recent-values.ts';
 import { DisplayEvents } from '../transport/display-events.ts';
-import { useChannelRules, useJoinTimes } from '../use-channel-rules.ts';
+import { useChannelRules, useGuestbookRules, useJoinTimes } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { useRereadChannels } from '../use-reread-channels.ts';
 import { useQuarantines } from '../use-quarantines.ts';
@@ -25,7 +26,7 @@ import { useSpamPolicy } from '../use-spam-policy.ts';
 import { mergeFeed, type FeedChannel } from './merge-feed.ts';
 
 /** The latest messages of all channels. */
-const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number, sort: string) =>
+const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number, sort: string | number) =>
   ['tavrine-community-feed', communityId, channelIds, perChannel, sort] as const;
 
 const PAGE = 100;
@@ -71,7 +72,9 @@ export function useCommunityFeed(
   const channelIds = channels.map(({ idHex }) => idHex);
   const joinedIds = channelIds.join();
   const isEnabled = communityIdHex !== undefined && channelIds.length > 0;
-  const sort = isCrowded ? 'counted' : 'all';
+  // Who counts is only known when the member lists have arrived.
+  const { given } = useGuestbookRules(community);
+  const sort = isCrowded ? (given ? revisionOf(given) : 'by date') : 'all';
   const queryKey = useMemo(
     () => communityFeedKey(communityIdHex ?? null, joinedIds, perChannel, sort),
     [communityIdHex, joinedIds, perChannel, sort],

@@ -6,7 +6,8 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { useCommunityRecentRumors } from '../read-marks/use-community-recent-rumors.ts';
+import { PER_CHANNEL, useCommunityRecentRumors } from '../read-marks/use-community-recent-rumors.ts';
+import { useCountedRumors } from '../read-marks/use-counted-rumors.ts';
 import { useChannelRules, useJoinTimes } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { foldParticipatedThreads, type ThreadOfMine } from './fold-participated-threads.ts';
@@ -38,6 +39,7 @@ export function useParticipatedThreads(
   const rulesOf = useChannelRules(community, channels);
   const channelIds = channels.map(({ idHex }) => idHex);
   const { byChannel, isLoading } = useCommunityRecentRumors(community.idHex, channelIds);
+  const counted = useCountedRumors(community, channels);
 
   const joinTimes = useJoinTimes(community);
   const found = useIdleComputed(
@@ -45,7 +47,9 @@ export function useParticipatedThreads(
     () => {
       if (!rules.ready || !self) return undefined;
       const shown = [...byChannel].map(([id, rumors]) => {
-        const { messages, quarantined } = assembleChatRows(rumors, nowSeconds(), rules, {
+        // People who were locked out can write so much that the latest messages contain nothing else.
+        const read = rumors.length < PER_CHANNEL ? rumors : (counted.get(id) ?? rumors);
+        const { messages, quarantined } = assembleChatRows(read, nowSeconds(), rules, {
           ...rulesOf(id),
           self,
           joinTimes,
@@ -56,7 +60,7 @@ export function useParticipatedThreads(
       });
       return foldParticipatedThreads(new Map(shown), self);
     },
-    [byChannel, joinTimes, rules, rulesOf, self, mutedPubkeys],
+    [byChannel, counted, joinTimes, rules, rulesOf, self, mutedPubkeys],
   );
 
   const threads = (found ?? []).map((thread): ParticipatedThread => {

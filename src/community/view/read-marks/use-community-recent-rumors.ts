@@ -8,10 +8,11 @@ import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { loadRecentByChannel } from '#src/community/sync/store/channel-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { revisionOf } from '../revision-of.ts';
 import { useRereadChannels } from '../use-reread-channels.ts';
 
 /** Identifies the newest rumors of these channels. */
-const communityRumorsKey = (communityId: string | null, channelIds: string, sort: string) =>
+const communityRumorsKey = (communityId: string | null, channelIds: string, sort: string | number) =>
   ['tavrine-community-rumors', communityId, channelIds, sort] as const;
 
 type RumorsByChannel = ReadonlyMap<ChannelId, readonly ChannelRumor[]>;
@@ -28,7 +29,7 @@ export function useCommunityRecentRumors(
 ): { readonly byChannel: RumorsByChannel; readonly isLoading: boolean } {
   // Sorted, because the order of the channels doesn't matter.
   const joinedIds = channelIds.toSorted().join();
-  const sort = counts ? 'counted' : 'all';
+  const sort = counts ? revisionOf(counts) : 'all';
   const queryKey = useMemo(
     () => communityRumorsKey(communityIdHex ?? null, joinedIds, sort),
     [communityIdHex, joinedIds, sort],

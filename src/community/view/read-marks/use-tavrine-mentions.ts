@@ -29,6 +29,7 @@ import {
 } from '#src/community/sync/store/message-search.ts';
 import { rowsByChannel } from '#src/community/sync/store/rows-by-channel.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
+import { revisionOf } from '../revision-of.ts';
 import { DisplayEvents } from '../transport/display-events.ts';
 import { type ChannelRulesLookup, type OldKeyRules, useChannelRules, useOldKeyRules } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
@@ -118,7 +119,7 @@ function useMentionRows(
       search,
       roles,
       joinedAtMs ?? null,
-      counts !== undefined,
+      counts ? revisionOf(counts) : 'all',
     ),
     queryFn: async ({ signal }): Promise<readonly ChannelRumor[]> => {
       if (!communityIdHex || !viewer) return [];
@@ -130,6 +131,9 @@ function useMentionRows(
       return loadWithCorrections(communityIdHex, mentions.toSorted(newestFirst).slice(0, MAX_MENTIONS), { signal });
     },
     enabled: isEnabled,
+    // Keeps the list while the rules for old keys change.
+    placeholderData: (before, last) =>
+      last?.queryKey[1] === communityIdHex && last?.queryKey[2] === viewer ? before : undefined,
     staleTime: 0,
     structuralSharing: shareRowsByRumorId,
   });
