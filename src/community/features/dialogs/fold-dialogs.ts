@@ -139,7 +139,8 @@ function anchorsThatCount(all: readonly DialogAnchor[], answered: ReadonlySet<Ev
   return distinct.filter((anchor) => counting.has(anchor));
 }
 
-const isMadeBy = ({ id, salt }: DialogContent, author: Pubkey): boolean =>
+/** The id of a dialog proves who made it. Those of older versions have no salt, and prove nothing. */
+export const isMadeBy = ({ id, salt }: DialogContent, author: Pubkey): boolean =>
   salt !== undefined && dialogIdOf(author, salt) === id;
 
 /**

@@ -43,21 +43,28 @@ test('of people whom nobody knows those dialogs stay in which members have writt
   };
   const answers = [await answerTo(roofs, 0n), await answerTo(late, 1n)];
   await ingestChannelMessages(general.communityIdHex, [roofs, junk, late, ofAnn, ...answers]);
+  const theirs = (await dialogUnder(ofAnn, 'Of a member', 50)).map((one) => ({ ...one, author: ann.pubkey }));
+  const dialogId = `${50}`.padStart(64, 'd');
+  const claim = { id: dialogId, title: 'Renamed', messages: [], topicIds: [], tags: [] };
+  const anchor = { id: junk.rumorId, source: general.idHex };
+  const proof = general.wrap(await general.seal('junk', { from: stranger }));
   const doubtful = [
     ...(await dialogUnder(roofs, 'Roofs', 10)),
     ...(await dialogUnder(junk, 'Nobody was there', 20)),
     ...(await dialogUnder(late, 'Answered only under the present key', 30)),
     ...(await dialogUnder(ofAnn, "Under somebody else's message", 40)),
+    entry({ type: 'dialog', dialog: claim }, 5),
+    entry({ type: 'anchor', dialogId, anchor, proof }, 6),
   ];
   const channels = [general.channel(0n, 1n)] as unknown as CommunityChannel[];
   const { entries, provenAnchors } = await readDialogs(general.communityIdHex, channels, {
-    rumors: [],
+    rumors: theirs,
     doubtful,
     isWrittenThen: ({ author, epoch }) => author === ann.pubkey && epoch === 0n,
     mayDelete: () => false,
   });
-  expect(entries.map(({ rumor }) => rumor)).toEqual(doubtful.slice(0, 2));
-  expect(provenAnchors.size).toBe(1);
+  expect(entries.map(({ rumor }) => rumor)).toEqual([...theirs, ...doubtful.slice(0, 2)]);
+  expect(provenAnchors.size).toBe(2);
 });
 
 const channels = [general.channel(0n)] as unknown as CommunityChannel[];

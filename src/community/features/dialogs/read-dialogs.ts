@@ -11,7 +11,7 @@ import type { ChannelRumor } from '#src/community/sync/store/community-store.ts'
 import { removeStoredRumors } from '#src/community/sync/store/remove-rumors.ts';
 import { findProvenAnchors, type MayDelete, type ReadAnchor, replacedAnchors } from './anchor-proof.ts';
 import { type DialogEntry, parseDialogEntry } from './dialog-entries.ts';
-import type { ReadDialogEntry } from './fold-dialogs.ts';
+import { isMadeBy, type ReadDialogEntry } from './fold-dialogs.ts';
 
 export interface ReadDialogs {
   readonly entries: readonly ReadDialogEntry[];
@@ -37,7 +37,13 @@ export interface DialogsToRead {
   readonly mayDelete: MayDelete;
 }
 
-const NOTHING: ReadonlySet<string | undefined> = new Set();
+interface InUse {
+  readonly dialogs: ReadonlySet<string | undefined>;
+  /** The ids of the entries that name a thread in use. */
+  readonly anchors: ReadonlySet<EventId>;
+}
+
+const NOTHING_IN_USE: InUse = { dialogs: new Set(), anchors: new Set() };
 
 /** Cached, because a community can have thousands of entries. They are parsed in slices that don't block the page. */
 const parsed = new WeakMap<PlainRumor, DialogEntry | 'none'>();
@@ -59,9 +65,15 @@ export async function readDialogs(
   const others = strange.filter(isLeft);
   const inUse =
     others.length > 0
-      ? await dialogsWithMessages(communityIdHex, anchorsAmong([...entries, ...others]), isWrittenThen)
-      : NOTHING;
-  const kept = others.filter(({ entry }) => inUse.has(dialogOf(entry)));
+      ? await findInUse(communityIdHex, anchorsAmong([...entries, ...others]), isWrittenThen)
+      : NOTHING_IN_USE;
+  // Otherwise, people who were locked out could continue or claim the dialogs of members.
+  const ofMembers = new Set(entries.flatMap(({ entry }) => (entry.type === 'dialog' ? entry.dialog.id : [])));
+  const kept = others.filter(({ entry, rumor }) => {
+    if (entry.type === 'anchor') return inUse.anchors.has(rumor.rumorId);
+    const isClaim = entry.type === 'dialog' && ofMembers.has(entry.dialog.id) && !isMadeBy(entry.dialog, rumor.author);
+    return !isClaim && inUse.dialogs.has(dialogOf(entry));
+  });
   const then = await findProven(kept);
   const all = [...entries, ...kept];
   return {
@@ -136,12 +148,12 @@ function dialogOf(entry: DialogEntry): string | undefined {
   return entry.type === 'message-tags' ? undefined : entry.dialogId;
 }
 
-/** The dialogs that continue in a thread with such a message, or begin with one. */
-async function dialogsWithMessages(
+/** What continues in a thread with such a message, or begins with one. */
+async function findInUse(
   communityIdHex: CommunityId,
   anchors: readonly ReadAnchor[],
   isWanted: (row: ChannelRumor) => boolean,
-): Promise<ReadonlySet<string | undefined>> {
+): Promise<InUse> {
   const found = await Promise.all(
     Array.from(
       groupBy(anchors, ({ entry }) => entry.anchor.source),
@@ -152,15 +164,20 @@ async function dialogsWithMessages(
           ({ kind }) => kind === COMMENT_KIND,
         );
         const authors = new Map(messages.map(({ author, rumorId }) => [rumorId, author]));
-        const roots = new Set([
+        const threads = new Set([
           ...messages.filter(isWanted).map(({ rumorId }) => rumorId),
           ...answers.filter(isWanted).map(commentRootEventId),
         ]);
-        // Entries can also name messages of other authors.
-        const isOwn = ({ entry, rumor }: ReadAnchor) => authors.get(entry.anchor.id) === rumor.author;
-        return group.filter((one) => isOwn(one) && roots.has(one.entry.anchor.id)).map(({ entry }) => entry.dialogId);
+        // Entries can also name messages of other authors. That of a deleted message is unknown.
+        const used = group.filter(({ entry }) => threads.has(entry.anchor.id));
+        const own = used.filter(({ entry, rumor }) => authors.get(entry.anchor.id) === rumor.author);
+        const gone = used.filter(({ entry }) => !authors.has(entry.anchor.id));
+        return { dialogs: own.map(({ entry }) => entry.dialogId), anchors: [...own, ...gone] };
       },
     ),
   );
-  return new Set(found.flat());
+  return {
+    dialogs: new Set(found.flatMap(({ dialogs }) => dialogs)),
+    anchors: new Set(found.flatMap(({ anchors: used }) => used.map(({ rumor }) => rumor.rumorId))),
+  };
 }

@@ -18,6 +18,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { unreadFormerRoots } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { revisionOf } from '#src/community/view/revision-of.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
 import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
@@ -222,15 +223,6 @@ function withInput(before: DialogContent, input: DialogInput) {
     ...(typeof color === 'number' && { color }),
   };
 }
-
-/** Identifies an object in query keys: each new object gets a new number. */
-function revisionOf(value: object): number {
-  const known = revisions.get(value) ?? ++lastRevision;
-  revisions.set(value, known);
-  return known;
-}
-const revisions = new WeakMap<object, number>();
-let lastRevision = 0;
 
 const foldRead = foldOnce(
   (

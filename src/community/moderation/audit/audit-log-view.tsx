@@ -13,12 +13,14 @@ import { EventJsonDialog } from '#src/chat/timeline/message/menu/event-json-dial
 import { useFormerGuestbooks } from '#src/community/admin/guestbook/use-former-guestbooks.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import { isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { ControlEdition } from '#src/community/protocol/types.ts';
 import { useControlRumors } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { AuditLogRow, VIEW_JSON } from './audit-log-row.tsx';
 import { type AuditRow, auditRowOf, isDeed } from './audit-row.ts';
-import { classifyEditionValidity } from './classify-edition-validity.ts';
+import { classifyEditionValidity, editionsToList } from './classify-edition-validity.ts';
 import { keyChangesOf } from './key-changes.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -52,7 +54,10 @@ function AuditLog() {
   const editions = decodeControlEditions(rumors);
   const validity = classifyEditionValidity(editions, control);
   const keyChanges = coalesceOpts ? keyChangesOf(guestbook, coalesceOpts) : [];
-  const sorted = [...editions.filter(isDeed), ...keyChanges].toSorted(
+  const { given } = useGuestbookRules(community);
+  const isMember = ({ author }: ControlEdition) =>
+    control?.banned.has(author) !== true && (!community || isByMember(community, given)({ author }));
+  const sorted = [...editionsToList(editions.filter(isDeed), validity, isMember), ...keyChanges].toSorted(
     (a, b) => b.createdAt - a.createdAt || (idOf(a) < idOf(b) ? 1 : -1),
   );
   const menu = useContextMenuState();

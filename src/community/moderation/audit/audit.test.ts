@@ -16,7 +16,7 @@ import type { ControlEdition, PlainRumor } from '#src/community/protocol/types.t
 import { toPlainRumor } from '#src/community/sync/store/community-store.ts';
 import { auditRowOf } from './audit-row.ts';
 import { keyChangesOf } from './key-changes.ts';
-import { classifyEditionValidity } from './classify-edition-validity.ts';
+import { classifyEditionValidity, editionsToList } from './classify-edition-validity.ts';
 
 const bytes = (value: number) => new Uint8Array(32).fill(value);
 const edition = (id: number, version: bigint, hash: number, prevHash?: number) =>
@@ -44,6 +44,15 @@ test('an entry counts as applied, replaced or refused, by the chain behind what 
   // The chain ends where an edition is missing.
   expect(validityOf([first, third])).toEqual(['dropped', 'current']);
   expect(new Set(classifyEditionValidity(all, undefined).values())).toEqual(new Set(['unknown']));
+});
+
+test('the log leaves out what strangers have tried', () => {
+  const [known, stranger] = ['a', 'b'].map((letter) => letter.repeat(64) as Pubkey);
+  const editions = [known, stranger, stranger].map((author, at) => ({ ...edition(at, 1n, at), author: author! }));
+  const validity = new Map(
+    editions.map(({ rumorId }, at) => [bytesToHex(rumorId), at < 2 ? 'dropped' : 'superseded'] as const),
+  );
+  expect(editionsToList(editions, validity, ({ author }) => author === known)).toEqual([editions[0], editions[2]]);
 });
 
 const NOWHERE = { community: undefined, state: undefined };

@@ -32,3 +32,14 @@ export function classifyEditionValidity(
   }
   return validity;
 }
+
+/**
+ * Leaves out what was never in force and isn't by a member. People who were locked out can write any number of such
+ * editions.
+ */
+export const editionsToList = (
+  editions: readonly ControlEdition[],
+  validity: ReadonlyMap<string, EditionValidity>,
+  isMember: (edition: ControlEdition) => boolean,
+): readonly ControlEdition[] =>
+  editions.filter((edition) => validity.get(bytesToHex(edition.rumorId)) !== 'dropped' || isMember(edition));

@@ -69,6 +69,7 @@ async function gatherOf(community: Community, context: WireChannelContext): Prom
   const ofCommunity = {
     relays,
     communityIdHex: idHex,
+    community,
     banned: state?.banned ?? new Set<Pubkey>(),
     ...(roleMentions.length > 0 && { roleMentions }),
     mentionEveryoneAuthors: new Set(state ? everyoneMentioners(state.roster, state.ownerHex) : [community.owner]),

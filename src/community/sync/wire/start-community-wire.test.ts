@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -15,18 +16,24 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
 import { routeWireEvents } from '#src/core/wire/router.ts';
 import { startWire } from '#src/core/wire/start-wire.ts';
-import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildJoinRumor, buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { openWraps } from '../control/planes/open-wraps.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
+import { withNewRoot } from '../rekey/with-new-root.ts';
 import { communityStore } from '../store/community-store.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
 import type { WireChannelInput } from './types.ts';
 
@@ -203,6 +210,20 @@ describe('what may notify', () => {
     ['nobody in a time-out', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: NOW - 60, until: NOW + 600 }] }], []],
     ['who was in one before', [{}, { timeouts: [{ pk: other.pubkey, fromSecs: 0, until: NOW - 60 }] }], [{ kind: 9 }]],
   ])('%s', async (_, args, expected) => expect(await candidatesOf(...args)).toMatchObject(expected));
+
+  test('no stranger under a key that was just replaced', async () => {
+    const owner = newMember();
+    const { community: founded } = freshCommunity('Harbour', owner.pubkey, []);
+    const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+    const community = { ...withNewRoot(founded, root, NOW + 1), idHex: general.communityIdHex };
+    const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey, other.pubkey], 'ab'.repeat(32), NOW * 1_000);
+    const stream = currentGuestbookStreamKey(community);
+    const wrap = await wrapGuestbookRumor(list!, stream, new SecretKeySigner(owner.sk));
+    await ingestPlaneRumors(community.idHex, await openWraps([wrap], [stream]), 'guestbook', { refounded: true });
+    await candidatesOf({ from: newMember(), tags: toMe }, { community }, 'still here');
+    await candidatesOf({}, { community }, 'on the way');
+    expect(candidates.map(({ content }) => content)).toEqual(['on the way']);
+  });
 
   test('no call to everyone by somebody who may not do that', async () => {
     const [candidate] = await candidatesOf({}, {}, 'Dinner, @everyone!');

@@ -3,7 +3,10 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { markWrapsRouted, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
+import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
+import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { noteStoredWraps } from '../history/note-gap.ts';
+import { storedOldKeyRules } from '../opening/late-rows.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { keysKnown } from '../keys/keys-known.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
@@ -46,7 +49,10 @@ export async function takeChannelWraps(
     markWrapsRouted([...wrapIds, ...known.map(({ wrapId }) => wrapId)]);
     const findCandidates = async () => {
       await keysKnown(input.communityIdHex, rows);
-      return channelCandidates([...known, ...rows], presentOf(input), self, nowMs());
+      const present = presentOf(input);
+      const found = channelCandidates([...known, ...rows], present, self, nowMs());
+      const strangers = await strangersAmong([...known, ...rows], found, present.community);
+      return found.filter(({ eventId }) => !strangers.has(eventId));
     };
     candidates.push(findCandidates());
   }
@@ -54,4 +60,21 @@ export async function takeChannelWraps(
   // what is stored counts as received.
   const incomplete = !live && (await Promise.all(storing)).includes(false);
   return { candidates: (await Promise.all(candidates)).flat(), incomplete };
+}
+
+/** The ids of messages by strangers under an old key, as people who were locked out can write them. */
+async function strangersAmong(
+  rows: readonly OpenedRumorRow[],
+  candidates: readonly NotifyCandidate[],
+  community: Community | undefined,
+): Promise<ReadonlySet<string>> {
+  const ids = new Set(candidates.map(({ eventId }) => eventId));
+  const asked = rows.filter(({ rumorId }) => ids.has(rumorId));
+  if (!community || !hasOldRows(community, [asked])) return new Set();
+  const { standingOf } = await storedOldKeyRules(community);
+  const isStranger = (row: OpenedRumorRow) => {
+    const standing = row.channelIdHex && standingOf(row.channelIdHex)?.(row);
+    return standing === 'late' || standing === 'doubtful';
+  };
+  return new Set(asked.filter(isStranger).map(({ rumorId }) => rumorId));
 }

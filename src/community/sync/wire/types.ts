@@ -1,6 +1,6 @@
 import type { ChannelId, CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { MentionableRole } from '#src/community/protocol/rules/role-mentions.ts';
-import type { CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
+import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 
 /** Authors who must not trigger notifications in a channel. Missing lists don't restrict anyone. */
 export interface ChannelSilence {
@@ -19,6 +19,8 @@ export interface WireChannelInput extends ChannelSilence {
   readonly relays: readonly RelayUrl[];
   readonly channel: CommunityChannel;
   readonly communityIdHex: CommunityId;
+  /** Absent in the service worker, which doesn't have the member lists. */
+  readonly community?: Community;
   readonly banned: ReadonlySet<Pubkey>;
   /** The account's own roles. */
   readonly roleMentions?: readonly MentionableRole[];
