@@ -13,6 +13,8 @@ export const readWithdrawnScope = (scope: string): readonly string[] | undefined
 export const channelHistoryScope = (channelId: string) => `t2old:${channelId}`;
 /** A channel's sync cursor moved. */
 export const channelCursorScope = (channelId: string) => `t2cur:${channelId}`;
+/** A message that may mention the account was stored in a community, or one may have been changed or removed. */
+export const communityMentionsScope = (communityId: string) => `t2at:${communityId}`;
 /** The control state of a community changed. */
 export const communityControlScope = (communityId: string) => `t2ctl:${communityId}`;
 /** The members of a community changed. */

@@ -9,7 +9,6 @@ import {
   CALENDAR_DATE_KIND,
   CALENDAR_RSVP_KIND,
   CALENDAR_TIME_KIND,
-  CHAT_MESSAGE_KIND,
   COMMENT_KIND,
   DELETION_KIND,
 } from '#src/core/nostr/kinds.ts';
@@ -23,7 +22,6 @@ import { countsAbout, queryCounted } from './query-counted.ts';
 const SIDE_EVENTS_PER_MESSAGE = 4;
 /** These kinds determine what a message says, or whether it is shown at all. */
 const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
-const MAX_MENTIONS = 200;
 const MAX_APP_RUMORS = 2000;
 const MAX_CALENDAR_RUMORS = 500;
 const MAX_APP_STATES = 1000;
@@ -264,8 +262,6 @@ interface RecentOptions extends QueryOptions {
   readonly perChannel: number;
   /** If absent, all messages count. Those that don't count never displace others, however many there are. */
   readonly counts?: ((row: ChannelRumor) => boolean) | undefined;
-  /** Older messages to include. */
-  readonly also?: readonly Rumor[];
 }
 
 export interface RecentRumors {
@@ -278,7 +274,7 @@ export interface RecentRumors {
 export async function loadRecentOf(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
-  { also = [], counts, perChannel: limit, signal }: RecentOptions,
+  { counts, perChannel: limit, signal }: RecentOptions,
 ): Promise<RecentRumors> {
   const until = newestSecs();
   const read = (filter: NostrFilter) =>
@@ -295,33 +291,23 @@ export async function loadRecentOf(
     Rumor[],
     Rumor[],
   ];
-  const written = distinct([...messages, ...also]);
   const corrections =
     sideEvents.length < limit
       ? []
-      : await queryAbout(communityIdHex, channelIdHex, written, CORRECTION_KINDS, { signal });
-  const rumors = toChannelRows(distinct([...written, ...sideEvents, ...corrections]), channelIdHex);
+      : await queryAbout(communityIdHex, channelIdHex, messages, CORRECTION_KINDS, { signal });
+  const rumors = toChannelRows(distinct([...messages, ...sideEvents, ...corrections]), channelIdHex);
   // Includes expired messages. Otherwise, older ones would seem to be missing.
   const oldestSecs = messages.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Infinity);
   return { rumors, ...(messages.length >= limit && { readSinceMs: oldestSecs * 1000 }) };
 }
 
-/**
- * Like `loadRecentOf`, for many channels. Adds the last messages that mention the member, however much was written
- * since.
- */
+/** Like `loadRecentOf`, for many channels. */
 export async function loadRecentByChannel(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
-  { member, ...options }: RecentOptions & { readonly member?: Pubkey | undefined },
+  options: RecentOptions,
 ): Promise<Map<ChannelId, readonly ChannelRumor[]>> {
-  const { counts = () => true, signal } = options;
-  const naming: NostrFilter = { kinds: [CHAT_MESSAGE_KIND], '#p': member ? [member] : [], limit: MAX_MENTIONS };
-  const mentions = member ? await communityStore(communityIdHex).query([naming], { signal }) : [];
-  const readOne = async (id: ChannelId) => {
-    const also = mentions.filter((event) => channelOf(event) === id && counts(toChannelRumor(event, id)));
-    return [id, (await loadRecentOf(communityIdHex, id, { ...options, also })).rumors] as const;
-  };
+  const readOne = async (id: ChannelId) => [id, (await loadRecentOf(communityIdHex, id, options)).rumors] as const;
   return new Map(await Promise.all(channelIds.map(readOne)));
 }
 

@@ -9,7 +9,6 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
 import {
   loadChannelMessagesById,
-  loadRecentByChannel,
   loadRecentOf,
   queryChannelAppRumors,
   queryChannelAppState,
@@ -118,19 +117,6 @@ describe('reading a channel', () => {
       loadRecentOf(communityIdHex, idHex, { perChannel: 1 }).then(({ rumors }) => rumors),
     ]);
     for (const found of rows) expect(contentsOf(found)).toEqual(expect.arrayContaining(['draft', 'final']));
-  });
-
-  test('a mention is there however much was written since, with what deletes it', async () => {
-    const tags = [['p', ben.pubkey]];
-    const [kept, deleted] = [
-      await general.row('Ben?', { at: NOW - 100, tags }),
-      await general.row('Ben!', { at: NOW - 99, tags }),
-    ];
-    const chatter = await Promise.all(Array.from({ length: 5 }, (_, age) => general.row('x', { at: NOW - age })));
-    await take(kept, deleted, await about(deleted, '', 5, general.member, NOW - 90), ...chatter);
-    const { communityIdHex, idHex } = general;
-    const recent = await loadRecentByChannel(communityIdHex, [idHex], { member: ben.pubkey, perChannel: 1 });
-    expect(contentsOf(recent.get(idHex)!).sort()).toEqual(['', 'Ben!', 'Ben?', 'x']);
   });
 
   test('what has expired is no sign that a channel has been read to its end', async () => {

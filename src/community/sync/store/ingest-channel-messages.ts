@@ -1,17 +1,19 @@
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
-import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { channelScope, communityMentionsScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
+import { CHANNEL_EDIT_KIND, PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
+import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { keysKnown } from '../keys/keys-known.ts';
 import { getOutboxEntry, removeOutboxEntry, settleOutboxEntries } from '../outbox/channel-outbox.ts';
-import { CHANNEL_MESSAGE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
+import { CHANNEL_MESSAGE_KINDS, REDACTION_KEEP_TAGS, WRITTEN_KINDS } from './channel-kinds.ts';
 import { toUnsignedEvent } from './community-store.ts';
 import { noteFirstSeen } from './first-seen.ts';
 import { handOutRows } from './live-rows.ts';
@@ -54,7 +56,15 @@ export async function ingestChannelMessages(
   release();
   // Also announced if it couldn't be written, because the store returns such rows too.
   if (ring) announceWireScopes(Array.from(rowsByChannel(kept).keys(), channelScope));
+  if (kept.some(mayChangeMentions)) announceWireScopes([communityMentionsScope(communityIdHex)]);
   return stored;
+}
+
+/** Whether the row may mention the account, or correct a message that does. */
+function mayChangeMentions({ content, kind, tags }: OpenedRumorRow): boolean {
+  if (!WRITTEN_KINDS.includes(kind)) return kind === DELETION_KIND || kind === CHANNEL_EDIT_KIND;
+  const isNamed = tags.some(([name, value]) => name === 'role' || (name === 'p' && value === getActivePubkey()));
+  return isNamed || mentionsEveryone(content);
 }
 
 /** Reduces messages by blocked people to placeholders. */

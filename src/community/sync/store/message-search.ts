@@ -87,6 +87,8 @@ function matchesMediaFilter(text: string, attachments: MessageText['attachments'
 
 export interface MentionSearch extends QueryOptions {
   readonly limit: number;
+  /** In seconds, inclusive. */
+  readonly since?: number;
   /** Whether everyone may mention all members with "everyone". Otherwise, only `everyoneAuthors` may. */
   readonly everyoneAnyone?: boolean;
   readonly everyoneAuthors?: readonly Pubkey[];
@@ -103,19 +105,19 @@ export async function queryChannelMentions(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
   me: Pubkey,
-  { counts, limit, everyoneAnyone = false, everyoneAuthors = [], roleIds = [], signal }: MentionSearch,
+  { counts, limit, everyoneAnyone = false, everyoneAuthors = [], roleIds = [], signal, since = 0 }: MentionSearch,
 ): Promise<ChannelRumor[]> {
-  const inChannels = { kinds: MENTIONING_KINDS, '#channel': channelIds };
-  const filters: NostrFilter[] = [{ kinds: MENTIONING_KINDS, '#p': [me], '#channel': channelIds, limit }];
+  const inChannels = { kinds: MENTIONING_KINDS, '#channel': channelIds, since };
+  const filters: NostrFilter[] = [{ '#p': [me], ...inChannels, limit }];
   if (everyoneAnyone || everyoneAuthors.length > 0) {
     filters.push({
       ...inChannels,
-      ...(!everyoneAnyone && { authors: everyoneAuthors }),
       search: quoteSearchWords('everyone'),
-      limit: Math.max(limit * 5, MIN_EVERYONE_READ),
+      // With a limit, the store would read the channels first, although their staff has written much less.
+      ...(everyoneAnyone ? { limit: Math.max(limit * 5, MIN_EVERYONE_READ) } : { authors: everyoneAuthors }),
     });
   }
-  if (roleIds.length > 0) filters.push({ kinds: MENTIONING_KINDS, '#role': roleIds, '#channel': channelIds, limit });
+  if (roleIds.length > 0) filters.push({ '#role': roleIds, ...inChannels, limit });
   if (!counts) return queryChannels(communityIdHex, channelIds, filters, { signal });
   const found = await Promise.all(
     filters.map((filter) =>

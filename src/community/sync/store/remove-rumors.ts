@@ -6,7 +6,7 @@ import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { QueryOptions, RumorStore } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { channelScope, communityMentionsScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -82,6 +82,7 @@ export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }
       );
       count += expired.length;
       for (const event of expired) scopes.add(channelScope(channelOf(event) ?? ''));
+      if (expired.length > 0) scopes.add(communityMentionsScope(communityIdHex));
     }
   } finally {
     if (signal?.aborted) sweptMs.delete(communityIdHex);

@@ -21,7 +21,7 @@ export async function hasUnreadInCommunity(
 ): Promise<boolean> {
   const { idHex: communityIdHex } = community;
   const ids = channels.map(({ idHex }) => idHex);
-  const recent = await loadRecentByChannel(communityIdHex, ids, { member: self, perChannel: PER_CHANNEL });
+  const recent = await loadRecentByChannel(communityIdHex, ids, { perChannel: PER_CHANNEL });
   // People who were locked out must not be able to stop members' devices from following the community.
   const { standingOf } = hasOldRows(community, recent.values()) ? await storedOldKeyRules(community) : NO_OLD_KEYS;
   return channels.some((channel) => {

@@ -17,7 +17,10 @@ export type Happening = Pick<DrawnEntry, 'author' | 'createdAt'>;
 
 export type ActivityInput = Readonly<{
   channelIdHex: ChannelId;
+  /** The latest rumors. */
   rumors: readonly PlainRumor[];
+  /** Mentions of the user, which may be older. */
+  mentions?: readonly PlainRumor[];
   happenings: readonly Happening[];
   /** Whether the channel is a forum, where only titled posts count. */
   isForum: boolean;
@@ -44,7 +47,8 @@ export interface ChannelActivity {
 const NONE: ReadonlySet<string> = new Set();
 
 export function channelActivity(input: ActivityInput): ChannelActivity {
-  const { channelIdHex, happenings, isForum, joinTimes, muted, nowMs, policy, rules, rumors, viewer } = input;
+  const { channelIdHex, happenings, isForum, joinTimes, muted, nowMs, policy, rules, viewer } = input;
+  const rumors = withMentions(input.rumors, input.mentions);
   const question = { self: viewer, policy, joinTimes, staff: rules.isStaff };
   const spam = isSuspicious(rumors, viewer, policy) ? screenChatSpam(rumors, question) : NONE;
   const deleted = deletedMessageIds(rumors, rules.canDelete);
@@ -70,6 +74,11 @@ export function channelActivity(input: ActivityInput): ChannelActivity {
     ...(waiting.length > 0 && { nextDueMs: Math.min(...waiting) }),
     spam,
   };
+}
+
+function withMentions(latest: readonly PlainRumor[], mentions: readonly PlainRumor[] = []): readonly PlainRumor[] {
+  if (mentions.length === 0) return latest;
+  return [...new Map([...mentions, ...latest].map((rumor) => [rumor.rumorId, rumor])).values()];
 }
 
 /** Messages from the same second as the join count, because some clients only date in seconds. */

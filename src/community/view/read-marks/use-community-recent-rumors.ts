@@ -1,7 +1,6 @@
 // The newest rumors that the device has of every channel in a community, for lists that combine all channels.
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
@@ -39,7 +38,7 @@ export function useCommunityRecentRumors(
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
     queryFn: ({ signal }): Promise<RumorsByChannel> =>
-      loadRecentByChannel(communityIdHex!, channelIds, { ...optionsWith(counts), signal }),
+      loadRecentByChannel(communityIdHex!, channelIds, { counts, perChannel: PER_CHANNEL, signal }),
     enabled: isEnabled,
     // If a channel was created or deleted, the data of the others is still valid.
     placeholderData: (before, last) => (last?.queryKey[1] === communityIdHex ? before : undefined),
@@ -48,15 +47,8 @@ export function useCommunityRecentRumors(
   });
   useRereadChannels(communityIdHex ? channelIds : NO_CHANNELS, {
     queryKey,
-    read: (ids) => loadRecentByChannel(communityIdHex!, ids, optionsWith(counts)),
+    read: (ids) => loadRecentByChannel(communityIdHex!, ids, { counts, perChannel: PER_CHANNEL }),
     share: (known, fresh) => shareRowsByRumorId(known, fresh) as typeof fresh,
   });
   return { byChannel: data, isLoading: isEnabled && isPending };
 }
-
-/** Includes mentions of the account, which mark a channel even if they are far below its newest messages. */
-const optionsWith = (counts?: (rumor: ChannelRumor) => boolean) => ({
-  counts,
-  member: getActivePubkey() ?? undefined,
-  perChannel: PER_CHANNEL,
-});

@@ -20,6 +20,7 @@ import { useSpamPolicy } from '../use-spam-policy.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { type ChannelActivity, channelActivity, type Happening } from './channel-activity.ts';
 import { useCountedRumors } from './use-counted-rumors.ts';
+import { useUnreadMentions } from './use-unread-mentions.ts';
 
 export interface ChannelUnread {
   /** Time of the latest message, in unix seconds. */
@@ -78,6 +79,7 @@ function useChannelActivities(
   const forumAsChat = useForumAsChat();
   const policy = useSpamPolicy();
   const rumors = useCountedRumors(community, channels);
+  const mentions = useUnreadMentions(community, rumors, rules);
   // Join times are only loaded if there may be spam, because guestbooks can be long.
   const isAnySuspicious = [...rumors.values()].some((group) => isSuspicious(group, viewer, policy));
   const joinTimes = useJoinTimes(isAnySuspicious ? community : undefined);
@@ -88,6 +90,7 @@ function useChannelActivities(
     const activity = known.get(channelIdHex, {
       channelIdHex,
       rumors: rumors.get(channelIdHex) ?? NO_RUMORS,
+      mentions: mentions.get(channelIdHex) ?? NO_RUMORS,
       happenings: happenings.get(channelIdHex) ?? NO_RUMORS,
       isForum: isForumView(channel, forumAsChat),
       rules,
