@@ -93,6 +93,7 @@ const paymentTo = (address: string, change = 9_700): UnsignedPayment => ({
   sats: satsOf(30_000),
   coins,
   change: satsOf(change),
+  replaces: 0,
 });
 
 const ownScript = bytesToHex(p2trScriptPubKey(taprootOutputKey(hexToBytes(SENDER))));

@@ -36,23 +36,37 @@ export interface UnsignedPayment {
   /** The payment spends all of them. */
   readonly coins: readonly Coin[];
   readonly change: Sats;
+  /** How many dropped payments it replaces, by spending the same coins. */
+  readonly replaces: number;
 }
+
+/**
+ * A replacement for the same amount and fee would otherwise be the same transaction again. Has no other effect, since
+ * payments have no lock time.
+ */
+const sequenceOf = (replaces: number) => (replaces > 0 ? { sequence: 0xfffffffd - replaces } : {});
 
 /** Returns hex for the account's signer. */
 export const buildPaymentPsbt = (payment: UnsignedPayment): string =>
   isSilentPaymentAddressLike(payment.address) ? buildSilentPaymentPsbt(payment) : buildSinglePaymentPsbt(payment);
 
-function buildSinglePaymentPsbt({ address, change, coins, sats, sender }: UnsignedPayment): string {
+function buildSinglePaymentPsbt({ address, change, coins, replaces, sats, sender }: UnsignedPayment): string {
   const transaction = new Transaction();
   const { script, tapInternalKey } = ownOutput(sender);
   for (const { txid, value, vout } of coins)
-    transaction.addInput({ txid, index: vout, tapInternalKey, witnessUtxo: { amount: BigInt(value), script } });
+    transaction.addInput({
+      txid,
+      index: vout,
+      ...sequenceOf(replaces),
+      tapInternalKey,
+      witnessUtxo: { amount: BigInt(value), script },
+    });
   transaction.addOutputAddress(address, BigInt(sats));
   if (change > 0) transaction.addOutputAddress(bitcoinAddressForPubkey(sender), BigInt(change));
   return bytesToHex(transaction.toPSBT());
 }
 
-function buildSilentPaymentPsbt({ address, change, coins, sats, sender }: UnsignedPayment): string {
+function buildSilentPaymentPsbt({ address, change, coins, replaces, sats, sender }: UnsignedPayment): string {
   const { network, scanPubKey, spendPubKey, version } = decodeSilentPaymentAddress(address);
   if (network === 'testnet') throw new Error(translate(TEXTS.testnet));
   if (version !== 0) throw new Error(translate(TEXTS.version, { version }));
@@ -61,6 +75,7 @@ function buildSilentPaymentPsbt({ address, change, coins, sats, sender }: Unsign
     coins.map(({ txid, value, vout }) => ({
       txid,
       vout,
+      ...sequenceOf(replaces),
       tapInternalKey,
       witnessUtxo: { amount: BigInt(value), script },
     })),

@@ -114,7 +114,7 @@ test('what explorers have dropped stays open, and only a payment with the same c
   const lightning = { id: 'invoice', purpose: ORDER.purpose, rail: 'lightning', state: 'under-way' } as const;
   const begun = { ...lightning, sats: ORDER.sats, begunMs: Date.now(), comment: '' };
   expect(await notes.begin(begun)).toMatchObject({ id: txid });
-  const second = await pay({ rate: 3, shownFee: satsOf(462) });
+  const second = await pay();
   expect(second.status).toBe('paid');
   expect(second.txid).not.toBe(txid);
 

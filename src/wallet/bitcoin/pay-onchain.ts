@@ -127,7 +127,10 @@ async function send(order: OnchainOrder & Pick<PaymentNote, 'askedMs'>, means: O
   if (rival) return outcomeOf(rival);
   const late = await findLatePayment(order, spent, means);
   if (late) return late;
-  const unsigned = { sender, address, sats, coins, change: planChange(order, coins) };
+  const replaced = (await notes.list()).filter(
+    (note) => note.state !== 'not-paid' && areExclusive(note, { coins: spent }),
+  );
+  const unsigned = { sender, address, sats, coins, change: planChange(order, coins), replaces: replaced.length };
   const asked = buildPaymentPsbt(unsigned);
   onStep?.('signing');
   const { transaction, txid } = finalizeAndExtract(await signPsbt(asked), asked, unsigned);
