@@ -20,8 +20,11 @@ import { until } from '#src/core/until.fixture.ts';
 import { lnurlOf } from '../../test/network/invoices.ts';
 import { type Lightning, startLightning, walletLink } from '../../test/network/lightning.ts';
 import { startTestRelay, type TestRelay } from '../../test/network/relay.ts';
+import { satsOf } from './amounts.ts';
 import { addConnection, removeConnection } from './connections/wallet-connections.ts';
 import { PayInvoiceButton } from './payments/pay-invoice-button.tsx';
+import { type PaymentNote, paymentNotesOf, zapPurpose } from './payments/payment-notes.ts';
+import { askAboutPayment } from './payments/watch-payments.ts';
 import { ZapDialogImpl } from './zaps/dialog/zap-dialog-impl.tsx';
 
 const ALICE = 'a1'.repeat(32) as Pubkey;
@@ -30,6 +33,7 @@ const PUBLIC = 'https://pay.example';
 const MESSAGE = { id: 'ab'.repeat(32), kind: 9, pubkey: BOB, tags: [] };
 const NO_RELAYS = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
 
+let queryClient: QueryClient;
 let relay: TestRelay;
 let lightning: Lightning;
 let root: Root | undefined;
@@ -40,6 +44,7 @@ const sendProof = async () => {
 };
 
 beforeEach(async () => {
+  queryClient = new QueryClient({ defaultOptions: { queries: { staleTime: 60_000 } } });
   vi.stubGlobal('WebSocket', WebSocket);
   relay = await startTestRelay();
   lightning = await startLightning({ relay: relay.url });
@@ -60,9 +65,7 @@ afterEach(async () => {
   await relay.close();
 });
 
-/** As after a restart of the app: only stored data is left. */
 async function show(children: ReactNode, bob: object = { lud06: lnurlOf('bob', PUBLIC) }, login: object = {}) {
-  const queryClient = new QueryClient();
   queryClient.setQueryData(authorQueryKey(BOB), { metadata: { name: 'Bob', ...bob } });
   queryClient.setQueryData(paymentTargetsKey(BOB), published);
   // This login can't sign transactions, so the dialog starts with Lightning.
@@ -117,6 +120,20 @@ test('while nobody knows whether the money has left, the dialog asks and does no
   expect([lightning.paid.length, proofCount]).toEqual([1, 1]);
 });
 
+test('a dialog that is opened again knows what became of the payment meanwhile', async () => {
+  lightning.script({ lies: true, hidesPayments: true });
+  await openZap();
+  await press('Send 500 sats');
+  await reads('Not known yet');
+  await show(null);
+  lightning.script();
+  const [note] = await paymentNotesOf(ALICE).list();
+  await askAboutPayment(ALICE, note!.id);
+  await openZap();
+  await reads('Send 500 sats');
+  expect(screen.textContent).not.toContain('Not known yet');
+});
+
 test('an invoice in a message is paid after a second press, and stays paid', async () => {
   const answer = await fetch(`${PUBLIC}/pay/bob/invoice?amount=2100000`);
   const { pr } = (await answer.json()) as { readonly pr: string };
@@ -165,6 +182,27 @@ test('where nobody can tell whether the browser’s wallet has paid, the same in
   await reads('If it went through after all, you pay twice');
   await press('My wallet shows no payment');
   await reads('Send 500 sats');
+});
+
+test('a payment whose coins went to another message can still be mined, so Lightning doesn’t pay this one', async () => {
+  const nowMs = Date.now();
+  const dropped: PaymentNote = {
+    id: '01'.repeat(32),
+    rail: 'onchain',
+    purpose: zapPurpose(MESSAGE.id),
+    state: 'under-way',
+    sats: satsOf(5_000),
+    begunMs: nowMs - 7_200_000,
+    untracedMs: nowMs - 7_100_000,
+    comment: '',
+    coins: [`${'cd'.repeat(32)}:0`],
+  };
+  const notes = paymentNotesOf(ALICE);
+  await notes.begin(dropped);
+  await notes.begin({ ...dropped, id: '02'.repeat(32), purpose: zapPurpose('another'), begunMs: nowMs });
+  await openZap();
+  await reads('only one of the two can go through');
+  expect(screen.textContent).not.toContain('Send');
 });
 
 /** With a remote signer, and coins worth 500 dollars. */

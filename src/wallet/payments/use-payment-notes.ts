@@ -24,6 +24,8 @@ export function usePaymentNotes() {
     queryFn: () => paymentNotesOf(pubkey ?? '').list(),
     enabled: pubkey !== undefined,
     networkMode: 'always',
+    // Changes are only noticed while a component uses this.
+    gcTime: 0,
   });
   return { notes: data, isLoading };
 }

@@ -83,9 +83,8 @@ export function useZap({ message, source, sendProof }: ZapOptions) {
   const [isPaying, setPaying] = useState(false);
   const [paid, setPaid] = useState<Sats>();
 
-  const underWay = notes.find(
-    (note) => note.purpose === zapPurpose(message.id) && isUnderWay(note) && !isReplaced(note, notes),
-  );
+  const own = notes.filter(({ purpose }) => purpose === zapPurpose(message.id));
+  const underWay = own.find((note) => isUnderWay(note) && !isReplaced(note, own));
   if (underWay && underWay.id !== followedId) setFollowedId(underWay.id);
   const followed = notes.find(({ id }) => id === followedId);
 
