@@ -84,7 +84,7 @@ test('what nobody waits for takes ten messages a minute at most, and people wait
 
 describe('a relay that was asked more than many allow', () => {
   const askMuch = async () => {
-    for (let kind = 0; kind < 11; kind++) {
+    for (let kind = 0; kind < 12; kind++) {
       ask(kind);
       await pass(100);
     }
@@ -100,11 +100,11 @@ describe('a relay that was asked more than many allow', () => {
     }
   });
 
-  test('gets one message every six seconds when it counts', async () => {
+  test.each([10, 11])('gets one message every six seconds when it allows %d at once', async (size) => {
     let dueMs = performance.now();
     answerMs = () => {
       dueMs = Math.max(dueMs, performance.now()) + 6_000;
-      const stallMs = Math.max(0, dueMs - performance.now() - 60_000);
+      const stallMs = Math.max(0, dueMs - performance.now() - size * 6_000);
       longestStallMs = Math.max(longestStallMs, stallMs);
       return stallMs + 20;
     };
@@ -115,6 +115,7 @@ describe('a relay that was asked more than many allow', () => {
     longestStallMs = 0;
     for (let second = 0; second < 60; second++) {
       ask(100 + second);
+      if (second % 7 === 0) ask(200 + second, 'later');
       await pass(1_000);
     }
     expect(longestStallMs).toBeLessThan(2_000);

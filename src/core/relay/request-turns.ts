@@ -34,7 +34,14 @@ interface Message<Request> {
 }
 
 /** What many relays allow per socket: ten requests at once, and one more every six seconds. */
-const newCommonAllowance = () => new Allowance(10, 6_000);
+const COMMON_SIZE = 10;
+const COMMON_PAUSE_MS = 6_000;
+const newCommonAllowance = () => new Allowance(COMMON_SIZE, COMMON_PAUSE_MS);
+/**
+ * After a pause, such relays allow up to one request more than is counted here. Only a relay that allows more than that
+ * has no limit.
+ */
+const MOST_SPARED = 1.5;
 /** Background requests use at most half of that and leave the rest to the user's. */
 const newOwnAllowance = () => new Allowance(5, 15_000);
 const LEFT_TO_PEOPLE = 3;
@@ -67,6 +74,8 @@ export class RequestTurns<Request extends TurnRequest> {
   readonly #pausesMs = new WeakMap<Request, number>();
   readonly #own = newOwnAllowance();
   #common = newCommonAllowance();
+  /** How many requests the relay has allowed beyond the common allowance since that was last full. */
+  #spared = 0;
   /** Whether the relay limits the rate. For most relays this stays unknown, since they never get too many requests. */
   #isCounting: boolean | undefined;
   #judgedMs = -Infinity;
@@ -131,6 +140,7 @@ export class RequestTurns<Request extends TurnRequest> {
 
   #judge(isCounting: boolean): void {
     this.#isCounting = isCounting;
+    this.#spared = 0;
     this.#judgedMs = steadyMs();
   }
 
@@ -141,6 +151,7 @@ export class RequestTurns<Request extends TurnRequest> {
     this.#messages.clear();
     this.#waiting.clear();
     this.#common = newCommonAllowance();
+    this.#spared = 0;
     this.#readsOnMs = -Infinity;
     this.#last = undefined;
     this.#hasFirst = false;
@@ -151,9 +162,16 @@ export class RequestTurns<Request extends TurnRequest> {
     clearTimeout(message.timer);
     const tookMs = steadyMs() - message.sentMs;
     if (message.stallMs < TELLING_MS) this.#quickestMs = Math.min(this.#quickestMs, tookMs);
-    else this.#judge(tookMs >= this.#quickestMs + 0.8 * message.stallMs);
+    else if (tookMs >= this.#quickestMs + 0.8 * message.stallMs) this.#judge(true);
+    else if (this.#isCounting !== false) this.#noteSpared((message.stallMs - tookMs) / COMMON_PAUSE_MS);
     for (const request of message.requests) this.#pausesMs.delete(request);
     this.#plan();
+  }
+
+  #noteSpared(count: number): void {
+    this.#spared += count;
+    this.#common.take(-count);
+    if (this.#spared >= MOST_SPARED) this.#judge(false);
   }
 
   #plan(): void {
@@ -174,12 +192,17 @@ export class RequestTurns<Request extends TurnRequest> {
     }
   }
 
+  #waitedMsOf(request: Request): number {
+    return steadyMs() - this.#waiting.get(request)!;
+  }
+
   #waitMsOf(request: Request): number {
-    const waitedMs = steadyMs() - this.#waiting.get(request)!;
+    const waitedMs = this.#waitedMsOf(request);
     if (request.turn === 'later') {
       const sharingMs = (this.#hasFirst ? SHARING_MS : FIRST_MS) - waitedMs;
       const calmMs = this.#isCounting ? this.#common.msUntil(LEFT_TO_PEOPLE) : 0;
-      return Math.min(LATEST_MS - waitedMs, Math.max(sharingMs, this.#own.msUntil(1), calmMs));
+      const idleMs = Math.min(LATEST_MS - waitedMs, Math.max(sharingMs, this.#own.msUntil(1), calmMs));
+      return Math.max(idleMs, this.#isCounting ? this.#common.msUntil(1) : 0);
     }
     if (this.#isCounting === false) return 0;
     if (request.turn === 'bulk') return this.#common.msUntil(this.#isCounting ? LEFT_TO_PEOPLE : NEARLY_ONE);
@@ -207,14 +230,16 @@ export class RequestTurns<Request extends TurnRequest> {
       // The live subscription is often replaced by one with other filters. Lasting requests in the same message would
       // keep the old filters active.
       if (first.turn === 'first' && other.isLasting) return false;
-      // The answer to a request that the user waits for must not be delayed by background requests.
+      // The answer to a request that the user waits for must not be delayed by background requests, unless there has
+      // been no other message for them.
       const isAwaited = first.turn === undefined && !first.isLasting;
-      return first.turn === other.turn || (isPatient(other) && !isAwaited);
+      return first.turn === other.turn || (isPatient(other) && (!isAwaited || this.#waitedMsOf(other) >= LATEST_MS));
     });
   }
 
   #send(requests: readonly Request[]): void {
     const name = String(++this.#messageCount);
+    if (this.#common.left === COMMON_SIZE) this.#spared = 0;
     this.#own.take();
     this.#common.take();
     const sentMs = steadyMs();
