@@ -5,6 +5,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { useCoverPage } from '#src/core/sync/page-cover.ts';
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import { clearSignupProfilePending, useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
@@ -33,6 +34,7 @@ export interface SignupStepsProps {
 export function SignupSteps({ homeRelays, zClassName, onExit, onFinish }: SignupStepsProps) {
   const { user } = useContext(CurrentUserContext);
   const isProfilePending = useSignupProfilePending(user?.pubkey);
+  useCoverPage(isProfilePending);
   const [mustAccept, setMustAccept] = useState(needsTermsAcceptance);
   const { nostr } = useNostr();
   const eventStore = useEventStore();

@@ -95,6 +95,8 @@ test('a key that was never saved is asked for until it is, and signs in elsewher
   await chooseFromAccountMenu(page, 'Vera', 'Log out');
   await page.getByText('Log out without it and this account is gone for good.').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
+  // Closing the dialog goes back in the history, which would abort a reload.
+  await page.waitForFunction(() => !(history.state as { sarvikBackGuard?: number } | null)?.sarvikBackGuard);
 
   // Moves the reminder to the past, as if an hour had gone by.
   const remind = () =>

@@ -1,12 +1,14 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { nsecEncode } from 'nostr-tools/nip19';
+import { useEffect } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadLogins } from '#src/accounts/login/logins.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
+import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
@@ -42,10 +44,18 @@ function open(list?: CommunityList): () => string {
   close = showScreen(
     <div ref={(element) => void (screen = element)}>
       <CommunityEntry communityId={community_id}>inside</CommunityEntry>
+      <OtherServices />
     </div>,
     queryClient,
   );
   return () => screen?.textContent ?? '';
+}
+/** Whether other services had to wait, each time that this changed. */
+let waits: boolean[] = [];
+function OtherServices() {
+  const isWaiting = useIsPageCovered();
+  useEffect(() => void waits.push(isWaiting), [isWaiting]);
+  return null;
 }
 const askedForInvite = () => JSON.stringify(relay.received).includes(`"kinds":[${INVITE_BUNDLE_KIND}]`);
 
@@ -55,9 +65,11 @@ test('a newcomer is taken in at once; who has left the community is asked first'
   expect(askedForInvite()).toBe(false);
   close();
 
+  waits = [];
   const isNew = open({ entries: [], tombstones: [] });
   await vi.waitFor(() => expect(askedForInvite()).toBe(true));
   await vi.waitFor(() => expect(isNew()).toContain("Couldn't find that invite on its relays."));
+  await vi.waitFor(() => expect([waits.includes(true), waits.at(-1)]).toEqual([true, false]));
 });
 
 test('the banned read what happened, and are offered nothing that is refused', async () => {

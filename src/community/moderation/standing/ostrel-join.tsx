@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useUncoverPage } from '#src/core/sync/page-cover.ts';
+import { useCoverPage, useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -57,6 +57,8 @@ export function OstrelJoin({ communityId }: { readonly communityId: string }) {
     refetchOnReconnect: false,
   });
 
+  // Relays may limit requests, and the services would use up what joining needs.
+  useCoverPage(isFetching);
   useUncoverPage(!isFetching);
 
   // An expired link can only be fixed in the settings.
