@@ -19,7 +19,8 @@ import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from './types.ts';
 export const APPLY_KIND = 30_078;
 export const FORM_ID = 'app.ostrel.apply.v1';
 const MAX_HINTS = 4;
-const RELAY_TIMEOUT_MS = 8_000;
+/** How long relays may take when applications or forms are read. */
+export const APPLY_TIMEOUT_MS = 8_000;
 
 export interface ApplyFormAddress {
   readonly pubkey: Pubkey;
@@ -86,10 +87,10 @@ export async function fetchApplyForms(
   authors: readonly Pubkey[],
   relays: readonly string[],
   signal?: AbortSignal,
-  timeoutMs?: number,
+  timeoutMs = APPLY_TIMEOUT_MS,
 ): Promise<readonly PublishedApplyForm[]> {
   const filter = { kinds: [APPLY_KIND], authors, '#d': [FORM_ID], limit: 4 * authors.length };
-  const { answered, events } = await queryRelaySet(pool, relays, [filter], withinTime(signal, timeoutMs));
+  const { answered, events } = await queryRelaySet(pool, relays, [filter], signal, { timeoutMs });
   const forms = events
     .flatMap((event) => authors.flatMap((author) => readApplyForm(event, author) ?? []))
     .toSorted((a, b) => b.createdAt - a.createdAt);
@@ -97,7 +98,3 @@ export async function fetchApplyForms(
   if (forms.length === 0 && answered.length === 0) throw new Error(NO_ANSWER);
   return forms.filter((form) => form === forms.find(({ pubkey }) => pubkey === form.pubkey));
 }
-
-/** Limits how long relays may take when applications or forms are read. */
-export const withinTime = (signal?: AbortSignal, timeoutMs = RELAY_TIMEOUT_MS): AbortSignal =>
-  AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]);

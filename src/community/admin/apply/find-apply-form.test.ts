@@ -86,6 +86,14 @@ test('without the owner people apply at the old address, which staff put right, 
   expect((await found())?.descriptor.status).toBe('paused');
 });
 
+test('the time for finding the form begins when a relay that limits requests lets it be asked', async () => {
+  const read = (timeoutMs: number) => fetchApplyForm(device.pool, formerKey.pk, device.urls, undefined, timeoutMs);
+  for (const relay of device.relays) relay.script({ closeRequests: 'rate-limited: slow down' });
+  await expect(read(500)).rejects.toThrow('no relay has answered');
+  for (const relay of device.relays) relay.script();
+  expect(await read(1_000)).toMatchObject({ descriptor: form });
+});
+
 test('an owner’s device that has not heard of the new keys moves nobody back', async () => {
   await device.changeRoot();
   const before = device.community;

@@ -8,14 +8,14 @@ import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { parsePubkey, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
-import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { queryRelaySet, type ReadingPool, type RelaySetQueryOptions } from '#src/core/relay/relay-set-query.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { verifyCommunityId } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/walk-plane-pages.ts';
 import { NO_ANSWER } from '#src/community/sync/mail/read-mail.ts';
-import { APPLY_KIND, FORM_ID, withinTime } from './apply-form.ts';
+import { APPLY_KIND, APPLY_TIMEOUT_MS, FORM_ID } from './apply-form.ts';
 
 export interface FormSignpost {
   readonly owner: Pubkey;
@@ -73,8 +73,8 @@ export async function findSignpost(
   const first = known.get(communityId) ?? (await searchPastJunk(pool, communityId, relays, signal, timeoutMs));
   if (!first) return undefined;
   // Now that the owner is known, events by others can be filtered out.
-  const limit = withinTime(signal, timeoutMs);
-  const latest = await readOwners(pool, communityId, first.owner, relays, limit, GRACE_MS).catch(() => undefined);
+  const options = { timeoutMs, graceMs: GRACE_MS };
+  const latest = await readOwners(pool, communityId, first.owner, relays, signal, options).catch(() => undefined);
   const newest = latest && latest.createdAt > first.createdAt ? latest : first;
   known.set(communityId, newest);
   return newest;
@@ -86,11 +86,11 @@ async function readOwners(
   communityId: string,
   owner: Pubkey,
   relays: readonly string[],
-  signal: AbortSignal,
-  graceMs?: number,
+  signal?: AbortSignal,
+  { timeoutMs = APPLY_TIMEOUT_MS, ...options }: RelaySetQueryOptions = {},
 ): Promise<FormSignpost | undefined> {
   const filter = { kinds: [APPLY_KIND], authors: [owner], '#d': [signpostId(communityId)], limit: 4 };
-  const { answered, events } = await queryRelaySet(pool, relays, [filter], signal, { graceMs });
+  const { answered, events } = await queryRelaySet(pool, relays, [filter], signal, { ...options, timeoutMs });
   if (answered.length === 0) throw new Error(NO_ANSWER);
   return events
     .flatMap((event) => readSignpost(event, communityId) ?? [])
@@ -123,7 +123,7 @@ async function searchRelay(
   url: RelayUrl,
   communityId: string,
   signal: AbortSignal,
-  timeoutMs = 8_000,
+  timeoutMs = APPLY_TIMEOUT_MS,
 ): Promise<FormSignpost | undefined> {
   const relay = pool.relay(url);
   const filter = { kinds: [APPLY_KIND], '#d': [signpostId(communityId)], limit: PAGE_WRAPS };
@@ -157,7 +157,7 @@ export async function putUpSignpost(
   { pubkey, signer }: SignedInUser,
   { failure, forms: [form, ...former], relays }: Signposting,
 ): Promise<void> {
-  const latest = await readOwners(pool, idHex, pubkey, relays, withinTime());
+  const latest = await readOwners(pool, idHex, pubkey, relays);
   if (!form || latest?.form === form || latest?.formerForms.includes(form)) return;
   const content = { salt: bytesToHex(ownerSalt), form, former: former.slice(0, MAX_FORMER), relays };
   const event = await signer.signEvent({

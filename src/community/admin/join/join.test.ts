@@ -8,6 +8,7 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
@@ -427,4 +428,20 @@ test('looking at an invite tells nobody who looks, until the person trusts it', 
   await relays[0].close();
   await expect(preview(`${stranger}/again`, false)).rejects.toThrow(InviteRelaysSilentError);
   await visitor.close();
+});
+
+test('a newcomer is not turned away while relays that limit requests have not been asked yet', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let takeTurn = () => {};
+  const turn = new Promise<void>((resolve) => (takeTurn = resolve));
+  const relay = (url: string) => {
+    const queryStrict: RelayClient['queryStrict'] = (...request) =>
+      turn.then(() => pool.relay(url).queryStrict(...request));
+    return { queryStrict } as RelayClient;
+  };
+  const reading = readInviteEntries({ relay }, town.community);
+  await vi.advanceTimersByTimeAsync(20_000);
+  vi.useRealTimers();
+  takeTurn();
+  expect((await reading).editions).not.toEqual([]);
 });

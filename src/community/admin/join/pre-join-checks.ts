@@ -69,9 +69,14 @@ export async function readInviteEntries(pool: Pick<RelayPool, 'relay'>, communit
     return true;
   };
   const controller = new AbortController();
-  const reads = relays.map((url) => readControlWraps(pool, url, addresses, onPage));
-  await Promise.race([settleAfterFirstSuccess(reads, GRACE_MS), sleep(CONTROL_TIMEOUT_MS, controller.signal)]);
+  const reading = settleAfterFirstSuccess(
+    relays.map((url) => readControlWraps(pool, url, addresses, onPage)),
+    GRACE_MS,
+  );
+  await Promise.race([reading, sleep(CONTROL_TIMEOUT_MS, controller.signal)]);
   controller.abort();
+  // Relays that limit requests may not even have been asked yet.
+  if (wraps.size === 0) await reading;
   if (wraps.size === 0) throw new ControlUnreadableError();
   const rumors = await openWraps([...wraps.values()], streamKeys);
   const editions = decodeControlEditions(rumors);

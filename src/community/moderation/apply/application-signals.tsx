@@ -3,7 +3,6 @@ import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { withinTime } from '#src/community/admin/apply/apply-form.ts';
 import type { ApplicationQueueEntry } from '#src/community/admin/apply/types.ts';
 import { APPLY_QUERIES_KEY } from '#src/community/admin/apply/use-application.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -77,7 +76,7 @@ function useMemberFollows(applicant: string): number | undefined {
     queryKey: applicantFollowsKey(applicant, asked.length),
     queryFn: async ({ signal }) => {
       const filter = { kinds: [FOLLOW_LIST_KIND], authors: asked, '#p': [applicant], limit: MAX_MEMBERS };
-      const lists = await nostr.query([filter], { signal: withinTime(signal) });
+      const lists = await nostr.query([filter], { signal });
       return new Set(lists.map(({ pubkey }) => pubkey)).size;
     },
     enabled: asked.length > 0,

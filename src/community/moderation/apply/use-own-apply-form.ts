@@ -61,8 +61,7 @@ export function usePublishApplyForm(community: Community | undefined, key: Apply
     mutationFn: async (write: (newest: ApplyForm | undefined) => Promise<ApplyForm>) => {
       if (!community || !key) throw new Error(translate(APPLY_TEXTS.notReady));
       const known = queryClient.getQueryData<PublishedApplyForm | null>(ownApplyFormKey(key.pk));
-      const signal = AbortSignal.timeout(READ_MS);
-      const read = await fetchApplyForm(pool, key.pk, community.relays, signal).catch(() => null);
+      const read = await fetchApplyForm(pool, key.pk, community.relays, undefined, READ_MS).catch(() => null);
       const newest = read && read.createdAt >= (known?.createdAt ?? 0) ? read : known;
       const form = await write(newest?.descriptor);
       const event = await buildApplyFormEvent(form, key, newest);
