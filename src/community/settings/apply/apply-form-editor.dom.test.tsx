@@ -4,8 +4,9 @@ import type { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { ApplyForm } from '#src/community/admin/apply/types.ts';
+import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
+import { revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
-import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
@@ -63,10 +64,16 @@ test('who saves the form keeps what others of the staff have changed since it wa
   expect((await read()).descriptor).toMatchObject({ pow: 18, rules: { en: 'Be kind.', de: 'Sei nett.' } });
 });
 
-test('staff read that the form keeps nobody out while the site lets everybody in', async () => {
-  const link = buildInviteLink('https://chat.example', newMember().pubkey, new Uint8Array(16), []);
-  vi.stubGlobal('ENV', { OSTREL_APPLY: '', OSTREL_INVITE_URL: link });
+test('staff read that the form keeps nobody out, as long as the site’s link lets everybody in', async () => {
   onTestFinished(() => void vi.unstubAllGlobals());
-  const screen = await showEditor(await openSignedInDevice({ owner }));
-  await vi.waitFor(() => expect(screen.textContent).toContain('Anyone who opens this site joins'));
+  const device = await openSignedInDevice({ owner });
+  const link = await createInviteLink(device.access());
+  vi.stubGlobal('ENV', { OSTREL_APPLY: '', OSTREL_INVITE_URL: link });
+  const reads = async (text: string) => {
+    const screen = await showEditor(device);
+    await vi.waitFor(() => expect(screen.textContent).toContain(text));
+  };
+  await reads('Anyone who opens this site joins');
+  await revokeInviteLink(device.access(), { url: link });
+  await reads('People can apply only once');
 });

@@ -1,6 +1,6 @@
 import { ClipboardList, Link, ListChecks, ScrollText } from 'lucide-react';
 import { useId, useState } from 'react';
-import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { getBuildConfig, isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { baseLanguage, isSupportedLanguage } from '#src/i18n/languages.ts';
@@ -34,6 +34,7 @@ import {
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { makerOfLink } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import {
   applyFormLanguages,
@@ -65,6 +66,10 @@ const MESSAGES = messageDescriptorMap({
     id: 'apply.settings.openSite',
     defaultMessage:
       "Anyone who opens this site joins and can read everything written so far, whatever you choose here. People have to apply only once the site's settings name this form (OSTREL_APPLY).",
+  },
+  unnamed: {
+    id: 'apply.settings.unnamed',
+    defaultMessage: "People can apply only once the site's settings name this form (OSTREL_APPLY).",
   },
   message: { id: 'apply.settings.message', defaultMessage: 'Message' },
   protection: { id: 'apply.settings.protection', defaultMessage: 'Protection against spam' },
@@ -106,25 +111,25 @@ export function ApplyFormEditor() {
     return <FormUnreachable isRetrying={isFetching} onRetry={() => void refetch()} />;
   }
   if (published === undefined || !control) return <AwaitedPage />;
-  return <ApplyFormDraft formKey={key} community={community} published={published} metadata={control.metadata} />;
+  return <ApplyFormDraft formKey={key} community={community} published={published} control={control} />;
 }
 
 interface ApplyFormDraftProps {
   readonly community: Community;
   readonly formKey: ApplyFormKey;
   readonly published: PublishedApplyForm | null;
-  readonly metadata: ControlState['metadata'];
+  readonly control: ControlState;
 }
 
 /** Starts with the form as published when it was opened. Later versions don't change what the user is editing. */
-function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDraftProps) {
+function ApplyFormDraft({ community, control, formKey, published }: ApplyFormDraftProps) {
   const { formatMessage, locale } = useAppIntl();
   const { can } = useCommunityPage();
   const { updateMetadata } = useCommunityMetadata(community);
   const { mutateAsync: publish } = usePublishApplyForm(community, formKey);
   const [saved, setSaved] = useState(() => ({
     form: published?.descriptor,
-    rules: readCommunityRules(metadata) ?? published?.descriptor.rules,
+    rules: readCommunityRules(control.metadata) ?? published?.descriptor.rules,
   }));
   const firstForm = defaultApplyForm(community.idHex, community.relays);
   const [form, setForm] = useState(saved.form ?? firstForm);
@@ -193,8 +198,10 @@ function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDr
   return (
     <div className="grid grid-cols-1 gap-4">
       <PillTabs labels="always" tabs={tabs} value={section} onChange={setSection} className="-mx-1" />
-      {section === 'intake' && isConfiguredCommunity(community.idHex) && openDoor() && (
-        <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.openSite)}</p>
+      {section === 'intake' && isConfiguredCommunity(community.idHex) && !getBuildConfig('OSTREL_APPLY') && (
+        <p className="text-sm text-muted-foreground">
+          {formatMessage(makerOfLink(control, openDoor()) ? MESSAGES.openSite : MESSAGES.unnamed)}
+        </p>
       )}
       {section === 'intake' && (
         <Intake form={form} edited={edited} disabled={disabled} onChange={setForm}>
