@@ -6,7 +6,8 @@ import { delimiter, join } from 'node:path';
 /** Installs the npm packages if they are missing or older than the lock file. */
 export function ensurePackages() {
   if (modifiedMs('node_modules/.package-lock.json') >= modifiedMs('package-lock.json')) return;
-  run('npm', ['ci', '--no-audit', '--no-fund']);
+  // Warnings would only be about packages for browsers, some of which ask for a newer Node.
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
 }
 
 /** Installs a browser for the tests with the system's package manager, if that is possible. */
