@@ -1,7 +1,7 @@
 // Finds out which members of a room are bots, and which commands they offer.
 import { useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, sleep, steadyMs } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -28,6 +28,11 @@ const FLAGS_GC_MS = 1_800_000;
 const MANIFESTS_GC_MS = 3_600_000;
 /** Relays return a few hundred events at a time. */
 const AUTHOR_QUERY_BATCH = 250;
+/**
+ * How long to pause after each batch, as a multiple of the time that it took. Otherwise, messages of a channel that the
+ * user opens would wait behind the profiles of thousands of members.
+ */
+const REST_SHARE = 4;
 
 interface BotFlag {
   readonly checkedMs: number;
@@ -161,6 +166,7 @@ async function queryAuthorsInBatches(
 ): Promise<void> {
   for (let start = 0; start < authors.length; start += AUTHOR_QUERY_BATCH) {
     const batch = authors.slice(start, start + AUTHOR_QUERY_BATCH);
+    const startMs = steadyMs();
     const events = await source.query([{ kinds: [kind], authors: batch }], { signal });
     // An aborted request says nothing about the people.
     signal.throwIfAborted();
@@ -168,6 +174,7 @@ async function queryAuthorsInBatches(
       batch,
       events.filter((event) => event.kind === kind && batch.includes(event.pubkey)),
     );
+    if (start + AUTHOR_QUERY_BATCH < authors.length) await sleep(REST_SHARE * (steadyMs() - startMs), signal);
   }
 }
 
