@@ -17,24 +17,23 @@ type NamedPerson = Pick<ProfileCandidate, 'pubkey' | 'metadata'>;
 /** Whether each word of the query occurs in the person's names or NIP-05 address. */
 export function profileMatchesQuery({ metadata }: Pick<ProfileCandidate, 'metadata'>, query: string): boolean {
   const words = wordsOf(query);
-  const haystack = haystackOf(metadata);
-  return words.length > 0 && words.every((word) => haystack.includes(word));
+  const { all } = textsOf(metadata);
+  return words.length > 0 && words.every((word) => all.includes(word));
 }
 
 /** How well a person matches the query. Lower is better. */
 export function profileMatchScore({ metadata }: Pick<ProfileCandidate, 'metadata'>, query: string): number {
-  return wordsOf(query).reduce((score, word) => score + wordMatchScore(metadata, word), 0);
+  return wordsOf(query).reduce((score, word) => score + wordMatchScore(textsOf(metadata), word), 0);
 }
 
-function wordMatchScore(metadata: ProfileMetadata, word: string): number {
-  const names = namesOf(metadata);
+function wordMatchScore({ address, all, names }: SearchTexts, word: string): number {
   if (names.some((name) => name.startsWith(word))) return 0;
-  if (names.some((name) => name.split(/[^\p{L}\p{N}]+/u).some((part) => part.startsWith(word)))) return 1;
-  const address = metadata.nip05?.toLowerCase() ?? '';
+  const containing = names.filter((name) => name.includes(word));
+  if (containing.some((name) => name.split(/[^\p{L}\p{N}]+/u).some((part) => part.startsWith(word)))) return 1;
   const localPart = address.includes('@') && !address.startsWith('_@') ? address.slice(0, address.indexOf('@')) : '';
   if (localPart.startsWith(word)) return 2;
-  if (names.some((name) => name.includes(word))) return 3;
-  return haystackOf(metadata).includes(word) ? 4 : 5;
+  if (containing.length > 0) return 3;
+  return all.includes(word) ? 4 : 5;
 }
 
 export const profileSortName = ({ metadata, pubkey }: NamedPerson): string =>
@@ -77,16 +76,34 @@ function firstOf<Item>(items: readonly Item[], order: (first: Item, second: Item
   return best;
 }
 
-const wordsOf = (query: string): string[] => plainLetters(query).split(/\s+/).filter(Boolean);
+/** The last query is cached, because each key press compares it with thousands of profiles. */
+let typed: { readonly query: string; readonly words: readonly string[] } = { query: '', words: [] };
 
-const namesOf = ({ name, display_name: displayName }: ProfileMetadata): string[] =>
-  [name, displayName].flatMap((text) => (text ? [plainLetters(text)] : []));
+function wordsOf(query: string): readonly string[] {
+  if (typed.query !== query) typed = { query, words: plainLetters(query).split(/\s+/).filter(Boolean) };
+  return typed.words;
+}
 
-/** Cached, because each key press searches thousands of profiles. */
-const haystacks = new WeakMap<ProfileMetadata, string>();
+/** What a query is compared with. */
+interface SearchTexts {
+  readonly names: readonly string[];
+  readonly address: string;
+  readonly all: string;
+}
 
-function haystackOf(metadata: ProfileMetadata): string {
-  const haystack = haystacks.get(metadata) ?? [...namesOf(metadata), metadata.nip05?.toLowerCase() ?? ''].join(' ');
-  haystacks.set(metadata, haystack);
-  return haystack;
+const searchTexts = new WeakMap<ProfileMetadata, SearchTexts>();
+
+/**
+ * Computed once per profile. Code that loads thousands of profiles calls this in advance, so that the first letter of a
+ * search isn't delayed.
+ */
+export function textsOf(metadata: ProfileMetadata): SearchTexts {
+  let texts = searchTexts.get(metadata);
+  if (!texts) {
+    const names = [metadata.name, metadata.display_name].flatMap((text) => (text ? [plainLetters(text)] : []));
+    const address = metadata.nip05?.toLowerCase() ?? '';
+    texts = { names, address, all: [...names, address].join(' ') };
+    searchTexts.set(metadata, texts);
+  }
+  return texts;
 }

@@ -15,7 +15,7 @@ import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { crowdOf } from '../crowd-of.ts';
-import type { ProfileCandidate } from './profile-match.ts';
+import { type ProfileCandidate, textsOf } from './profile-match.ts';
 
 /** By public key. Users without a profile are missing. */
 export type ManyProfiles = ReadonlyMap<string, ProfileCandidate>;
@@ -85,7 +85,10 @@ export async function loadProfiles(
     mapInSlices(events, (event) => {
       const candidate = isUserBlocked(event.pubkey) ? undefined : toCandidate(parseAuthorEvent(event));
       const known = profiles.get(event.pubkey);
-      if (candidate && !(known && known.event.created_at >= event.created_at)) profiles.set(event.pubkey, candidate);
+      if (!candidate || (known && known.event.created_at >= event.created_at)) return;
+      // Prepares the search.
+      textsOf(candidate.metadata);
+      profiles.set(event.pubkey, candidate);
     });
   const found = new Set<string>();
   for (const authors of chunksOf(people, READ_AT_ONCE)) {

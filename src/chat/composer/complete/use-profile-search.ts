@@ -152,8 +152,11 @@ function toCandidates(events: readonly Rumor[]): ProfileCandidate[] {
   return [...newest.values()];
 }
 
+/** One object for all, because search texts are cached by it. */
+const NO_METADATA = {};
+
 const strangerOf = (pubkey: string): ProfileCandidate => ({
   pubkey,
-  metadata: {},
+  metadata: NO_METADATA,
   event: { id: '', pubkey, kind: 0, created_at: 0, tags: [], content: '' },
 });
