@@ -44,6 +44,17 @@ test.each([
   box.remove();
 });
 
+test('a question waits while the person uses a mini-app', () => {
+  const focus = vi.spyOn(document, 'activeElement', 'get').mockReturnValue(document.createElement('iframe'));
+  const ask = vi.fn<() => void>();
+  atCalmMoment(ask);
+  vi.advanceTimersByTime(60_000);
+  expect(ask).not.toHaveBeenCalled();
+  focus.mockRestore();
+  vi.advanceTimersByTime(60_000);
+  expect(ask).toHaveBeenCalledTimes(1);
+});
+
 test('two questions don’t come at once', () => {
   const asked: string[] = [];
   atCalmMoment(() => asked.push('areas'));

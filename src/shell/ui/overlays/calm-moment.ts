@@ -38,6 +38,8 @@ function isWriting(): boolean {
   const texts = document.querySelectorAll<HTMLTextAreaElement>('.composer-box textarea');
   if (Array.from(texts).some(({ value }) => value.trim() !== '') || document.querySelector(UNSENT)) return true;
   const field = document.activeElement;
+  // The page doesn't see what the user does in a mini-app.
+  if (field instanceof HTMLIFrameElement) return true;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.value !== '';
   return field instanceof HTMLElement && field.isContentEditable && field.textContent !== '';
 }
