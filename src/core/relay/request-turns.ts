@@ -41,7 +41,7 @@ const newCommonAllowance = () => new Allowance(COMMON_SIZE, COMMON_PAUSE_MS);
  * After a pause, such relays allow up to one request more than is counted here. Only a relay that allows more than that
  * has no limit.
  */
-const MOST_SPARED = 1.5;
+const MOST_SPARED = 1.2;
 /** Background requests use at most half of that and leave the rest to the user's. */
 const newOwnAllowance = () => new Allowance(5, 15_000);
 const LEFT_TO_PEOPLE = 3;
@@ -163,15 +163,21 @@ export class RequestTurns<Request extends TurnRequest> {
     const tookMs = steadyMs() - message.sentMs;
     if (message.stallMs < TELLING_MS) this.#quickestMs = Math.min(this.#quickestMs, tookMs);
     else if (tookMs >= this.#quickestMs + 0.8 * message.stallMs) this.#judge(true);
-    else if (this.#isCounting !== false) this.#noteSpared((message.stallMs - tookMs) / COMMON_PAUSE_MS);
+    else if (this.#isCounting !== false) this.#noteSpared(message.stallMs, tookMs);
     for (const request of message.requests) this.#pausesMs.delete(request);
     this.#plan();
   }
 
-  #noteSpared(count: number): void {
-    this.#spared += count;
-    this.#common.take(-count);
-    if (this.#spared >= MOST_SPARED) this.#judge(false);
+  #noteSpared(stallMs: number, tookMs: number): void {
+    const spared = this.#spared + (stallMs - tookMs) / COMMON_PAUSE_MS;
+    if (spared >= MOST_SPARED) {
+      this.#judge(false);
+      return;
+    }
+    // If it didn't stall at all, it either allows one request more or has no limit. The next request shows which.
+    const allowed = tookMs < this.#quickestMs + 0.2 * stallMs ? 1 : spared;
+    this.#common.take(this.#spared - allowed);
+    this.#spared = allowed;
   }
 
   #plan(): void {
