@@ -27,7 +27,7 @@ function scriptedWorker(answer: (count: number) => unknown[] | undefined) {
     onerror: null,
     terminate: vi.fn<() => void>(),
     postMessage(job: CryptoWorkerJob) {
-      const count = job.op === 'verify' ? job.triples.length : job.jobs.length;
+      const count = Object.values(job).find(Array.isArray)?.length ?? 0;
       sizes.push(count);
       const results = answer(count);
       const event = { data: { id: job.id, results } } as MessageEvent;
@@ -48,6 +48,13 @@ test.each([
   const pool = new CryptoWorkerPool(workers.map(({ worker }) => worker));
   expect(await pool.verify(triplesOf(count))).toEqual(Array.from({ length: count }, () => count >= 24));
   expect(workers.map((each) => each.sizes)).toEqual(sizes);
+});
+
+test('a worker gets all keys that it has to check at a time', async () => {
+  const workers = [scriptedWorker(yes), scriptedWorker(yes)];
+  const pool = new CryptoWorkerPool(workers.map(({ worker }) => worker));
+  expect(await pool.checkKeys(Array.from({ length: 1_000 }, () => ''))).toEqual(yes(1_000));
+  expect(workers.map(({ sizes }) => sizes)).toEqual([[500], [500]]);
 });
 
 test('what a worker leaves unanswered is checked here, and a hung one gets no more work', async () => {
@@ -86,6 +93,9 @@ test('passing workers start when small portions add up, and end when nothing com
   await vi.advanceTimersByTimeAsync(30_000);
   for (const { terminate } of started) expect(terminate).toHaveBeenCalled();
   expect([await useWorkers(30), await useWorkers(100)]).toEqual([false, true]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  passing.prepare();
+  expect(await useWorkers(30)).toBe(true);
   vi.unstubAllGlobals();
 });
 

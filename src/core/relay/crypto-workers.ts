@@ -1,5 +1,5 @@
-// A few workers that verify and create signatures in bulk. Whatever they don't answer is done on the main thread in
-// short slices, so a failing worker costs time but never changes a result.
+// A few workers that verify and create signatures and check public keys in bulk. Whatever they don't answer is done on
+// the main thread in short slices, so a failing worker costs time but never changes a result.
 import { mapInSlices } from './in-slices.ts';
 import { signatureEngine } from './signature-engine.ts';
 import type { CryptoAnswer, CryptoWorkerJob, SignatureTriple, SigningJob } from './types.ts';
@@ -13,6 +13,8 @@ export interface BulkWork<Item, Result> {
   readonly threshold: number;
   /** How long a worker may take per item. */
   readonly deadlineMs: number;
+  /** The most items that a worker gets at a time. */
+  readonly maxPart?: number;
   readonly jobOf: (part: readonly Item[]) => object;
   /** Processes on the main thread what no worker does. */
   readonly runHere: (part: readonly Item[]) => Promise<Result[]>;
@@ -35,6 +37,7 @@ interface PoolMember {
 /** With fewer signatures, the main thread is faster than the round trip to a worker. */
 const VERIFY_THRESHOLD = 24;
 const SIGN_THRESHOLD = 2;
+const KEYS_THRESHOLD = 500;
 /** With small parts, a fast processor core can take over work from a slow or busy one. */
 const MAX_PART = 64;
 /** A worker counts as hung when it takes longer than this plus the time per item. */
@@ -81,14 +84,27 @@ export class CryptoWorkerPool {
     });
   }
 
+  /** Returns for each text of 64 lowercase hex characters whether it is a public key, in order. */
+  checkKeys(keys: readonly string[]): Promise<boolean[]> {
+    return this.run(keys, {
+      threshold: KEYS_THRESHOLD,
+      deadlineMs: VERIFY_DEADLINE_MS,
+      // Each takes microseconds, and the answers have to wait whenever the page is busy.
+      maxPart: Infinity,
+      jobOf: (part) => ({ op: 'checkKeys', keys: part }) satisfies Job,
+      runHere: (part) => mapInSlices(part, (key) => signatureEngine().isPublicKey(key)),
+      normalize: (result) => result === true,
+    });
+  }
+
   /** Returns one result per item, in order. */
   async run<Item, Result>(
     items: readonly Item[],
-    { threshold, deadlineMs, jobOf, runHere, normalize, signal }: BulkWork<Item, Result>,
+    { threshold, deadlineMs, maxPart = MAX_PART, jobOf, runHere, normalize, signal }: BulkWork<Item, Result>,
   ): Promise<Result[]> {
     const members = this.#members.filter((member) => !member.dead);
     if (members.length === 0 || items.length < threshold) return runHere(items);
-    const partLength = Math.min(MAX_PART, Math.ceil(items.length / members.length));
+    const partLength = Math.min(maxPart, Math.ceil(items.length / members.length));
     const parts: Promise<Result[]>[] = [];
     let next = 0;
     const takePart = () => items.slice(next, (next += partLength));
@@ -190,6 +206,13 @@ export class PassingWorkers {
     this.#worth = worth;
   }
 
+  /** Starts the workers ahead of work that is on its way, because loading them takes a while. */
+  prepare(): void {
+    if (cryptoWorkerCount() === 1) return;
+    this.#pool ??= this.#start();
+    this.#endWhenIdle();
+  }
+
   async run<Item, Result>(items: readonly Item[], work: BulkWork<Item, Result>): Promise<Result[]> {
     const { starting, waiting } = this.#worth;
     // A single worker saves no time; it only relieves the main thread.
@@ -203,8 +226,14 @@ export class PassingWorkers {
     try {
       return await (pool?.run(items, work) ?? work.runHere(items));
     } finally {
-      if (--this.#runs === 0) this.#ending = setTimeout(() => this.#end(), IDLE_MS);
+      this.#runs--;
+      this.#endWhenIdle();
     }
+  }
+
+  #endWhenIdle(): void {
+    clearTimeout(this.#ending);
+    if (this.#runs === 0) this.#ending = setTimeout(() => this.#end(), IDLE_MS);
   }
 
   #end(): void {
@@ -226,6 +255,8 @@ function startWorkers(start: () => CryptoWorker): CryptoWorker[] {
 
 export const workerVerifyBatch = (triples: readonly SignatureTriple[]): Promise<boolean[]> =>
   cryptoWorkerPool().verify(triples);
+
+export const workerCheckKeys = (keys: readonly string[]): Promise<boolean[]> => cryptoWorkerPool().checkKeys(keys);
 
 export const workerSignBatch = (jobs: readonly SigningJob[]): Promise<(string | null)[]> =>
   cryptoWorkerPool().sign(jobs);

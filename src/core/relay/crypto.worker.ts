@@ -1,15 +1,16 @@
-// Verifies and creates signatures in bulk, off the main thread.
+// Verifies and creates signatures and checks public keys in bulk, off the main thread.
 import { awaitSignatureEngine, signatureEngine } from './signature-engine.ts';
-import type { CryptoAnswer, CryptoWorkerJob } from './types.ts';
+import type { CryptoAnswer, CryptoWorkerJob, SignatureEngine } from './types.ts';
 
 declare const self: DedicatedWorkerGlobalScope;
 
 self.onmessage = async ({ data: job }: MessageEvent<CryptoWorkerJob>) => {
   await awaitSignatureEngine();
-  const engine = signatureEngine();
-  const results =
-    job.op === 'verify'
-      ? job.triples.map((triple) => engine.verify(triple))
-      : job.jobs.map((signing) => engine.sign(signing));
-  self.postMessage({ id: job.id, results } satisfies CryptoAnswer);
+  self.postMessage({ id: job.id, results: resultsOf(job, signatureEngine()) } satisfies CryptoAnswer);
 };
+
+function resultsOf(job: CryptoWorkerJob, engine: SignatureEngine): readonly unknown[] {
+  if (job.op === 'verify') return job.triples.map((triple) => engine.verify(triple));
+  if (job.op === 'sign') return job.jobs.map((signing) => engine.sign(signing));
+  return job.keys.map((key) => engine.isPublicKey(key));
+}

@@ -32,6 +32,7 @@ export interface SignatureEngine {
 export type CryptoWorkerJob = { readonly id: number } & (
   | { readonly op: 'verify'; readonly triples: readonly SignatureTriple[] }
   | { readonly op: 'sign'; readonly jobs: readonly SigningJob[] }
+  | { readonly op: 'checkKeys'; readonly keys: readonly string[] }
 );
 
 export interface CryptoAnswer {

@@ -37,6 +37,12 @@ const keys = new BoundedMap<string, boolean>(50_000);
 /** `isXOnlyKey` with a cache, because the same members' keys are checked again and again. */
 export const isValidXOnlyKey = (text: string): text is Pubkey => keys.recall(text, () => isXOnlyKey(text));
 
+export const isCheckedKey = (text: string): boolean => keys.has(text);
+
+/** Stores results of `isXOnlyKey`. */
+export const noteCheckedKeys = (texts: readonly string[], areKeys: readonly boolean[]): void =>
+  texts.forEach((text, at) => keys.set(text, areKeys[at] === true));
+
 /** The member that a rumor is about; `undefined` if it names none or several. */
 export function targetOf(rumor: PlainRumor): Pubkey | undefined {
   const target = singleTagValue(rumor.tags, 'p');

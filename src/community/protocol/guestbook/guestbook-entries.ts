@@ -3,7 +3,7 @@ import { parseAuthorityTag } from '../authority.ts';
 import { GUESTBOOK_KICK_KIND, GUESTBOOK_MEMBERSHIP_KIND, GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
 import type { Hex64, PlainRumor } from '../types.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
-import { admittedRumors, isValidXOnlyKey, targetOf } from './admitted-rumors.ts';
+import { admittedRumors, isCheckedKey, isValidXOnlyKey, targetOf } from './admitted-rumors.ts';
 import type { GuestbookContext, GuestbookEntry, InviteAttribution } from './types.ts';
 
 const ENTRY_KINDS = [GUESTBOOK_MEMBERSHIP_KIND, GUESTBOOK_KICK_KIND, GUESTBOOK_SNAPSHOT_KIND];
@@ -65,11 +65,13 @@ const snapshots = new BoundedMap<string, readonly Pubkey[]>(256);
 export const parseSnapshotMembers = (content: string): readonly Pubkey[] =>
   snapshots.recall(content, () => listedTexts(content).filter(isValidXOnlyKey));
 
-/** The entries of parts that haven't been parsed yet. They are unchecked; `isValidXOnlyKey` caches its results. */
-export const unparsedSnapshotTexts = (rumors: readonly PlainRumor[]): string[] =>
-  rumors.flatMap(({ content, kind }) =>
-    kind === GUESTBOOK_SNAPSHOT_KIND && !snapshots.has(content) ? listedTexts(content) : [],
-  );
+/** The possible keys in parts that haven't been parsed yet. Check them in a worker, and call `noteCheckedKeys`. */
+export const uncheckedSnapshotKeys = (rumors: readonly PlainRumor[]): string[] =>
+  rumors
+    .flatMap(({ content, kind }) =>
+      kind === GUESTBOOK_SNAPSHOT_KIND && !snapshots.has(content) ? listedTexts(content) : [],
+    )
+    .filter((text) => isHex64(text) && !isCheckedKey(text));
 
 function listedTexts(content: string): string[] {
   try {

@@ -2,9 +2,9 @@
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { guestbookMarksPrefix } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { mapInSlices } from '#src/core/relay/in-slices.ts';
-import { isValidXOnlyKey } from '#src/community/protocol/guestbook/admitted-rumors.ts';
-import { unparsedSnapshotTexts } from '#src/community/protocol/guestbook/guestbook-entries.ts';
+import { workerCheckKeys } from '#src/core/relay/crypto-workers.ts';
+import { noteCheckedKeys } from '#src/community/protocol/guestbook/admitted-rumors.ts';
+import { uncheckedSnapshotKeys } from '#src/community/protocol/guestbook/guestbook-entries.ts';
 import {
   currentGuestbookStreamKey,
   guestbookAuthorities,
@@ -71,9 +71,9 @@ async function placeRows(
   known: AddressedRows,
 ): Promise<readonly PlainRumor[]> {
   const authorities = guestbookAuthorities(community);
-  // Validates the keys of long member lists in slices here, because folding them would otherwise block the page.
-  const listed = unparsedSnapshotTexts(rows.filter(({ author }) => authorities.has(author)));
-  await mapInSlices(listed, isValidXOnlyKey);
+  // Long member lists are checked in workers, because folding them would otherwise block the page.
+  const listed = uncheckedSnapshotKeys(rows.filter(({ author }) => authorities.has(author)));
+  noteCheckedKeys(listed, await workerCheckKeys(listed));
   const preferred = [currentGuestbookStreamKey(community), ...heldGuestbookStreamKeys(community)].map(({ pk }) => pk);
   return rows.map((row) => {
     if (row.streamPk) return row;
