@@ -16,8 +16,11 @@ const DEADLINE_MS = 50;
 
 const openers = new PassingWorkers(
   () => new Worker(new URL('./opening.worker.ts', import.meta.url), { type: 'module', name: 'opening' }),
-  { starting: 100, waiting: 1_000 },
+  { starting: 100, waiting: 200 },
 );
+
+/** Call it before requesting what may be thousands of wraps. */
+export const prepareToOpen = (): void => openers.prepare();
 
 /** Resolves to one verdict per wrap, in order; `undefined` for those not processed after an abort. */
 export async function openTogether(

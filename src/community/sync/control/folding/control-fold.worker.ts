@@ -26,6 +26,7 @@ function answerTo(question: FolderQuestion): FolderAnswer {
     void runExitResets();
     return 'forgotten';
   }
+  if (question === 'prepare') return 'prepared';
   const { follows, id } = question;
   const before = follows > 0 ? communities.get(id) : undefined;
   if (follows !== (before?.rumors.length ?? 0)) return 'unknown';

@@ -88,7 +88,11 @@ function addedRumors(before: readonly PlainRumor[], rumors: readonly PlainRumor[
 const startWorker = () =>
   new Worker(new URL('./control-fold.worker.ts', import.meta.url), { type: 'module', name: 'control-fold' });
 
-export const foldInWorker = createControlFolder(createTimedWorker(startWorker, LIMIT_MS, undefined));
+const askFolder = createTimedWorker<FolderQuestion, FolderAnswer | undefined>(startWorker, LIMIT_MS, undefined);
+export const foldInWorker = createControlFolder(askFolder);
+
+/** Call it before requesting the entries of a new community, because loading the worker takes a while. */
+export const prepareToFold = (): void => void askFolder('prepare');
 
 const askInPassing = createTimedWorker<FolderQuestion, FolderAnswer | undefined>(startWorker, LIMIT_MS, undefined, {
   endsIdle: true,

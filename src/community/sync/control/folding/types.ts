@@ -37,7 +37,8 @@ export interface FoldQuestion {
   readonly settings: Change | undefined;
 }
 
-export type FolderQuestion = FoldQuestion | 'forget';
+/** `prepare` only starts the worker. */
+export type FolderQuestion = FoldQuestion | 'forget' | 'prepare';
 
 /**
  * `state`: the change since the last answer for this community. `stateText`: the state as it is stored on the device.
@@ -48,4 +49,4 @@ export type WrittenFold = Omit<ControlFold, 'state'> & { readonly state: Change;
  * `same`: nothing has changed since the last answer for this community. `unknown`: the worker doesn't have the earlier
  * rumors.
  */
-export type FolderAnswer = WrittenFold | 'same' | 'unknown' | 'forgotten';
+export type FolderAnswer = WrittenFold | 'same' | 'unknown' | 'forgotten' | 'prepared';

@@ -20,6 +20,7 @@ import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
 import { ingestPlaneRumors } from '../../store/store-rumors.ts';
+import { prepareToOpen } from '../../opening/open-together.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import {
   type GuestbookCursor,
@@ -29,6 +30,7 @@ import {
   planGuestbookPass,
   readWholeLater,
 } from './guestbook-cursor.ts';
+import { prepareToFold } from '../folding/control-folder.ts';
 import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
@@ -42,12 +44,15 @@ const ATTEMPTS = 2;
 const RETRY_MS = 250;
 
 /**
- * Wraps that were opened and stored since the page was loaded. Other relays send the whole guestbook again, which can
- * be long.
+ * Wraps that were opened since the page was loaded, and stored or are being stored. Other relays send the whole
+ * guestbook again, which can be long.
  */
 const openedHere = new BoundedSet<string>(50_000);
 
 export const forgetOpenedPlaneWraps = (): void => openedHere.clear();
+
+/** The writes in progress. Each resolves to whether everything was stored. */
+const writes = new Set<Promise<boolean>>();
 
 /** The scopes that are being read to the end, once the relay has started to answer. The rest can take long. */
 const comingWhole = new Set<string>();
@@ -73,6 +78,8 @@ interface ScopeRead {
   announced: number;
   isReached: boolean;
   isTruncated: boolean;
+  /** The writes of all wraps that this relay has sent, including those that another one had sent before. */
+  readonly writes: Set<Promise<boolean>>;
   storeFailed: boolean;
   junkCount: number;
 }
@@ -94,6 +101,10 @@ export async function readPlaneBatch(
   const isPatient = reads.every(({ isEmpty, scope }) => scope.maxAgeMs !== undefined && !isEmpty);
   const relays = isPatient ? patientPool(pool) : pool;
   if (!isPatient) onHaste?.();
+  if (reads.some(({ isEmpty, scope }) => isEmpty && scope.plane === 'control')) {
+    prepareToOpen();
+    prepareToFold();
+  }
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();
     try {
@@ -108,6 +119,7 @@ export async function readPlaneBatch(
     if (attempt < ATTEMPTS) await waitForStreamAuth(url, () => scopes.flatMap(({ groups }) => groups));
   }
   for (const { scope } of reads) comingWhole.delete(scope.scope);
+  await Promise.all(reads.flatMap(({ writes }) => [...writes]));
   for (const read of reads) announceNews(read);
   return new Map(
     reads.map(({ fresh, isReached, isTruncated, scope }) => [
@@ -135,6 +147,7 @@ async function planRead(scope: PlaneScope): Promise<ScopeRead> {
     announced: 0,
     isReached: false,
     isTruncated: false,
+    writes: new Set<Promise<boolean>>(),
     storeFailed: false,
   };
   if (scope.plane === 'control') {
@@ -169,7 +182,7 @@ async function tryBatch(
   const startedSecs = nowSeconds();
   for (const read of reads) {
     read.junkCount = 0;
-    read.storeFailed = false; // anything that wasn't stored arrives again
+    read.writes.clear(); // anything that wasn't stored arrives again
     if (read.scope.plane === 'control') setControlStatus(read.scope.scope, undefined);
   }
   const wraps = await askForWraps(
@@ -195,7 +208,10 @@ async function tryBatch(
       const count = await runSerialByKey(turn, () => takePage(read, page));
       if (scope.plane === 'guestbook') noteGuestbookPage([...authors].join(), count);
       // Screens that have nothing to show yet needn't wait until the relay has confirmed that there is no more.
-      if (isEmpty && page[0] === firstPage[0] && !mayBeCutOff(page.length)) announceNews(read);
+      if (isEmpty && page[0] === firstPage[0] && !mayBeCutOff(page.length)) {
+        await Promise.all(read.writes);
+        announceNews(read);
+      }
       return count > 0;
     };
     const walkDown = (coveredDownTo?: number) =>
@@ -204,6 +220,7 @@ async function tryBatch(
     const walk = isWholeGuestbook
       ? await shareGuestbookWalk([...authors].join(), pass.began, walkDown)
       : await walkDown();
+    read.storeFailed = (await Promise.all(read.writes)).includes(false);
     const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
     syncLog('sweep', `${scope.scope} → ${summary} (${modeText(read, walk)}, authors×${scope.groups.length})`);
 
@@ -221,10 +238,14 @@ function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }:
   return `since=${since ?? '∅'}${until ? ` until=${until}` : ''}${stoppedAt ? `, stopped at ${stoppedAt}` : ''}`;
 }
 
-/** Resolves to the number of entries that were new to the device. */
+/**
+ * Resolves to the number of entries that were new to the device. On the first visit, they are still being stored then:
+ * that takes long, and the next page needn't wait for it.
+ */
 async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<number> {
   const { fresh, isEmpty, scope } = read;
-  const { communityIdHex, groups, plane, refounded } = scope;
+  const { groups, plane } = scope;
+  for (const writing of writes) read.writes.add(writing);
   const unread = isEmpty
     ? page.filter((wrap) => !isJunkWrap(wrap) && !openedHere.has(wrap.id))
     : await filterUnseenPlaneWraps(page);
@@ -233,15 +254,27 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
     markJunkWraps(junk);
     read.junkCount += page.filter(isJunkWrap).length;
   }
-  const isStored = await ingestPlaneRumors(communityIdHex, scope.keep?.(rows) ?? rows, plane, { refounded });
   for (const row of rows) fresh.set(row.rumorId, row);
-  if (!isStored) {
-    read.storeFailed = true;
-    return rows.length;
-  }
-  markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
-  for (const { wrapId } of rows) openedHere.add(wrapId);
+  const writing = store(scope, rows, junk);
+  read.writes.add(writing);
+  if (!isEmpty) await writing;
   return rows.length;
+}
+
+/** Resolves to whether everything was stored. */
+async function store(
+  { communityIdHex, keep, plane, refounded }: PlaneScope,
+  rows: readonly OpenedRumorRow[],
+  junk: readonly string[],
+): Promise<boolean> {
+  for (const { wrapId } of rows) openedHere.add(wrapId);
+  const writing = ingestPlaneRumors(communityIdHex, keep?.(rows) ?? rows, plane, { refounded });
+  writes.add(writing);
+  const isStored = await writing;
+  writes.delete(writing);
+  if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
+  else for (const { wrapId } of rows) openedHere.delete(wrapId);
+  return isStored;
 }
 
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {

@@ -128,6 +128,19 @@ test('callers of one moment share a request, and later ones ask only for what is
   expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
 });
 
+test('what the device could not store is asked for again, from every relay that has sent it', async () => {
+  const wraps = await writeEditions(3);
+  for (const relay of relays) relay.add(...wraps);
+  const writing = vi.spyOn(IDBObjectStore.prototype, 'add').mockImplementation(() => {
+    throw new Error('no room');
+  });
+  await readControlPlane(pool, community);
+  writing.mockRestore();
+  await readControlPlane(pool, community);
+  for (const relay of relays) expect(requestsTo(relay).at(-1)?.[2]).not.toHaveProperty('since');
+  expect(await storedCount()).toBe(3);
+});
+
 test('how far a root was read tells nothing of another one of the same epoch', async () => {
   const first = community;
   const underRoot = (fill: number) =>

@@ -46,33 +46,66 @@ export const askForWraps = (relay: RelayClient, filters: readonly NostrFilter[])
   relay.queryStrict(filters, { timeoutMs: QUERY_TIMEOUT_MS });
 
 export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> {
-  const { coveredDownTo = Infinity, filter, firstPage, isExhaustive, onPage, relay, url } = walk;
+  const intake = new PageIntake(walk.onPage);
+  try {
+    return await requestPages(walk, intake);
+  } finally {
+    await intake.hadNews;
+  }
+}
+
+/** Processes one page after another. Meanwhile, the next one can be requested. */
+class PageIntake {
+  readonly #onPage: PlaneWalk['onPage'];
+  readonly #known = new Set<string>();
+  /** Whether the last page had new wraps. Resolves when it is processed. */
+  hadNews = Promise.resolve(false);
+
+  constructor(onPage: PlaneWalk['onPage']) {
+    this.#onPage = onPage;
+  }
+
+  get total(): number {
+    return this.#known.size;
+  }
+
+  /** Resolves when the pages before it are processed. */
+  async take(page: readonly NostrEvent[]): Promise<void> {
+    await this.hadNews;
+    this.hadNews = this.#process(page);
+    this.hadNews.catch(() => {}); // Everybody who waits for it gets the error.
+  }
+
+  async #process(page: readonly NostrEvent[]): Promise<boolean> {
+    const added = page.filter(({ id }) => !this.#known.has(id));
+    for (const { id } of added) this.#known.add(id);
+    return added.length > 0 && (await this.#onPage(added)) !== false;
+  }
+}
+
+async function requestPages(
+  { coveredDownTo = Infinity, filter, firstPage, isExhaustive, relay, url }: PlaneWalk,
+  intake: PageIntake,
+): Promise<PlaneWalkResult> {
   const budget = isExhaustive ? MAX_WRAPS_EXHAUSTIVE : MAX_WRAPS;
-  const known = new Set<string>();
-  let hasNews = false;
-  const take = async (page: readonly NostrEvent[]) => {
-    const added = page.filter(({ id }) => !known.has(id));
-    for (const { id } of added) known.add(id);
-    hasNews = added.length > 0 && (await onPage(added)) !== false;
-  };
   const ask = async (bounds: NostrFilter & { readonly until: number }) => {
     const answer = await askForWraps(relay, [{ ...filter, ...bounds }]);
     const page = answer.filter(
       ({ created_at, kind }) => (filter.kinds?.includes(kind) ?? true) && created_at <= bounds.until,
     );
-    await take(page);
+    await intake.take(page);
     return page;
   };
 
-  await take(firstPage);
+  await intake.take(firstPage);
   let isUnproven = false;
   let until = oldestOf(firstPage);
   let mayHaveMore = isCutOff(url, firstPage.length, isExhaustive);
   while (mayHaveMore) {
-    if (!hasNews && coveredDownTo < until) until = coveredDownTo;
-    if (known.size >= budget) {
+    if (coveredDownTo < until && !(await intake.hadNews)) until = coveredDownTo;
+    if (intake.total >= budget) {
       syncLog('sweep', isExhaustive ? `${url}: exhaustive read hit its ${budget}-event ceiling` : budgetText(url));
-      return { total: known.size, isTruncated: true, oldest: until, stoppedAt: until };
+      return { total: intake.total, isTruncated: true, oldest: until, stoppedAt: until };
     }
     const page = await ask({ until });
     const oldest = oldestOf(page);
@@ -98,7 +131,7 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
       mayHaveMore = isCutOff(url, older.length, isExhaustive);
     }
   }
-  return { total: known.size, isTruncated: isUnproven, oldest: until };
+  return { total: intake.total, isTruncated: isUnproven, oldest: until };
 }
 
 /** Relays that limit their answers use round numbers. */
