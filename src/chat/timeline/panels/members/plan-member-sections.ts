@@ -43,7 +43,7 @@ export function sectionsByPresence(
       members.filter((member) => presence.has(member) && shown.has(member) && !listed.has(member)),
     );
     for (const member of present) listed.add(member);
-    return { id, name, color, members: people.filter((member) => present.has(member)) };
+    return { id, name, color, members: present.size > 0 ? people.filter((member) => present.has(member)) : [] };
   });
   const others = people.filter((member) => presence.has(member) && !listed.has(member));
   const away = people.filter((member) => !presence.has(member));
