@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EventTemplate, NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayMessage, RelayPool } from '#src/core/contracts/relay.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { ChannelFixture, type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
@@ -127,21 +128,21 @@ test('of the signals that a relay has kept only those from just now count', asyn
 });
 
 test('all that is watched on a relay shares one request', async () => {
-  const other = new ChannelFixture();
-  const stop = watchChannelTypers(
-    air.pool,
-    community,
-    { ...other.channel(), current: other.stream() } as unknown as CommunityChannel,
-    self.pubkey,
-    () => {},
-  );
-  await vi.advanceTimersByTimeAsync(1_000);
+  const releases: Release[] = [];
+  for (const other of [new ChannelFixture(), new ChannelFixture(), new ChannelFixture()]) {
+    const otherChannel = { ...other.channel(), current: other.stream() } as unknown as CommunityChannel;
+    releases.push(watchChannelTypers(air.pool, community, otherChannel, self.pubkey, () => {}));
+    await vi.advanceTimersByTimeAsync(1_500);
+  }
+  await vi.advanceTimersByTimeAsync(500);
   const open = () => air.requests.filter(({ isOpen }) => isOpen).map(({ filter }) => filter.authors?.length);
-  expect(open()).toEqual([2]);
-  stop();
-  await vi.advanceTimersByTimeAsync(1_000);
+  expect(open()).toEqual([4]);
+  // A slow device watches them one after another, and many relays limit the number of requests.
+  expect(air.requests.length).toBe(2);
+  for (const stop of releases) stop();
+  await vi.advanceTimersByTimeAsync(2_000);
   expect(open()).toEqual([1]);
   release();
-  await vi.advanceTimersByTimeAsync(1_000);
+  await vi.advanceTimersByTimeAsync(2_000);
   expect(open()).toEqual([]);
 });

@@ -17,8 +17,12 @@ type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
 
 /** Collects changes for one request, as opening a channel watches several streams one after another. */
 const GATHER_MS = 50;
-/** The same for changes of an open request: a slow device watches a community's calls one after another. */
-const CHANGE_GATHER_MS = 1_000;
+/**
+ * An open request is only changed when no more changes have come for a while: a slow device watches a community's calls
+ * one after another.
+ */
+const QUIET_MS = 2_000;
+const LONGEST_GATHER_MS = 10_000;
 /** A request that ended because its relay was unreachable is repeated, after longer and longer pauses. */
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
@@ -52,7 +56,8 @@ class RelayWatch {
   readonly #handlers = new ListenersByKey<string, [wrap: NostrEvent, isStored: boolean]>();
   #request: { readonly addresses: string; readonly controller: AbortController } | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #isGathering = false;
+  /** Since when changes have been waiting. */
+  #gatheringMs: number | undefined;
   #hasAsked = false;
   /** Whether the current request is still waiting for its turn. */
   #isPutOff = false;
@@ -78,20 +83,21 @@ class RelayWatch {
       this.#isPutOff = false;
       this.#request?.controller.abort();
       this.#request = undefined;
-    } else if (!this.#isGathering) return;
+    } else if (this.#gatheringMs === undefined) return;
     this.#openIn(0);
   }
 
   #gather(): void {
-    if (this.#isGathering) return;
-    this.#isGathering = true;
-    this.#openIn(this.#request ? CHANGE_GATHER_MS : GATHER_MS);
+    const nowMs = steadyMs();
+    this.#gatheringMs ??= nowMs;
+    const quietMs = this.#request ? QUIET_MS : GATHER_MS;
+    this.#openIn(Math.min(quietMs, this.#gatheringMs + LONGEST_GATHER_MS - nowMs));
   }
 
   #openIn(delayMs: number): void {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {
-      this.#isGathering = false;
+      this.#gatheringMs = undefined;
       this.#open();
     }, delayMs);
   }
@@ -139,7 +145,7 @@ class RelayWatch {
     if (signal.aborted) return;
     this.#request = undefined;
     if (steadyMs() - startMs > LONGEST_PAUSE_MS) this.#pauseMs = FIRST_PAUSE_MS;
-    if (!this.#isGathering) this.#openIn(this.#pauseMs);
+    if (this.#gatheringMs === undefined) this.#openIn(this.#pauseMs);
     this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS);
   }
 }
