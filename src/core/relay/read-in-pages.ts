@@ -61,6 +61,15 @@ export class PageReader {
     return this.#untilSecs;
   }
 
+  /** Continues from here with a narrower filter. */
+  narrowed(filter: NostrFilter): PageReader {
+    const reader = new PageReader(filter);
+    reader.#untilSecs = this.#untilSecs;
+    reader.#fullest = this.#fullest;
+    reader.#known = new Set(this.#known);
+    return reader;
+  }
+
   /** Resolves to whether there may be more. */
   async readPage(ask: AskRelay, onPage: TakePage): Promise<boolean> {
     const request = this.nextRequest();

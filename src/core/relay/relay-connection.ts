@@ -1,6 +1,6 @@
 import { steadyMs } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
-import type { RelayClient, RelayMessage, RequestOptions } from '../contracts/relay.ts';
+import type { RelayClient, RelayMessage, RequestOptions, RequestTurn } from '../contracts/relay.ts';
 import { abortable } from './abortable.ts';
 import { wasAskedFor } from './filter-limit.ts';
 import { MessageQueue } from './message-queue.ts';
@@ -24,7 +24,7 @@ export interface RelayConnectionOptions extends VerifyingInboxOptions {
   /** Signs an anonymous login, for relays that let nobody read without one. */
   readonly signAsNobody?: (challenge: string) => NostrEvent | undefined;
   /** Delays a request until the promise resolves, for example because the answer would be empty before a login. */
-  readonly holdRequest?: (filters: readonly NostrFilter[]) => Promise<void> | undefined;
+  readonly holdRequest?: (filters: readonly NostrFilter[], turn?: RequestTurn) => Promise<void> | undefined;
   /** The socket has opened, and nothing has been sent yet. */
   readonly onOpen?: () => void;
   /** Unanswered events have been sent again. The open requests follow. */
@@ -60,6 +60,8 @@ interface OpenRequest extends Sent, TurnRequest {
   attempt?: symbol | undefined;
   isLive: boolean;
   cuts: number;
+  /** How many times the relay has refused it because of its rate limit. */
+  delays: number;
 }
 
 interface UnansweredEvent extends Sent {
@@ -89,6 +91,8 @@ const loadParts = lazyModule('following', () => import('./request-parts.ts'));
 
 /** A request that was interrupted this often is given up: the relay has no more to give. */
 const MAX_CUTS = 3;
+/** Time-outs don't include waiting for a rate limit, unless the relay has refused the request this often. */
+const MAX_DELAYS = 10;
 const MAX_HANDED_ON = 5_000;
 const LOGIN_WANTED = 'auth-required:';
 /** Many relays don't acknowledge ephemeral events, so after this time they count as accepted. */
@@ -208,6 +212,7 @@ export class RelayConnection implements RelayClient {
       handedOn: new BoundedSet<string>(MAX_HANDED_ON),
       isLive: false,
       cuts: 0,
+      delays: 0,
       loginsBefore: 0,
     };
     const end = () => {
@@ -337,7 +342,7 @@ export class RelayConnection implements RelayClient {
     const attempt = Symbol('attempt');
     request.attempt = attempt;
     request.refusal = undefined;
-    const hold = this.#options.holdRequest?.(request.filters);
+    const hold = this.#options.holdRequest?.(request.filters, request.turn);
     if (hold) await hold;
     if (request.attempt === attempt && this.#requests.has(request)) this.#turns.add(request);
   }
@@ -449,6 +454,7 @@ export class RelayConnection implements RelayClient {
       case 'CLOSED':
         if (message[2].startsWith('rate-limited:')) {
           this.#turns.slowDown();
+          if (++request.delays < MAX_DELAYS) request.stopTimeout();
           void this.#sendRequest(request);
         } else if (this.#wantsLogin(message[2])) this.#waitForLogin(request, message[2]);
         else this.#closeRequest(request, message[2]);

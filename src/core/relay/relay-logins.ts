@@ -1,6 +1,7 @@
 // Logins to relays (NIP-42): the account's own, and those of the encrypted streams it can read.
 import { steadyMs, sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RequestTurn } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { forgetAccountLogin, noteAccountChallenge, noteAccountLoginSent } from './account-logins.ts';
@@ -31,6 +32,11 @@ const USER_PATIENCE_MS = 1_200;
 /** Relays that require logins ask for one as soon as the socket opens. */
 const CHALLENGE_WAIT_MS = 250;
 const LOGIN_WAIT_MS = 3_000;
+/**
+ * How much longer the live subscription waits for the logins of streams: what it misses is only found much later, when
+ * histories are read.
+ */
+const LIVE_LOGIN_WAIT_MS = 12_000;
 const POLL_MS = 20;
 /** How long all other streams wait for those on the screen. */
 const FIRST_LOGINS_MS = 1_000;
@@ -134,7 +140,11 @@ export class RelayLogins {
    * or for wraps sent to the account, briefly waits for the matching login. So does a request for groups, because
    * relays leave out those that are hidden from strangers.
    */
-  holdRequest(connection: RelayConnection, filters: readonly NostrFilter[]): Promise<void> | undefined {
+  holdRequest(
+    connection: RelayConnection,
+    filters: readonly NostrFilter[],
+    turn?: RequestTurn,
+  ): Promise<void> | undefined {
     const wrapFilters = filters.filter(({ kinds }) => kinds?.some((kind) => GIFT_WRAP_KINDS.has(kind)));
     const isForGroups = filters.some(asksForGroups);
     if (wrapFilters.length === 0 && !isForGroups) return undefined;
@@ -142,12 +152,14 @@ export class RelayLogins {
     const account = this.#account()?.pubkey;
     const isForAccount =
       account !== undefined && (isForGroups || wrapFilters.some((filter) => filter['#p']?.includes(account)));
-    const isAwaited = () => {
+    const isAwaited = (withAccount: boolean) => {
       if (connection.challenge === undefined && connection.openForMs >= CHALLENGE_WAIT_MS) return false;
-      if (isForAccount && (connection.challenge === undefined || connection.isLoggingIn)) return true;
+      if (withAccount && (connection.challenge === undefined || connection.isLoggingIn)) return true;
       return streams.size > 0 && streamKeysAwaitingAuth(connection.url).some((pubkey) => streams.has(pubkey));
     };
-    return isAwaited() ? waitWhile(isAwaited, LOGIN_WAIT_MS) : undefined;
+    if (!isAwaited(isForAccount)) return undefined;
+    const isHeld = waitWhile(() => isAwaited(isForAccount), LOGIN_WAIT_MS);
+    return turn === 'first' ? isHeld.then(() => waitWhile(() => isAwaited(false), LIVE_LOGIN_WAIT_MS)) : isHeld;
   }
 }
 

@@ -239,8 +239,8 @@ export class RoutedRelayPool implements RelayPool {
         this.#visited.has(connection) ? relayTimeSettled() : this.#logins.answer(connection, challenge),
       signAsNobody: (challenge) =>
         this.#setup.account && !this.#visited.has(connection) ? undefined : signNobodysLogin(challenge, url),
-      holdRequest: (filters) =>
-        this.#visited.has(connection) ? undefined : this.#logins.holdRequest(connection, filters),
+      holdRequest: (filters, turn) =>
+        this.#visited.has(connection) ? undefined : this.#logins.holdRequest(connection, filters, turn),
       onOpen: () => {
         noteRelayOpened(url);
         this.#logins.forgetSocket(url);

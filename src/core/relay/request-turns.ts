@@ -53,6 +53,8 @@ const NEARLY_ONE = 0.7;
 const TELLING_MS = 1_000;
 /** After this time, a relay that seemed to limit the rate is tested again: it may only have been busy. */
 const DOUBT_MS = 60_000;
+/** For how long a relay that has refused requests is considered to limit the rate, even if it answers quickly. */
+const REFUSAL_MS = 300_000;
 /** How long a background request waits for others that can share its message. */
 const SHARING_MS = 1_500;
 /** How long background requests wait for the live subscription, which starts soon after the page and goes first. */
@@ -79,8 +81,10 @@ export class RequestTurns<Request extends TurnRequest> {
   /** Whether the relay limits the rate. For most relays this stays unknown, since they never get too many requests. */
   #isCounting: boolean | undefined;
   #judgedMs = -Infinity;
+  #refusedMs = -Infinity;
   #quickestMs = Infinity;
   #hasFirst = false;
+  #hasJustSentFirst = false;
   #readsOnMs = -Infinity;
   #last: Message<Request> | undefined;
   #messageCount = 0;
@@ -132,10 +136,12 @@ export class RequestTurns<Request extends TurnRequest> {
     return this.answered(name);
   }
 
-  /** Call it when the relay has reported that it limits the rate. */
+  /** Call it when the relay has refused a request because it limits the rate. */
   slowDown(): void {
     this.#judge(true);
-    this.#common.take(Math.max(0, this.#common.left));
+    this.#refusedMs = steadyMs();
+    // Refused requests don't count, so several of them don't make the next one wait longer.
+    this.#common.take(this.#common.left);
   }
 
   #judge(isCounting: boolean): void {
@@ -158,13 +164,14 @@ export class RequestTurns<Request extends TurnRequest> {
   }
 
   #noteAnswer(message: Message<Request>): void {
+    const { requests, sentMs, stallMs, timer } = message;
     message.isAnswered = true;
-    clearTimeout(message.timer);
-    const tookMs = steadyMs() - message.sentMs;
-    if (message.stallMs < TELLING_MS) this.#quickestMs = Math.min(this.#quickestMs, tookMs);
-    else if (tookMs >= this.#quickestMs + 0.8 * message.stallMs) this.#judge(true);
-    else if (this.#isCounting !== false) this.#noteSpared(message.stallMs, tookMs);
-    for (const request of message.requests) this.#pausesMs.delete(request);
+    clearTimeout(timer);
+    const tookMs = steadyMs() - sentMs;
+    if (stallMs < TELLING_MS) this.#quickestMs = Math.min(this.#quickestMs, tookMs);
+    else if (tookMs >= this.#quickestMs + 0.8 * stallMs) this.#judge(true);
+    else if (this.#isCounting !== false && sentMs - this.#refusedMs > REFUSAL_MS) this.#noteSpared(stallMs, tookMs);
+    for (const request of requests) this.#pausesMs.delete(request);
     this.#plan();
   }
 
@@ -190,7 +197,8 @@ export class RequestTurns<Request extends TurnRequest> {
     }
     if (!next) return;
     if (waitMs > 0) {
-      this.#timer = setTimeout(() => this.#sendDue(next), waitMs);
+      // Rounded up, because at that moment other requests may be due that go first.
+      this.#timer = setTimeout(() => this.#sendDue(next), Math.ceil(waitMs));
     } else if (!this.#isSending) {
       this.#isSending = true;
       // Requests made at the same moment can share a message.
@@ -223,7 +231,12 @@ export class RequestTurns<Request extends TurnRequest> {
     this.#isSending = false;
     for (let ready = next; ; ready = undefined) {
       const due = [...this.#waiting.keys()].filter((request) => request === ready || this.#waitMsOf(request) <= 0);
-      const first = due.find(({ turn }) => turn === 'first') ?? due.find(({ turn }) => !turn) ?? due[0];
+      const live = due.find(({ turn }) => turn === 'first');
+      const awaited = due.find(({ turn }) => !turn);
+      // After an absence, the live subscription needs many requests. On relays that limit the rate, the user's requests
+      // get every other turn.
+      const isOthersTurn = this.#isCounting && this.#hasJustSentFirst;
+      const first = (isOthersTurn ? (awaited ?? live) : (live ?? awaited)) ?? due[0];
       if (!first) break;
       this.#send(this.#alone.has(first) ? [first] : shareMessage(first, this.#companionsOf(first)));
     }
@@ -267,7 +280,8 @@ export class RequestTurns<Request extends TurnRequest> {
     for (const request of requests) this.#leaveMessages(request);
     this.#messages.set(name, message);
     this.#last = message;
-    this.#hasFirst ||= requests[0]?.turn === 'first';
+    this.#hasJustSentFirst = requests[0]?.turn === 'first';
+    this.#hasFirst ||= this.#hasJustSentFirst;
     this.#expectAnswer(message);
   }
 

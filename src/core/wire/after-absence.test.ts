@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { finalizeEvent, generateSecretKey, getEventHash } from 'nostr-tools/pure';
+import { finalizeEvent, generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { setActivePubkey } from '../config/active-account.ts';
@@ -11,6 +11,7 @@ import { runExitResets } from '../exit-resets.ts';
 import { CachingQueryLayer } from '../relay/caching-query-layer.ts';
 import type { OpenSocket } from '../relay/relay-link.ts';
 import { RoutedRelayPool } from '../relay/relay-pool.ts';
+import { registerStreamAuthKeys } from '../relay/stream-auth.ts';
 import { getEventStore } from '../store/event-store.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../test/network/relay.ts';
 import { Backlog } from './backlog.ts';
@@ -142,6 +143,27 @@ test('what was read before a connection broke, or the plan changed, is not asked
   expect(requests().length - countBefore).toBeLessThan(20);
 });
 
+test('streams that log in late are read as well', { timeout: 15_000 }, async () => {
+  /** Like a slow device that signs many logins. */
+  class SlowSocket extends WebSocket {
+    override send(text: string): void {
+      if (text.startsWith('["AUTH"')) setTimeout(() => super.send(text), 3_500);
+      else super.send(text);
+    }
+  }
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  await pool.close();
+  pool = new CachingQueryLayer(new RoutedRelayPool({ relaySets }, ((url) => new SlowSocket(url)) as OpenSocket));
+  relay.script({ login: 'streams' });
+  const sk = generateSecretKey();
+  const pk = getPublicKey(sk) as Pubkey;
+  registerStreamAuthKeys([{ pk, sk }], [relay.url]);
+  relay.add(wrap(pk, NOW - 30));
+  follow({ kinds: [1059], authors: [pk] });
+  start();
+  await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(1);
+});
+
 test('comments on a ticket are read to the first, though a relay has limits', async () => {
   const ticket = 'a'.repeat(64);
   const comments = Array.from({ length: 60 }, (_, age) =>
@@ -157,24 +179,31 @@ test('comments on a ticket are read to the first, though a relay has limits', as
   await expect.poll(() => arrived.size).toBe(60);
 });
 
-test('a relay that allows ten requests a minute gives thousands in the first one', { timeout: 60_000 }, async () => {
+test.each([
+  ['in the first one', 60_000, Infinity],
+  ['soon, and answers the other requests of a busy page as well', 120_000, 1_000],
+])('a relay that allows ten requests a minute gives thousands %s', { timeout: 60_000 }, async (...row) => {
+  const [, withinMs, lookupEveryMs] = row;
   vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   const startMs = Date.now();
-  const taken: number[] = [];
-  const closeRequests = () => {
-    const isTooMuch = taken.filter((ms) => ms > Date.now() - 60_000).length >= 10;
-    if (!isTooMuch) taken.push(Date.now());
-    return isTooMuch ? 'rate-limited: ten requests a minute' : undefined;
-  };
-  relay.script({ maxEvents: 100, closeRequests });
-  relay.add(...messages(5_000));
+  relay.script({ maxEvents: 100, requestsPerMinute: 10 });
+  const inBusyChannel = messages(500).map(({ created_at }) => wrap(CHANNELS[0]!, created_at));
+  relay.add(...messages(4_500), ...inBusyChannel);
   start();
+  const failures: unknown[] = [];
+  let lookups = 0;
   const countLater = async () => {
-    await vi.advanceTimersByTimeAsync(1_000);
+    if (Date.now() - startMs > (lookups + 1) * lookupEveryMs) {
+      const profile = { kinds: [0], authors: [`${lookups++}`.padStart(64, '0')] };
+      const answer = pool.relay(relay.url).queryStrict([profile], { timeoutMs: 8_000 });
+      answer.catch((error: unknown) => failures.push(error));
+    }
+    await vi.advanceTimersByTimeAsync(500);
     return arrived.size;
   };
   await expect.poll(countLater, { timeout: 50_000, interval: 5 }).toBe(5_000);
-  expect(Date.now() - startMs).toBeLessThan(60_000);
+  expect(Date.now() - startMs).toBeLessThan(withinMs);
+  expect(failures).toEqual([]);
 });
 
 test('what one feature has read hides nothing from another that comes later', async () => {

@@ -46,6 +46,8 @@ export class Backlog {
   /** The number of events in the longest answer so far. */
   #fullest = LEAST_PAGE;
   #asksAlone = false;
+  /** Readings without events in the last answer, perhaps because others filled it. They skip one request. */
+  #crowdedOut: readonly Reading[] = [];
   /** The value of `WireMemory.losses` at the start. Once that has grown, events are missing and must be read again. */
   readonly lossesBefore: number;
 
@@ -79,8 +81,7 @@ export class Backlog {
       for (const [since, same] of groupBy(alike, (filter) => filter.since)) {
         const values = new Set(same.flatMap((filter) => followedIn(filter) ?? ANYTHING));
         for (const value of asked) values.delete(value);
-        const share = Math.min(Math.ceil(values.size / MAX_FILTERS), MAX_VALUES);
-        for (const some of chunksOf([...values], share)) {
+        for (const some of chunksOf([...values], MAX_VALUES)) {
           const filter = { ...withFollowed(same[0]!, some), since };
           this.#readings.push({ shape, pages: new PageReader(filter), pageCount: 0 });
           for (const value of some) asked.add(value);
@@ -97,11 +98,13 @@ export class Backlog {
   }
 
   async #read({ keep, leaveOut, relay, signal }: BacklogReader): Promise<void> {
+    /** The events of the last page are stored while the next one is requested. */
+    let storing: Promise<void>[] = [];
     const take = (events: readonly NostrEvent[]) => {
       for (const { created_at } of events) {
         this.#newestSecs = Math.max(this.#newestSecs, Math.min(created_at, nowSeconds()));
       }
-      return keep(events);
+      storing.push(keep(events));
     };
     const ask = async (filters: readonly NostrFilter[], answer: NostrEvent[]) => {
       // This request goes first, because other parts of the app request the same events one by one.
@@ -132,6 +135,7 @@ export class Backlog {
       this.#fullest = Math.max(this.#fullest, answer.length);
       const answered = asked.filter(({ pages }, at) => !isCrowded || pages.hasNews(answerTo(requests[at]!)));
       this.#asksAlone = answered.length === 0;
+      this.#crowdedOut = asked.filter((reading) => !answered.includes(reading));
       const takePage = async (reading: Reading) => {
         const { pages } = reading;
         const request = requests[asked.indexOf(reading)]!;
@@ -146,6 +150,8 @@ export class Backlog {
     let pauseMs = FIRST_PAUSE_MS;
     while (!signal.aborted && !this.isEmpty) {
       const asked = this.#nextReadings();
+      const stored = Promise.all(storing);
+      storing = [];
       try {
         await readPage(asked);
         pauseMs = FIRST_PAUSE_MS;
@@ -156,16 +162,39 @@ export class Backlog {
       // Readings that weren't part of this request come first in the next one.
       const wasAsked = (reading: Reading) => Number(asked.includes(reading));
       this.#readings = this.#readings.toSorted((a, b) => wasAsked(a) - wasAsked(b));
+      await stored;
     }
+    await Promise.all(storing);
   }
 
   /** The first readings, as many as a relay accepts in one request. */
   #nextReadings(): readonly Reading[] {
+    const others = this.#readings.filter((reading) => !this.#crowdedOut.includes(reading));
+    const ready = others.length > 0 ? others : this.#readings;
     let valueCount = 0;
-    return this.#readings.slice(0, this.#asksAlone ? 1 : MAX_FILTERS).filter(({ pages }, at) => {
-      valueCount += followedIn(pages.filter)?.length ?? 1;
-      return at === 0 || valueCount <= MAX_VALUES;
-    });
+    return (this.#asksAlone ? ready : this.#useAllFilters(ready))
+      .slice(0, this.#asksAlone ? 1 : MAX_FILTERS)
+      .filter(({ pages }, at) => {
+        valueCount += followedIn(pages.filter)?.length ?? 1;
+        return at === 0 || valueCount <= MAX_VALUES;
+      });
+  }
+
+  /** Most relays limit the events per filter. So when there are fewer readings than filters, they are split. */
+  #useAllFilters(readings: readonly Reading[]): readonly Reading[] {
+    const split = [...readings];
+    while (split.length < MAX_FILTERS) {
+      const sizes = split.map(({ pages }) => followedIn(pages.filter)?.length ?? 1);
+      const size = Math.max(...sizes);
+      if (size < 2) break;
+      const [widest] = split.splice(sizes.indexOf(size), 1) as [Reading];
+      const { filter } = widest.pages;
+      for (const half of chunksOf(followedIn(filter)!, Math.ceil(size / 2))) {
+        split.push({ ...widest, pages: widest.pages.narrowed(withFollowed(filter, half)) });
+      }
+    }
+    this.#readings = [...split, ...this.#readings.filter((reading) => !readings.includes(reading))];
+    return split;
   }
 }
 
