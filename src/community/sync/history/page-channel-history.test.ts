@@ -65,6 +65,23 @@ test('on a slow network, a request sent before the relay asked for a login is re
   expect(await read({ maxPages: 1 })).toMatchObject({ count: 100, lostRelays: [] });
 });
 
+test('a relay that refuses the login and goes on asking for one is given up', async () => {
+  const [relay] = relays;
+  relays[1].script({ down: true });
+  let requests = 0;
+  relay.script({
+    login: 'streams',
+    refuseLogins: 'restricted: no',
+    holdRequests: () => {
+      requests++;
+      relay.sendRaw(JSON.stringify(['AUTH', `challenge ${requests}`]));
+      return undefined;
+    },
+  });
+  await read({ maxPages: 1 });
+  expect(requests).toBeLessThan(4);
+});
+
 test('a forged wrap does not end the history, although it makes an answer shorter', async () => {
   for (const relay of relays) {
     const [genuine] = relay.events.slice(70);

@@ -15,6 +15,8 @@ const RELAY_TIMEOUT_MS = 8_000;
 const STRAGGLER_MS = 500;
 /** More than any relay sends. Each stops at its own limit. */
 const SECOND_WRAPS = 10_000;
+/** For one page. Some relays ask for a login again with each request. */
+const MAX_REQUESTS = 2;
 
 interface ReadingOptions {
   readonly pool: HistoryPool;
@@ -109,16 +111,17 @@ export class RelayReaders {
   async #readNewest({ relay, cursor }: Reader, signal: AbortSignal): Promise<NostrEvent[]> {
     const { since, streams } = this.#options;
     const keys = streams.map(({ group }) => group);
-    for (;;) {
+    // On a slow network, the relay may only ask for a login after it has received the first request.
+    for (let request = 0; request < MAX_REQUESTS; request++) {
       const isLoggedIn = await abortable(
         waitForStreamAuth(relay, () => keys),
         signal,
       );
-      if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
+      if (!isLoggedIn) break;
       const wraps = await this.#query(relay, { limit: this.#pageWraps, until: cursor, since }, signal);
-      // On a slow network, the relay may only have asked for a login after it had received the request.
       if (wraps) return wraps;
     }
+    throw new Error(`${relay} awaits a login`);
   }
 
   get #pageWraps(): number {

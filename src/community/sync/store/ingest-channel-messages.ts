@@ -3,6 +3,7 @@ import { redactEvent } from '#src/core/blocklist/redact-event.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import { groupBy } from '#src/core/group-by.ts';
 import { channelScope, communityMentionsScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
@@ -34,7 +35,18 @@ export interface IngestOptions {
 export async function ingestChannelMessages(
   communityIdHex: CommunityId,
   rows: readonly OpenedRumorRow[],
-  { ring = true, local = false }: IngestOptions = {},
+  options: IngestOptions = {},
+): Promise<boolean> {
+  // Only messages under old keys wait for the member lists.
+  const byKey = [...groupBy(rows, ({ epoch }) => epoch).values()];
+  const stored = await Promise.all(byKey.map((group) => ingestOfOneKey(communityIdHex, group, options)));
+  return !stored.includes(false);
+}
+
+async function ingestOfOneKey(
+  communityIdHex: CommunityId,
+  rows: readonly OpenedRumorRow[],
+  { ring = true, local = false }: IngestOptions,
 ): Promise<boolean> {
   // A message that came back from a relay needn't be sent any more.
   if (!local) settleOutboxEntries(rows.map(({ rumorId }) => rumorId));

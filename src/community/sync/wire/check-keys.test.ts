@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
@@ -26,7 +26,7 @@ import { idOf, rowOf } from '../rows/chat-row.fixture.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { noteKeyCheck, watchForNewKeys } from './check-keys.ts';
+import { awaitsKeyCheck, noteKeyCheck, watchForNewKeys } from './check-keys.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
 const owner = newMember();
@@ -52,13 +52,16 @@ beforeEach(async () => {
     await pool.close();
     await relay.close();
   });
-  take = (content) => {
-    const row = { ...rowOf(content, 'puppet', { ms: nowMs() }), channelIdHex: bytesToHex(founded.generalChannelId) };
-    const wrapped = { ...row, epoch: 0n, wrapId: idOf(`wrap of ${content}`), streamPk: owner.pubkey };
-    return ingestChannelMessages(community.idHex, [wrapped as unknown as OpenedRumorRow]);
+  take = (...contents) => {
+    const rows = contents.map((content, epoch) => {
+      const row = { ...rowOf(content, 'puppet', { ms: nowMs() }), channelIdHex: bytesToHex(founded.generalChannelId) };
+      return { ...row, epoch: BigInt(epoch), wrapId: idOf(`wrap of ${content}`), streamPk: owner.pubkey };
+    });
+    return ingestChannelMessages(community.idHex, rows as unknown as OpenedRumorRow[]);
   };
 });
-let take: (content: string) => Promise<boolean>;
+/** Each is written under the next key. */
+let take: (...contents: readonly string[]) => Promise<boolean>;
 
 const watch = (present: Community) => onTestFinished(watchForNewKeys(pool, [present]));
 
@@ -102,7 +105,7 @@ test.each([
   for (let written = 0; written < count; written++) await announceKeys(kind);
   watch(community);
   const taken = take('hello');
-  await aMoment();
+  await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
   expect(shown).toEqual([]);
   noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
   await taken;
@@ -121,4 +124,12 @@ test('a relay that is down does not speak for a slow one', async () => {
   noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
   await taken;
   expect(shown).toEqual(['hello']);
+});
+
+test('what members write under the present keys does not wait for the list', async () => {
+  const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  watch(withNewRoot(community, root, nowSeconds()));
+  void take('under old keys', 'under new keys');
+  await sleep(1_000);
+  expect(shown).toEqual(['under new keys']);
 });
