@@ -16,12 +16,18 @@ import { isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { OpenedRumorRow, PlainRumor, StreamRumor } from '#src/community/protocol/types.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import { askedMembers } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import { idOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
 import { communityStore, toChannelRumor, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
-import { loadFound, searchChannelMessages, searchMembersFirst } from '#src/community/sync/store/message-search.ts';
+import {
+  loadFound,
+  queryChannelMentions,
+  searchChannelMessages,
+  searchMembersFirst,
+} from '#src/community/sync/store/message-search.ts';
 import { messageTextsOf, watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
 import { storeRumors } from '#src/community/sync/store/store-rumors.ts';
 import { rulesOfChannel } from './use-channel-rules.ts';
@@ -199,6 +205,35 @@ test('strangers displace nothing that members have written from a search', async
     searchChannelMessages(community.idHex, [general], { query: 'soup', isBy, limit: 1 }),
   );
   expect(found.flat().map(({ content }) => content)).toEqual(['soup 0', 'soup 2']);
+});
+
+test('what only contains the word "everyone" displaces no mention', async () => {
+  const tags = [
+    ['channel', general],
+    ['epoch', '0'],
+  ];
+  for (const [at, content] of ['Hey @everyone', 'everyone is here'].entries()) {
+    const row = under(0n, END_SECS - 90 + at, `everyone ${at}`, 'owner', { content, tags });
+    await communityStore(community.idHex).event(toUnsignedEvent(row));
+  }
+  const search = { everyoneAuthors: [keyOf('owner')], limit: 1, counts: () => true };
+  const found = await queryChannelMentions(community.idHex, [general], keyOf('ann'), search);
+  expect(found.map(({ content }) => content)).toContain('Hey @everyone');
+});
+
+test('a search looks nobody up in former guestbooks who has written nothing that it finds', async () => {
+  const twice = withNewRoot(community, { epoch: 2n, key: randomKey32(), refounder: keyOf('owner') }, END_SECS + 9);
+  const [live = ''] = heldGuestbookStreamKeys(twice).map(({ pk }) => pk);
+  const [members] = buildSnapshotRumors(keyOf('owner'), [keyOf('owner')], 'ab'.repeat(32), (END_SECS + 9) * 1_000);
+  await storeRumors(twice.idHex, [entry(members!, live, (END_SECS + 9) * 1_000)] as OpenedRumorRow[], 'guestbook');
+  const search = (query: string) =>
+    searchMembersFirst(twice, (isBy) => searchChannelMessages(twice.idHex, [general], { query, isBy, limit: 9 }));
+  onTestFinished(watchMessageTexts(twice.idHex, () => {}));
+  await messageTextsOf(twice.idHex)?.update();
+  await search('pie');
+  expect(askedMembers(twice.idHex)).toEqual(new Set());
+  await search('soup');
+  expect(askedMembers(twice.idHex)).toEqual(new Set([keyOf('puppet')]));
 });
 
 test.each([

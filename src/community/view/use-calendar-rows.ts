@@ -25,6 +25,7 @@ export function useCalendarRows(
   // If many events don't count, older ones may.
   const isCrowded = newest !== undefined && newest.filter((row) => !counts(row)).length >= MANY;
   const counted = useEventRows(isCrowded ? community?.idHex : undefined, channelIdHex, counts);
+  useRereading(channelIdHex, calendarRowsKey);
   return isCrowded ? (counted ?? newest) : newest;
 }
 
@@ -44,6 +45,5 @@ function useEventRows(
     staleTime: Number.POSITIVE_INFINITY,
     structuralSharing: shareRowsByRumorId,
   });
-  useRereading(channelIdHex, calendarRowsKey);
   return data;
 }

@@ -26,7 +26,7 @@ export function useRereadChannels<Value>(channelIds: readonly ChannelId[], query
   const queryClient = useQueryClient();
   useWireScopes((scopes) => {
     const changed = channelIds.filter((id) => scopes.has(channelScope(id)));
-    if (changed.length > 0) rereadOf(queryClient, query).ring(changed);
+    if (changed.length > 0) rereadChannels(queryClient, query, changed);
   });
   // Changes that arrive while this isn't mounted are read at the next visit.
   useEffect(
@@ -35,53 +35,58 @@ export function useRereadChannels<Value>(channelIds: readonly ChannelId[], query
   );
 }
 
-interface Reread {
-  ring(channelIds: readonly ChannelId[]): void;
+/** By query, what has changed while it is being read or pauses. */
+const changes = new WeakMap<QueryClient, Map<string, Set<string>>>();
+
+/**
+ * Calls `read` with what has changed, and again as long as there are further changes. Several screens show the same
+ * list. It is read again once for all of them.
+ */
+export async function rereadSoon<Id extends string>(
+  queryClient: QueryClient,
+  queryKey: QueryKey,
+  changedIds: readonly Id[],
+  read: (ids: readonly Id[]) => Promise<unknown>,
+  minRestMs = REREAD_MS,
+): Promise<void> {
+  const ofClient = changes.get(queryClient) ?? new Map<string, Set<string>>();
+  changes.set(queryClient, ofClient);
+  const name = queryKey.join('|');
+  const known = ofClient.get(name);
+  if (known) {
+    for (const id of changedIds) known.add(id);
+    return;
+  }
+  const changed = new Set(changedIds);
+  ofClient.set(name, changed);
+  // Several screens are notified of the same change.
+  await sleep(0);
+  while (changed.size > 0) {
+    const ids = [...changed];
+    changed.clear();
+    const startMs = steadyMs();
+    await read(ids).catch(() => {}); // The next change triggers another read.
+    // After a time offline, all channels keep changing, and the page has more to do than to read them.
+    await sleep(Math.max(minRestMs, REST_FACTOR * (steadyMs() - startMs)));
+  }
+  ofClient.delete(name);
 }
 
-/** Several screens show the same list. It is read again once for all of them. */
-const rereads = new WeakMap<QueryClient, Map<string, Reread>>();
-
-function rereadOf<Value>(queryClient: QueryClient, query: ChannelQuery<Value>): Reread {
-  const ofClient = rereads.get(queryClient) ?? new Map<string, Reread>();
-  rereads.set(queryClient, ofClient);
-  const name = query.queryKey.join('|');
-  let reread = ofClient.get(name);
-  if (!reread) ofClient.set(name, (reread = createReread(queryClient, query)));
-  return reread;
+async function readChannels<Value>(
+  queryClient: QueryClient,
+  query: ChannelQuery<Value>,
+  ids: readonly ChannelId[],
+): Promise<void> {
+  const { queryKey, read, share } = query;
+  const fresh = await read(ids);
+  // A read of all channels has been running since before the change. Its result will replace this one, so these
+  // channels have to be read again.
+  if (queryClient.isFetching({ queryKey, exact: true }) > 0) rereadChannels(queryClient, query, ids);
+  else queryClient.setQueryData<ByChannel<Value>>(queryKey, (known) => known && withFresh(known, fresh, share));
 }
 
-function createReread<Value>(queryClient: QueryClient, { queryKey, read, share }: ChannelQuery<Value>): Reread {
-  const changed = new Set<ChannelId>();
-  let isReading = false;
-  const readOnce = async (ids: readonly ChannelId[]) => {
-    const fresh = await read(ids);
-    // A read of all channels has been running since before the change. Its result will replace this one, so these
-    // channels have to be read again.
-    if (queryClient.isFetching({ queryKey, exact: true }) > 0) for (const id of ids) changed.add(id);
-    else queryClient.setQueryData<ByChannel<Value>>(queryKey, (known) => known && withFresh(known, fresh, share));
-  };
-  const readChanged = async () => {
-    isReading = true;
-    // Several screens are notified of the same change.
-    await sleep(0);
-    while (changed.size > 0) {
-      const ids = [...changed];
-      changed.clear();
-      const startMs = steadyMs();
-      await readOnce(ids).catch(() => {}); // The next change triggers another read.
-      // After a time offline, all channels keep changing, and the page has more to do than to read them.
-      await sleep(Math.max(REREAD_MS, REST_FACTOR * (steadyMs() - startMs)));
-    }
-    isReading = false;
-  };
-  return {
-    ring(channelIds) {
-      for (const id of channelIds) changed.add(id);
-      if (!isReading) void readChanged();
-    },
-  };
-}
+const rereadChannels = <Value>(queryClient: QueryClient, query: ChannelQuery<Value>, ids: readonly ChannelId[]): void =>
+  void rereadSoon(queryClient, query.queryKey, ids, (changed) => readChannels(queryClient, query, changed));
 
 function withFresh<Value>(
   known: ByChannel<Value>,

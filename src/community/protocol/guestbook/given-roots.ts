@@ -18,7 +18,8 @@ const NOBODY: ReadonlySet<Pubkey> = new Set();
 
 /**
  * Based on the member lists by founders of roots, and on entries in the current guestbook. Lists by banned founders are
- * ignored: they still have the old keys and could add names. `before`: what follows from the other rumors.
+ * ignored: they still have the old keys and could add names. `before`: what follows from the other rumors. Returned
+ * itself if nothing is added.
  */
 export function givenRoots(
   community: Community,
@@ -30,8 +31,11 @@ export function givenRoots(
   const { authorityOf, live } = guestbookAuthorityMap(community);
   const epochOf = new Map(heldGuestbookStreamKeys(community).map(({ pk }, at) => [pk, heldRoots[at]?.epoch ?? 0n]));
   const given = new Map<Pubkey, Epoch>(before ?? [[owner, rootEpoch]]);
+  let hasNews = false;
   const give = (member: Pubkey, epoch: Epoch) => {
-    if (epoch > (given.get(member) ?? -1n)) given.set(member, epoch);
+    if (epoch <= (given.get(member) ?? -1n)) return;
+    given.set(member, epoch);
+    hasNews = true;
   };
   for (const { author, content, kind, streamPk, tags } of rumors) {
     if (!streamPk) continue;
@@ -41,7 +45,7 @@ export function givenRoots(
     const epoch = epochOf.get(streamPk) ?? rootEpoch;
     for (const member of parseSnapshotMembers(content)) give(member, epoch);
   }
-  return given;
+  return before && !hasNews ? before : given;
 }
 
 /** Whether the member list of the current root is complete. Until then, people who seem unknown may be on it. */

@@ -58,3 +58,17 @@ test('what follows from the state before is what all entries together say', () =
     expect(factsOf(next)).toEqual(factsOf(whole));
   }
 });
+
+test('who is known as a member stays the same object until somebody is added, because searches depend on it', () => {
+  const entryOf = ({ created_at, id, pubkey, ...rumor }: StreamRumor): PlainRumor => {
+    return { ...rumor, rumorId: id, author: pubkey, createdAt: created_at, ms: NOW, streamPk: addresses[0]! };
+  };
+  const [ann, ben] = members as [Pubkey, Pubkey];
+  const list = entryOf(buildSnapshotRumors(owner, [owner, ann], 'ab'.repeat(32), NOW)[0]!);
+  const givenAfter = (rumors: readonly PlainRumor[]) =>
+    deriveGuestbookState(community, rumors, controlStateWith({ ownerHex: owner }), undefined, NOW).given;
+  const first = givenAfter([list]);
+  const returned = entryOf(buildJoinRumor(ann, NOW));
+  expect(givenAfter([returned, list])).toBe(first);
+  expect(givenAfter([entryOf(buildJoinRumor(ben, NOW)), returned, list])?.has(ben)).toBe(true);
+});

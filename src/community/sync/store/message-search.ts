@@ -54,9 +54,10 @@ export async function searchChannelMessages(
       createdAt >= since &&
       createdAt <= until &&
       channels.has(channelId) &&
-      isBy(author as Pubkey) &&
       required.every((word) => text.includes(word)) &&
-      matchesMediaFilter(text, attachments, media),
+      matchesMediaFilter(text, attachments, media) &&
+      // Last, because it can start a search for the author in former guestbooks.
+      isBy(author as Pubkey),
     limit,
   );
   return ids ? queryChannels(communityIdHex, channelIds, [{ ids }], { signal }) : [];
@@ -124,7 +125,7 @@ export async function queryChannelMentions(
       queryCounted(
         (part) => communityStore(communityIdHex).query([{ ...filter, ...part }], { signal }),
         (event) => toChannelRows([event]).some(counts),
-        { limit },
+        { limit: filter.limit ?? Infinity },
       ),
     ),
   );

@@ -1,6 +1,5 @@
 // The messages that mention the account, as stored on this device.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useMemo } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { communityMentionsScope } from '#src/core/names/wire-scopes.ts';
@@ -13,7 +12,6 @@ import { everyoneMayMentionAll, everyoneMentionAuthors } from '#src/community/pr
 import { mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { throttled } from '#src/community/sync/history/throttle.ts';
 import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
@@ -21,6 +19,7 @@ import type { MentionSearch } from '#src/community/sync/store/message-search.ts'
 import type { CommunityMessageRules } from '../community-message-rules.ts';
 import { revisionOf } from '../revision-of.ts';
 import { type OldKeyRules, useOldKeyRules } from '../use-channel-rules.ts';
+import { rereadSoon } from '../use-reread-channels.ts';
 import { isAfterJoin, mentionsMember } from './channel-activity.ts';
 
 /** The search is only needed once messages are shown. */
@@ -31,7 +30,6 @@ const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined
   ['tavrine-mentions', communityId, pubkey, ...search] as const;
 
 const MAX_MENTIONS = 200;
-/** Each search starts from the beginning, so frequent updates would keep restarting it. */
 const REFRESH_MS = 1_000;
 const NO_ROWS: readonly ChannelRumor[] = [];
 
@@ -104,15 +102,11 @@ function useFoundMentions({ channelIds, community, readUntil, rules }: MentionIn
       last?.queryKey[1] === communityIdHex && last?.queryKey[2] === viewer ? before : undefined,
     structuralSharing: shareRowsByRumorId,
   });
-  const refreshes = useMemo(
-    () =>
-      throttled(REFRESH_MS, () => {
-        void queryClient.invalidateQueries({ queryKey: mentionsQueryKey(communityIdHex ?? null, viewer) });
-      }),
-    [queryClient, communityIdHex, viewer],
-  );
   useWireScopes((scopes) => {
-    if (communityIdHex && scopes.has(communityMentionsScope(communityIdHex))) refreshes.ring();
+    if (!communityIdHex || !scopes.has(communityMentionsScope(communityIdHex))) return;
+    const queryKey = mentionsQueryKey(communityIdHex, viewer);
+    const searchAgain = () => queryClient.invalidateQueries({ queryKey });
+    void rereadSoon(queryClient, queryKey, [communityIdHex], searchAgain, REFRESH_MS);
   });
   return { rows, isLoading: isEnabled && isPending };
 }

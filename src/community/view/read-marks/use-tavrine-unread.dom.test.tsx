@@ -1,11 +1,13 @@
 import 'fake-indexeddb/auto';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ReadStateContext } from '#src/accounts/read-marks/read-state-context.ts';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, sleep } from '#src/core/clock.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { communityMentionsScope } from '#src/core/names/wire-scopes.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { CommunityChannel, OpenedRumorRow, Role } from '#src/community/protocol/types.ts';
@@ -13,6 +15,7 @@ import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts'
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { idOf, personOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
+import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
 import { type CommunityUnread, useTavrineUnread } from './use-tavrine-unread.ts';
 
@@ -75,10 +78,18 @@ test('a mention marks its channel however much was written since', async () => {
   const marked = () => names.filter((_, index) => shown.get(channels[index]!.idHex)?.mention);
   await vi.waitFor(() => expect(marked()).toEqual(['name', 'role', 'everyone']));
 
-  // After an absence, older messages arrive last.
+  // After an absence, older messages arrive last. In an old community, each search takes longer than the next change.
+  const store = communityStore(community.idHex);
+  const query = store.query.bind(store);
+  vi.spyOn(store, 'query').mockImplementation(async (filters, options) => {
+    if (filters.some((filter) => '#p' in filter)) await sleep(1_200);
+    return query(filters, options);
+  });
+  const changes = setInterval(() => announceWireScopes([communityMentionsScope(community.idHex)]), 200);
+  onTestFinished(() => clearInterval(changes));
   await write([
     ['none', 'm4', 'owner', unread, everyone],
     ['everyone', 'm5', 'owner', NOW, { kind: DELETION_KIND, on: 'm3' }],
   ]);
-  await vi.waitFor(() => expect(marked()).toEqual(['name', 'role', 'none']));
+  await vi.waitFor(() => expect(marked()).toEqual(['name', 'role', 'none']), 4_000);
 });

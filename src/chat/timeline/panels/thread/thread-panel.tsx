@@ -94,8 +94,9 @@ function Thread(props: ThreadProps) {
   const { formatMessage } = useAppIntl();
   const known = useMessagesToShow(props.transport.threadRepliesFor?.(root.id) ?? NO_REPLIES);
   const [unfolds, setUnfolds] = useState(false);
-  const doubtful = known.filter(({ id }) => props.transport.doubtfulIds?.has(id));
-  const replies = unfolds || doubtful.length === 0 ? known : known.filter((reply) => !doubtful.includes(reply));
+  const isDoubtful = ({ id }: TimelineMessage) => props.transport.doubtfulIds?.has(id) === true;
+  const doubtful = known.filter(isDoubtful);
+  const replies = unfolds || doubtful.length === 0 ? known : known.filter((reply) => !isDoubtful(reply));
   const transport = threadTransport(props, replies);
   const { sendThreadReply } = transport;
   const title = props.title ?? formatMessage(rootTitle ? MESSAGES.post : MESSAGES.thread);
