@@ -66,8 +66,11 @@ test('an app that remembers its last serial gets what came while it was closed, 
     [100, 1_100],
     [600, 1_600],
   ] as const) {
-    const next = open(range(from, to), first.appId);
+    // On a slow device, an app can start before its updates are loaded.
+    const next = open([], first.appId);
     memory = await next.remember(kept, memory.last);
+    next.list(range(from, to));
+    await next.session.getAllUpdates();
   }
   const tab = open(range(601, 1_601), first.appId);
   memory = await tab.remember(kept, memory.last);

@@ -30,7 +30,9 @@ export type WebxdcSession = ReturnType<typeof createWebxdcSession>;
 export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSerials) {
   let sync = first;
   let listener: UpdateListener | undefined;
-  /** The ids of updates that the listener has received, or has said that it knows. */
+  /** The listener knows all updates up to this serial, including those that the list doesn't contain yet. */
+  let knownSerial = 0;
+  /** The ids of the listed updates that the listener has received or knows. */
   let delivered = new Set<string>();
   let current: { readonly channel: RealtimeChannel; readonly subscribe: () => void } | undefined;
 
@@ -55,7 +57,8 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
   const deliverNew = (updates: readonly ListedUpdate[]) => {
     const news = updates.filter(({ id }) => !delivered.has(id));
     for (const { id } of news) delivered.add(id);
-    for (const update of news.map(received).toSorted((a, b) => a.serial - b.serial)) listener?.(update);
+    const unknown = news.map(received).filter(({ serial }) => serial > knownSerial);
+    for (const update of unknown.toSorted((a, b) => a.serial - b.serial)) listener?.(update);
   };
 
   return {
@@ -88,7 +91,8 @@ export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSer
           return serial > numbered.highest ? { ...numbered, highest: serial } : numbered;
         });
         listener = next;
-        delivered = new Set(serial > 0 ? ids.filter((id) => serials.byId.get(id)! <= serial) : []);
+        knownSerial = serial;
+        delivered = new Set();
         deliverNew(stateUpdates);
       }),
     /** Calls during a request share its result, because apps can call this more often than the list can be computed. */
