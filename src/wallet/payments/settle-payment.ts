@@ -64,7 +64,10 @@ export const payAgain = (notes: PaymentNotes, id: string, wallet: InvoiceWallet)
     if (note?.state !== 'under-way' || !note.invoice) return undefined;
     const askedAgain = [...(note.askedAgain ?? []), wallet.id];
     const findings = await wallet.pay(note.invoice, () => notes.change(id, { askedAgain, isHeld: false }));
-    return settle(notes, note, judgePayment(findings, true));
+    const answer = judgePayment(findings, true);
+    // A refusal doesn't tell whether anyone knows the first payment.
+    const isUntraced = answer.status === 'unknown' && answer.isTraced === undefined && note.untracedMs !== undefined;
+    return settle(notes, note, isUntraced ? { ...answer, isTraced: false } : answer);
   });
 
 /**

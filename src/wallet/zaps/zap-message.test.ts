@@ -9,7 +9,7 @@ import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { satsOf } from '../amounts.ts';
 import { connectWallet } from '../connections/wallet-client.ts';
 import { parseWalletUri } from '../connections/wallet-uri.ts';
-import { browserWallet } from '../payments/browser-wallet.ts';
+import { browserWallet, type WebLn } from '../payments/browser-wallet.ts';
 import { PaymentNotes } from '../payments/payment-notes.ts';
 import { serviceWallet } from '../payments/service-wallet.ts';
 import { checkPayment, deliverProof, payAgain, type PaymentProof } from '../payments/settle-payment.ts';
@@ -141,9 +141,11 @@ test('an invoice that is offered again is paid once, and a refusal then says not
   expect(await payAgain(notes, note!.id, aliceWallet())).toMatchObject({ status: 'unknown' });
   const check = async () => [{ says: 'refused', reason: '' }] as const;
   await vi.waitFor(async () => expect(await checkPayment(notes, note!.id, check)).toMatchObject({ status: 'unknown' }));
-  const other = browserWallet({ enable: async () => {}, sendPayment: async () => ({}) });
+  const sendPayment = vi.fn<WebLn['sendPayment']>().mockRejectedValueOnce(new Error('User rejected'));
+  const other = browserWallet({ enable: async () => {}, sendPayment });
+  expect(await payAgain(notes, note!.id, other)).toMatchObject({ status: 'unknown', isTraced: false });
   expect(await payAgain(notes, note!.id, other)).toMatchObject({ status: 'paid' });
-  expect((await notes.list())[0]).toMatchObject({ state: 'paid', askedAgain: ['alice', 'webln'] });
+  expect((await notes.list())[0]).toMatchObject({ state: 'paid', askedAgain: ['alice', 'webln', 'webln'] });
 });
 
 test('whoever says that their wallet shows no payment may pay again, and the first one is followed on', async () => {
