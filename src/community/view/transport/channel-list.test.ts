@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { splitThreads } from './channel-list.ts';
+import { rotationDividers, splitThreads } from './channel-list.ts';
 
 const message = (id: string, pubkey: string, root?: string) => ({
   id,
@@ -20,4 +20,19 @@ test('answers in a thread leave the channel, and those of muted people are none'
       ['gone', [alone]],
     ]),
   });
+});
+
+test('what people write who were locked out is no sign of new keys, under whichever old keys', () => {
+  const epochs = { first: 0n, junk: 1n, second: 0n, 'more junk': 0n, third: 2n } as const;
+  const messages = Object.keys(epochs).map((id) => ({
+    id,
+    pubkey: 'ann',
+    created_at: 1,
+    kind: 9,
+    tags: [],
+    content: id,
+  }));
+  const opened = new Map(Object.entries(epochs).map(([id, epoch]) => [id, { epoch }]));
+  const held = { paused: new Set<string>(), ruled: new Set(['junk', 'more junk']) };
+  expect(rotationDividers(messages, opened, held)).toEqual(new Set(['third']));
 });

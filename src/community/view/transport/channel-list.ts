@@ -1,7 +1,7 @@
 // Determines which messages appear in a channel's main list, and which in threads.
 import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
-import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import type { ChatRow, ChatRowSet } from '#src/community/sync/rows/types.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
@@ -59,16 +59,20 @@ export function messagesWithin(
   return messages.every(isShown) ? messages : messages.filter(isShown);
 }
 
-/** The first message after each key change. */
+/**
+ * The first message after each key change. Never one that is held back: it couldn't be collapsed below a divider, and
+ * people who were locked out can write under each of their old keys in turn.
+ */
 export function rotationDividers(
   messages: readonly TimelineMessage[],
-  epochOf: (id: string) => Epoch | undefined,
+  openedById: ReadonlyMap<string, { readonly epoch?: Epoch | undefined }>,
+  { paused, ruled }: Pick<ChatRowSet, 'paused' | 'ruled'>,
 ): Set<string> {
   const dividers = new Set<string>();
   let last: Epoch | undefined;
   for (const { id } of messages) {
-    const epoch = epochOf(id);
-    if (epoch === undefined) continue;
+    const epoch = openedById.get(id)?.epoch;
+    if (epoch === undefined || paused.has(id) || ruled.has(id)) continue;
     if (last !== undefined && epoch !== last) dividers.add(id);
     last = epoch;
   }

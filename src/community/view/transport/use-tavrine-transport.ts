@@ -104,7 +104,7 @@ export function useTavrineTransport(
     mentionRoles: viewer ? rules.mentionRolesFor(viewer) : [],
     mentionsEveryone: ({ content, pubkey }) => mentionsEveryone(content) && rules.canMentionEveryone(pubkey as Pubkey),
     isRumor: true,
-    rotationDividerIds: unlessEmpty(rotationDividers(messages, (id) => openedById.get(id)?.epoch)),
+    rotationDividerIds: unlessEmpty(rotationDividers(messages, openedById, folded)),
     ...foldedAway(folded, foldSimilarMessages),
     loadOlder,
     hasMore: view.hasMore,
