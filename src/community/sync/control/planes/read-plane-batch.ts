@@ -51,8 +51,8 @@ const openedHere = new BoundedSet<string>(50_000);
 
 export const forgetOpenedPlaneWraps = (): void => openedHere.clear();
 
-/** The writes in progress. Each resolves to whether everything was stored. */
-const writes = new Set<Promise<boolean>>();
+/** The writes in progress, with their plane. Each resolves to whether everything was stored. */
+const writes = new Map<Promise<boolean>, PlaneScope['plane']>();
 
 /** The scopes that are being read to the end, once the relay has started to answer. The rest can take long. */
 const comingWhole = new Set<string>();
@@ -245,7 +245,7 @@ function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }:
 async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<number> {
   const { fresh, isEmpty, scope } = read;
   const { groups, plane } = scope;
-  for (const writing of writes) read.writes.add(writing);
+  for (const [writing, itsPlane] of writes) if (itsPlane === plane) read.writes.add(writing);
   const unread = isEmpty
     ? page.filter((wrap) => !isJunkWrap(wrap) && !openedHere.has(wrap.id))
     : await filterUnseenPlaneWraps(page);
@@ -269,7 +269,7 @@ async function store(
 ): Promise<boolean> {
   for (const { wrapId } of rows) openedHere.add(wrapId);
   const writing = ingestPlaneRumors(communityIdHex, keep?.(rows) ?? rows, plane, { refounded });
-  writes.add(writing);
+  writes.set(writing, plane);
   const isStored = await writing;
   writes.delete(writing);
   if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);

@@ -27,7 +27,7 @@ interface Batch {
   readonly outcomes: Outcomes;
 }
 
-/** By relay, the batches that still accept scopes. */
+/** By `laneOf`, the batches that still accept scopes. */
 const openBatches = new Map<string, Batch[]>();
 /** When the last complete read of each scope began. */
 const wholeMs = new Map<string, number>();
@@ -79,19 +79,26 @@ export const giveUpWholeRead = (scope: string): void => void running.delete(read
 const readNameOf = ({ exhaustive, maxAgeMs, scope }: Pick<PlaneScope, 'exhaustive' | 'maxAgeMs' | 'scope'>): string =>
   exhaustive ? `${scope}|exhaustive` : maxAgeMs === undefined ? scope : `${scope}|later`;
 
+/**
+ * App data has batches of its own: it is only stored once it is known whether the community has new keys, and control
+ * entries are needed to find that out.
+ */
+const laneOf = (relay: string, { plane }: PlaneScope): string => (plane === 'appData' ? `${relay} ${plane}` : relay);
+
 function joinBatch(pool: Pick<RelayPool, 'relay'>, relay: string, scope: PlaneScope): Outcomes {
   // Relays may show a stream only to clients that have authenticated with its key.
   registerStreamAuthKeys(scope.groups, [relay]);
-  const open = openBatches.get(relay) ?? [];
+  const lane = laneOf(relay, scope);
+  const open = openBatches.get(lane) ?? [];
   const last = open.at(-1);
   const roomy = last && last.scopes.size < MAX_SCOPES ? last : undefined;
-  const batch = open.find(({ scopes }) => scopes.has(scope.scope)) ?? roomy ?? openBatch(pool, relay);
+  const batch = open.find(({ scopes }) => scopes.has(scope.scope)) ?? roomy ?? openBatch(pool, relay, lane);
   const known = batch.scopes.get(scope.scope);
   batch.scopes.set(scope.scope, known?.exhaustive || (known && scope.maxAgeMs !== undefined) ? known : scope);
   return batch.outcomes;
 }
 
-function openBatch(pool: Pick<RelayPool, 'relay'>, relay: string): Batch {
+function openBatch(pool: Pick<RelayPool, 'relay'>, relay: string, lane: string): Batch {
   const scopes = new Map<string, PlaneScope>();
   const read = async () => {
     await sleep(BATCH_DELAY_MS);
@@ -100,8 +107,8 @@ function openBatch(pool: Pick<RelayPool, 'relay'>, relay: string): Batch {
     try {
       await waitForStreamAuth(relay, () => [...scopes.values()].flatMap(({ groups }) => groups));
       openBatches.set(
-        relay,
-        (openBatches.get(relay) ?? []).filter((open) => open !== batch),
+        lane,
+        (openBatches.get(lane) ?? []).filter((open) => open !== batch),
       );
       for (const scope of scopes.values()) running.set(readNameOf(scope), batch.outcomes);
       const startMs = steadyMs();
@@ -120,6 +127,6 @@ function openBatch(pool: Pick<RelayPool, 'relay'>, relay: string): Batch {
     }
   };
   const batch: Batch = { scopes, outcomes: read() };
-  openBatches.set(relay, [...(openBatches.get(relay) ?? []), batch]);
+  openBatches.set(lane, [...(openBatches.get(lane) ?? []), batch]);
   return batch;
 }

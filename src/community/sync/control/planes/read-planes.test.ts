@@ -8,6 +8,8 @@ import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
@@ -15,19 +17,20 @@ import { buildChannelEdition } from '#src/community/protocol/editions/kind-editi
 import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
-import { PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { APP_DATA_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Epoch } from '#src/community/protocol/types.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
 import { newMember } from '../../channel.fixture.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
+import { clearKeyWaits, setKeyWait } from '../../keys/keys-known.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { ingestPlaneRumors } from '../../store/store-rumors.ts';
 import { withNewRoot } from '../../rekey/with-new-root.ts';
 import { controlWriteKey } from '../wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
 import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
-import { readControlPlane, readGuestbookPlane } from './read-planes.ts';
+import { readAppDataPlane, readControlPlane, readGuestbookPlane } from './read-planes.ts';
 import { readWholeControlPlane } from './read-whole-control-plane.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
@@ -126,6 +129,28 @@ test('callers of one moment share a request, and later ones ask only for what is
   expect(await read()).toHaveLength(1);
   const later = requestsTo(relays[0]).slice(before);
   expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
+});
+
+test('app data, which waits for new keys, does not hold up the control entries that lead to them', async () => {
+  const [key] = heldAppDataStreamKeys(community);
+  const rumor = buildStreamRumor({
+    kind: APP_DATA_KIND,
+    content: '{}',
+    tags: [],
+    pubkey: owner.pubkey,
+    ms: NOW * 1_000,
+  });
+  relays[0].add(...(await writeEditions(1)), await wrapGuestbookRumor(rumor, key!, signer));
+  let endWait = () => {};
+  const wait = new Promise<void>((resolve) => (endWait = resolve));
+  setKeyWait(community.idHex, () => wait);
+  onTestFinished(clearKeyWaits);
+  let isAppDataRead = false;
+  const reading = readAppDataPlane(pool, community, {}).then(() => (isAppDataRead = true));
+  const first = await Promise.race([readControlPlane(pool, community), sleep(5_000)]);
+  expect([first, isAppDataRead]).toEqual([[expect.anything()], false]);
+  endWait();
+  await reading;
 });
 
 test('what the device could not store is asked for again, from every relay that has sent it', async () => {
