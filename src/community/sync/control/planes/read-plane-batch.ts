@@ -1,6 +1,6 @@
 // Sends one request for what several communities need from a relay, and then reads their older pages, one community
 // after another.
-import { BoundedSet } from '#src/core/bounded-set.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
@@ -44,15 +44,12 @@ const ATTEMPTS = 2;
 const RETRY_MS = 250;
 
 /**
- * Wraps that were opened since the page was loaded, and stored or are being stored. Other relays send the whole
- * guestbook again, which can be long.
+ * Wraps that were opened since the page was loaded, and stored or are being stored. Each has its write, which resolves
+ * to whether everything was stored. Other relays send the whole guestbook again, which can be long.
  */
-const openedHere = new BoundedSet<string>(50_000);
+const openedHere = new BoundedMap<string, Promise<boolean>>(50_000);
 
 export const forgetOpenedPlaneWraps = (): void => openedHere.clear();
-
-/** The writes in progress, with their plane. Each resolves to whether everything was stored. */
-const writes = new Map<Promise<boolean>, PlaneScope['plane']>();
 
 /** The scopes that are being read to the end, once the relay has started to answer. The rest can take long. */
 const comingWhole = new Set<string>();
@@ -182,7 +179,6 @@ async function tryBatch(
   const startedSecs = nowSeconds();
   for (const read of reads) {
     read.junkCount = 0;
-    read.writes.clear(); // anything that wasn't stored arrives again
     if (read.scope.plane === 'control') setControlStatus(read.scope.scope, undefined);
   }
   const wraps = await askForWraps(
@@ -245,7 +241,10 @@ function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }:
 async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<number> {
   const { fresh, isEmpty, scope } = read;
   const { groups, plane } = scope;
-  for (const [writing, itsPlane] of writes) if (itsPlane === plane) read.writes.add(writing);
+  for (const { id } of page) {
+    const earlier = openedHere.get(id);
+    if (earlier) read.writes.add(earlier);
+  }
   const unread = isEmpty
     ? page.filter((wrap) => !isJunkWrap(wrap) && !openedHere.has(wrap.id))
     : await filterUnseenPlaneWraps(page);
@@ -256,6 +255,7 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
   }
   for (const row of rows) fresh.set(row.rumorId, row);
   const writing = store(scope, rows, junk);
+  for (const { wrapId } of rows) openedHere.set(wrapId, writing);
   read.writes.add(writing);
   if (!isEmpty) await writing;
   return rows.length;
@@ -267,11 +267,7 @@ async function store(
   rows: readonly OpenedRumorRow[],
   junk: readonly string[],
 ): Promise<boolean> {
-  for (const { wrapId } of rows) openedHere.add(wrapId);
-  const writing = ingestPlaneRumors(communityIdHex, keep?.(rows) ?? rows, plane, { refounded });
-  writes.set(writing, plane);
-  const isStored = await writing;
-  writes.delete(writing);
+  const isStored = await ingestPlaneRumors(communityIdHex, keep?.(rows) ?? rows, plane, { refounded });
   if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
   else for (const { wrapId } of rows) openedHere.delete(wrapId);
   return isStored;

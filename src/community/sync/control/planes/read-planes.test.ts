@@ -22,6 +22,7 @@ import type { Epoch } from '#src/community/protocol/types.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
 import { newMember } from '../../channel.fixture.ts';
+import { freshCommunity } from '../../channels/fresh-community.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { clearKeyWaits, setKeyWait } from '../../keys/keys-known.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
@@ -68,6 +69,14 @@ const writeEditions = (
         streamKey.sk,
         streamKey.pk,
       );
+    }),
+  );
+const writeAppData = (into: OwnerDevice['community'], count: number): Promise<NostrEvent[]> =>
+  Promise.all(
+    Array.from({ length: count }, (_, index) => {
+      const content = `${index}`;
+      const rumor = buildStreamRumor({ kind: APP_DATA_KIND, content, tags: [], pubkey: owner.pubkey, ms: NOW * 1_000 });
+      return wrapGuestbookRumor(rumor, heldAppDataStreamKeys(into)[0]!, signer);
     }),
   );
 /** Wraps that can't be decrypted, as anyone may have left them among the others. */
@@ -131,16 +140,10 @@ test('callers of one moment share a request, and later ones ask only for what is
   expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
 });
 
-test('app data, which waits for new keys, does not hold up the control entries that lead to them', async () => {
-  const [key] = heldAppDataStreamKeys(community);
-  const rumor = buildStreamRumor({
-    kind: APP_DATA_KIND,
-    content: '{}',
-    tags: [],
-    pubkey: owner.pubkey,
-    ms: NOW * 1_000,
-  });
-  relays[0].add(...(await writeEditions(1)), await wrapGuestbookRumor(rumor, key!, signer));
+test('app data, which waits for new keys, holds up neither control entries nor other communities', async () => {
+  const { community: other } = freshCommunity('Quay', owner.pubkey, community.relays);
+  for (const each of [community, other]) relays[0].add(...(await writeAppData(each, 1)));
+  relays[0].add(...(await writeEditions(1)));
   let endWait = () => {};
   const wait = new Promise<void>((resolve) => (endWait = resolve));
   setKeyWait(community.idHex, () => wait);
@@ -148,9 +151,21 @@ test('app data, which waits for new keys, does not hold up the control entries t
   let isAppDataRead = false;
   const reading = readAppDataPlane(pool, community, {}).then(() => (isAppDataRead = true));
   const first = await Promise.race([readControlPlane(pool, community), sleep(5_000)]);
-  expect([first, isAppDataRead]).toEqual([[expect.anything()], false]);
+  const unread = await Promise.race([readAppDataPlane(pool, other, {}), sleep(5_000)]);
+  expect([first, unread, isAppDataRead]).toEqual([[expect.anything()], 0, false]);
   endWait();
   await reading;
+});
+
+test('what a relay has sent before it fails is stored when the read ends', async () => {
+  const wraps = await writeAppData(community, 50);
+  relays[0].add(...wraps);
+  let requests = 0;
+  relays[0].script({ closeRequests: () => (++requests > 1 ? 'error: busy' : undefined) });
+  setKeyWait(community.idHex, () => sleep(2_000));
+  onTestFinished(clearKeyWaits);
+  expect(await readAppDataPlane(pool, community, {})).toBe(1);
+  expect(await loadPlaneRumors(community.idHex, 'appData')).toHaveLength(50);
 });
 
 test('what the device could not store is asked for again, from every relay that has sent it', async () => {
