@@ -287,3 +287,21 @@ test('a request ends on the relay when its reader has left', async () => {
   }
   await vi.waitFor(() => expect(relay.received.map(([type]) => type)).toEqual(['REQ', 'CLOSE']));
 });
+
+test('a relay that refuses every request because of its rate limit is given up', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  relay.script({ closeRequests: 'rate-limited: slow down' });
+  let failure: unknown;
+  connect()
+    .queryStrict([{ kinds: [1] }], { timeoutMs: 8_000 })
+    .catch((error: unknown) => (failure = error));
+  let seconds = 0;
+  const passSecond = async () => {
+    seconds++;
+    await vi.advanceTimersByTimeAsync(1_000);
+    return failure !== undefined || seconds > 300;
+  };
+  await expect.poll(passSecond, { timeout: 10_000, interval: 5 }).toBe(true);
+  expect(seconds).toBeLessThan(120);
+});

@@ -60,7 +60,7 @@ interface OpenRequest extends Sent, TurnRequest {
   attempt?: symbol | undefined;
   isLive: boolean;
   cuts: number;
-  /** How many times the relay has refused it because of its rate limit. */
+  /** How many times the relay has refused it on this socket because of its rate limit. */
   delays: number;
 }
 
@@ -136,7 +136,7 @@ export class RelayConnection implements RelayClient {
       onSent: (request) => {
         request.loginsBefore = this.#session.accepted;
         request.sentMs = steadyMs();
-        request.startTimeout();
+        if (request.delays < MAX_DELAYS) request.startTimeout();
       },
       onSilent: (request) => {
         this.#replaceDeadSocket(request);
@@ -386,6 +386,7 @@ export class RelayConnection implements RelayClient {
       request.attempt = undefined;
       request.refusal = undefined;
       request.sentMs = undefined;
+      request.delays = 0;
       request.cuts++;
     }
     this.#options.onClose?.();
