@@ -26,7 +26,7 @@ import { idOf, rowOf } from '../rows/chat-row.fixture.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { awaitsKeyCheck, noteKeyCheck, watchForNewKeys } from './check-keys.ts';
+import { awaitsKeyCheck, keyCheckOf, noteKeyCheck, watchForNewKeys } from './check-keys.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
 const owner = newMember();
@@ -132,4 +132,23 @@ test('what members write under the present keys does not wait for the list', asy
   void take('under old keys', 'under new keys');
   await sleep(1_000);
   expect(shown).toEqual(['under new keys']);
+});
+
+test('messages under old keys are kept although the member lists could not be read at first', async () => {
+  const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  const present = withNewRoot(community, root, nowSeconds());
+  watch(present);
+  await keyCheckOf(community.idHex);
+  const reading = vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
+    throw new Error('the database is closed');
+  });
+  const taken = take('hello');
+  await aMoment();
+  reading.mockRestore();
+  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey], 'ab'.repeat(32), nowMs());
+  const stream = currentGuestbookStreamKey(present);
+  const rows = await openWraps([await wrapGuestbookRumor(list!, stream, signer)], [stream]);
+  await ingestPlaneRumors(community.idHex, rows, 'guestbook', { refounded: true });
+  await taken;
+  expect(shown).toEqual(['hello']);
 });

@@ -226,8 +226,16 @@ export function rekeyScopes(communityIdHex: CommunityId, rows: readonly PlainRum
   ];
 }
 
-/** Waits for the member lists, which show who is a member. They arrive some time after new keys. */
+/**
+ * Waits for the member lists, which show who is a member. They arrive some time after new keys. Never rejects, because
+ * messages that wait for them would be lost.
+ */
 async function listsKnown(community: Community): Promise<void> {
   const timeout = AbortSignal.timeout(LONGEST_MS);
-  while (!timeout.aborted && !(await storedOldKeyRules(community)).given) await sleep(LISTS_CHECK_MS, timeout);
+  const areStored = () =>
+    storedOldKeyRules(community).then(
+      ({ given }) => given !== undefined,
+      () => false,
+    );
+  while (!timeout.aborted && !(await areStored())) await sleep(LISTS_CHECK_MS, timeout);
 }
