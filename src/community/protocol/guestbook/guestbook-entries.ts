@@ -65,13 +65,16 @@ const snapshots = new BoundedMap<string, readonly Pubkey[]>(256);
 export const parseSnapshotMembers = (content: string): readonly Pubkey[] =>
   snapshots.recall(content, () => listedTexts(content).filter(isValidXOnlyKey));
 
-/** The possible keys in parts that haven't been parsed yet. Check them in a worker, and call `noteCheckedKeys`. */
-export const uncheckedSnapshotKeys = (rumors: readonly PlainRumor[]): string[] =>
-  rumors
-    .flatMap(({ content, kind }) =>
-      kind === GUESTBOOK_SNAPSHOT_KIND && !snapshots.has(content) ? listedTexts(content) : [],
-    )
-    .filter((text) => isHex64(text) && !isCheckedKey(text));
+/**
+ * The possible keys in parts that haven't been parsed yet, each once. Check them in a worker, and call
+ * `noteCheckedKeys`.
+ */
+export function uncheckedSnapshotKeys(rumors: readonly PlainRumor[]): string[] {
+  const listed = rumors.flatMap(({ content, kind }) =>
+    kind === GUESTBOOK_SNAPSHOT_KIND && !snapshots.has(content) ? listedTexts(content) : [],
+  );
+  return [...new Set(listed)].filter((text) => isHex64(text) && !isCheckedKey(text));
+}
 
 function listedTexts(content: string): string[] {
   try {

@@ -8,6 +8,7 @@ import { controlStateWith } from '../rules/control-state.fixture.ts';
 import type { Community, PlainRumor, StreamRumor } from '../types.ts';
 import { foldNicknames, latestNicknames, nicknameToCarry, normalizeNicknameInput } from './fold-nicknames.ts';
 import { foldTimeouts, isWithinActiveTimeout } from './fold-timeouts.ts';
+import { uncheckedSnapshotKeys } from './guestbook-entries.ts';
 import {
   firstKickedOutAfter,
   guestbookHistory,
@@ -125,6 +126,12 @@ test('a snapshot is cut into parts of 400, and none at all is one part', () => {
   expect(parts.map(({ content }) => (JSON.parse(content) as unknown[]).length)).toEqual([400, 400, 1]);
   expect(parts.map(({ tags }) => tags[0])).toEqual(['1', '2', '3'].map((part) => ['snap', SNAPSHOT, part, '3']));
   expect(buildSnapshotRumors(owner, [], SNAPSHOT, 5).map(({ content }) => content)).toEqual(['[]']);
+});
+
+test('members on several lists are checked once', () => {
+  const [dan, eve] = [keyOf(7), keyOf(8)];
+  const lists = [buildSnapshotRumors(owner, [dan, eve], SNAPSHOT, 5), buildSnapshotRumors(owner, [dan], SNAPSHOT, 9)];
+  expect(uncheckedSnapshotKeys(lists.flat().map((part) => opened(part)))).toEqual([dan, eve].toSorted());
 });
 
 test('after a re-founding only those stay who moved along or joined again', () => {
