@@ -53,7 +53,8 @@ export function useMentionRows(input: MentionInput): MentionRows {
   // If many messages don't count, older ones may.
   const isCrowded = newest.rows.filter((row) => !counts(row)).length >= MAX_MENTIONS / 2;
   const counted = useFoundMentions({ ...input, community: isCrowded ? input.community : undefined }, counts);
-  return { ...(isCrowded ? counted : newest), counts, standingOf };
+  const { rows } = isCrowded && !counted.isLoading ? counted : newest;
+  return { rows, isLoading: newest.isLoading || counted.isLoading, counts, standingOf };
 }
 
 function useFoundMentions({ channelIds, community, readUntil, rules }: MentionInput, counts?: OldKeyRules['counts']) {
