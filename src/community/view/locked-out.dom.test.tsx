@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
@@ -70,6 +71,7 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
 
   let members: readonly string[] = [];
   let threads: readonly string[] = [];
+  let queryClient: QueryClient | undefined;
   const open = async (keys: Community) => {
     startAs('guest');
     const { openDevice } = await import('./member-device.fixture.tsx');
@@ -79,6 +81,7 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
     const { useCommunityChannels } = await import('#src/community/sync/control/use-community-channels.ts');
     const { useControlState } = await import('#src/community/sync/control/use-control-state.ts');
     function Members(): null {
+      queryClient = useQueryClient();
       const channels = useCommunityChannels(keys);
       const { data: control } = useControlState(keys);
       members = useMembers(keys, control, channels, useGuestbook(keys), guest.pubkey);
@@ -93,8 +96,13 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   // A user who was away only has the old keys at first.
   const before = await open(founded);
   await vi.waitFor(() => expect(before.shown()).toContain('junk 204'));
-  before.device.close();
   const { communityStore } = await import('#src/community/sync/store/community-store.ts');
+  const byMembers = {
+    authors: [owner.pubkey, guest.pubkey],
+    kinds: [CHAT_MESSAGE_KIND, COMMENT_KIND, CALENDAR_TIME_KIND],
+  };
+  await vi.waitFor(async () => expect(await communityStore(community.idHex).query([byMembers])).toHaveLength(3));
+  before.device.close();
   // More events than a calendar loads.
   for (let count = 0; count <= 500; count++) {
     const tags = [...channelBindingTags(channelId, 0n), ['d', `${count}`], ['title', 'junk'], ['start', '1800000000']];
@@ -119,6 +127,9 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
     expect(device.screen.unread.byChannel.get(channelId)).toEqual({ latest: endSecs + 5, mention: true }),
   );
   await vi.waitFor(() => expect(threads).toEqual([ahoy]));
+  // The latest messages and those that count are each read once for all lists.
+  const reads = () => queryClient?.getQueryCache().findAll({ queryKey: ['tavrine-community-rumors'], type: 'active' });
+  await vi.waitFor(() => expect(reads()).toHaveLength(2));
   expect(new Set(members)).toEqual(new Set([owner.pubkey, guest.pubkey]));
   const { ruledIds } = device.screen.channel.transport;
   const unfolded = device.screen.channel.transport.messages.filter(({ id }) => !ruledIds?.has(id));

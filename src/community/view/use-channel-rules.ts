@@ -27,6 +27,7 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
+import { foldOnce } from './fold-once.ts';
 import { useJudgedMs } from './use-judged-ms.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 
@@ -71,10 +72,17 @@ export function useOldKeyRules(community: Community | undefined, lists: Iterable
   const asked = useMemo(() => (community && hasOldRows(community, lists) ? community : undefined), [community, lists]);
   const { data: state } = useControlState(asked, false);
   const { given } = useGuestbookRules(asked);
-  return useMemo(() => {
+  return useMemo(() => (asked ? oldKeyRulesOf(asked, given, state) : NO_OLD_KEYS), [asked, given, state]);
+}
+
+const NO_OLD_KEYS: OldKeyRules = { counts: () => true, standingOf: () => undefined };
+
+/** The same object for all screens, so that they share the queries that depend on it. */
+const oldKeyRulesOf = foldOnce(
+  (community: Community, given: GivenRoots | undefined, state: ControlState | undefined): OldKeyRules => {
     const known = new Map<ChannelId, OldKeyRule | undefined>();
     const standingOf = (id: ChannelId) => {
-      if (!known.has(id)) known.set(id, asked && oldKeyRule(asked, id, given, state));
+      if (!known.has(id)) known.set(id, oldKeyRule(community, id, given, state));
       return known.get(id);
     };
     const counts = (row: PlainRumor) => {
@@ -82,8 +90,8 @@ export function useOldKeyRules(community: Community | undefined, lists: Iterable
       return !standing || standing === 'counts' || standing === 'overdue';
     };
     return { counts, standingOf };
-  }, [asked, given, state]);
-}
+  },
+);
 
 export function useGuestbookRules(community: Community | undefined): GuestbookRules {
   const { data: state } = useControlState(community, false);

@@ -130,17 +130,3 @@ class Selection {
 }
 const counted = new Selection();
 const strange = new Selection();
-
-/** Caches the last fold of each list, as several parts of a page ask for the same one. */
-export function foldOnce<Entries extends object, Circumstances extends readonly unknown[], Folded>(
-  fold: (entries: Entries, ...circumstances: Circumstances) => Folded,
-): typeof fold {
-  const last = new WeakMap<Entries, { readonly circumstances: Circumstances; readonly folded: Folded }>();
-  return (entries, ...circumstances) => {
-    const known = last.get(entries);
-    if (known?.circumstances.every((one, index) => Object.is(one, circumstances[index]))) return known.folded;
-    const folded = fold(entries, ...circumstances);
-    last.set(entries, { circumstances, folded });
-    return folded;
-  };
-}

@@ -13,8 +13,9 @@ import { hasCommunityPermission } from '#src/community/protocol/roster/member-pe
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { foldOnce } from '#src/community/view/fold-once.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
-import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
+import { useAppData } from '../app-data/use-app-data.ts';
 import { judgePlaces } from '../shared-place.ts';
 import { type Definition, foldDefinitions, isValidDefinition, type SharedDefinition } from './fold-definitions.ts';
 import { fitsIntoSettings, withDefinition } from './own-definitions.ts';

@@ -18,10 +18,11 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { unreadFormerRoots } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { foldOnce } from '#src/community/view/fold-once.ts';
 import { revisionOf } from '#src/community/view/revision-of.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
-import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
+import { useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight, judgePlaces } from '../shared-place.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 import { deletionRightsIn } from './anchor-proof.ts';

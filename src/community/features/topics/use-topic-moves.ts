@@ -8,8 +8,9 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { foldOnce } from '#src/community/view/fold-once.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
-import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
+import { useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight } from '../shared-place.ts';
 import {
   foldTopicMoves,
