@@ -56,6 +56,9 @@ const LATEST_MS = 12_000;
 const OFFLINE_MS = 400;
 const FADE_MS = 300;
 
+/** Animating the covered page's placeholders would take a tenth of the main thread's time. */
+const STILL_PAGE = '.skeleton { animation: none !important }';
+
 export interface BootScreenProps {
   readonly pubkey: Pubkey;
   /** Number of relays in the account's relay list; undefined until known. */
@@ -98,6 +101,7 @@ export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
       )}
     >
       <BrandAnimationStyles />
+      {!isDone && <style>{STILL_PAGE}</style>}
       <SarvikCrest size={96} />
       <BrandMark tagline={formatMessage(isDone ? MESSAGES.signedIn : MESSAGES.signingIn)} />
       <div className="h-48 w-full max-w-100">
