@@ -65,9 +65,7 @@ export const loadStoredGuestbook = async (community: Community): Promise<Rumors>
 
 async function addRumors(queryClient: QueryClient, community: Community, added: Rumors): Promise<void> {
   if (added.length === 0) return;
-  // An entry that was carried over is in several guestbooks. The newest one counts, no matter where it was last read.
-  const unplaced = added.map((rumor): PlainRumor => ({ ...rumor, streamPk: undefined }));
-  const addressed = await fillGuestbookAddresses(community, unplaced);
+  const addressed = await fillGuestbookAddresses(community, added);
   queryClient.setQueryData<Rumors>(guestbookKeyOf(community), (known) => joinRumors(known, addressed));
 }
 

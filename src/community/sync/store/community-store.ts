@@ -34,6 +34,9 @@ export const toPlainRumor = ({ id, pubkey, created_at, kind, tags, content }: Ru
   createdAt: created_at,
 });
 
+/** A row in the form in which the store returns it. Without the seal, which is as large as the rumor itself. */
+export const asStoredRumor = (row: PlainRumor): PlainRumor => toPlainRumor(toUnsignedEvent(row));
+
 export const toChannelRumor = (event: Rumor, channelIdHex: ChannelId): ChannelRumor => ({
   ...toPlainRumor(event),
   channelIdHex,

@@ -3,9 +3,9 @@ import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_TABLE } from '#src/community/protocol/kinds.ts';
-import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { keysKnown } from '../keys/keys-known.ts';
-import { communityStore, toPlainRumor, toUnsignedEvent } from './community-store.ts';
+import { asStoredRumor, communityStore, toUnsignedEvent } from './community-store.ts';
 import { markControlSnapshot } from './control-snapshot-marks.ts';
 import { noteGuestbookAddresses } from './guestbook-addresses.ts';
 import { noteStoredRumors } from './kept-planes.ts';
@@ -31,9 +31,6 @@ export async function ingestPlaneRumors(
   return storeRumors(communityIdHex, belonging, plane, refounded);
 }
 
-/** In the form in which the store returns it. */
-const asStored = (row: OpenedRumorRow): PlainRumor => toPlainRumor(toUnsignedEvent(row));
-
 /** Resolves to whether everything was stored; never rejects. */
 export async function storeRumors(
   communityIdHex: CommunityId,
@@ -51,7 +48,7 @@ export async function storeRumors(
   if (plane === 'control' && markSnapshot) writes.push(markControlSnapshot(communityIdHex, rows));
   if (plane === 'guestbook') writes.push(noteGuestbookAddresses(communityIdHex, rows));
   const outcomes = await Promise.allSettled(writes);
-  if (plane) noteStoredRumors(communityIdHex, plane, rows.map(asStored));
+  if (plane) noteStoredRumors(communityIdHex, plane, rows.map(asStoredRumor));
   if (changesPastReads) bumpStoreRevision(communityIdHex);
   return outcomes.every(({ status }) => status === 'fulfilled');
 }

@@ -4,7 +4,7 @@ import { currentControlStreamKey } from '#src/community/protocol/editions/contro
 import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
-import type { Community, HeldRoot, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
+import type { Community, HeldRoot, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 
 /** Describes one read: the control entries, the guestbook or the shared data of a community, on one relay. */
 export interface PlaneScope extends PlaneCallbacks {
@@ -25,7 +25,7 @@ export interface PlaneCallbacks {
   /** Set if no screen is waiting: how old an earlier read may be to make this one unnecessary. */
   readonly maxAgeMs?: number | undefined;
   /** Receives the rows that are new to this device, if there are any. */
-  readonly onFresh?: (rumors: readonly OpenedRumorRow[]) => void;
+  readonly onFresh?: (rumors: readonly PlainRumor[]) => void;
   /** Called when the relay has answered, or for a guestbook, when it was read to the end. */
   readonly onReached?: () => void;
   /** Called if there is more than was read. */

@@ -7,6 +7,7 @@ import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
+import { asStoredRumor } from '../../store/community-store.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { resetJunkWraps } from './junk-wraps.ts';
 import { resetPlaneFloors } from './plane-floors.ts';
@@ -55,7 +56,7 @@ export async function readPlaneScopes(
     const { fresh, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
     if (isReached) scope.onReached?.();
     if (isTruncated) scope.onTruncated?.();
-    if (fresh.length > 0) scope.onFresh?.(fresh);
+    if (fresh.length > 0) scope.onFresh?.(fresh.map(asStoredRumor));
     return [scope.scope, fresh] as const;
   });
   return new Map(await Promise.all(reads));
