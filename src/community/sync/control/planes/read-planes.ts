@@ -1,10 +1,13 @@
 // Asks all relays of a community for its control entries, its guestbook or the data that its members share.
+import { sleep } from '#src/core/clock.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { isPresentListWhole } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { deferredFoldOf, subscribeDeferredFolds } from '../deferred-folds.ts';
 import { isGuestbookRead, noteReadGuestbook } from './former-guestbooks.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
 import {
@@ -17,6 +20,8 @@ import {
 import { readPlaneScopes } from './read-plane-scopes.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
+
+const CONTROL_FIRST_MS = 5_000;
 
 /** Resolves to the rows that are new to this device. Each callback is called once per relay. */
 export const readControlPlane = (
@@ -36,6 +41,7 @@ export async function readGuestbookPlane(
   community: Community,
   { onWalked, ...options }: Pick<PlaneCallbacks, 'maxAgeMs' | 'onFresh'> & { readonly onWalked?: () => void } = {},
 ): Promise<OpenedRumorRow[]> {
+  if (options.maxAgeMs !== undefined) await controlStateShown(community);
   let walked = 0;
   let unfinished = 0;
   const fresh = await readFromAll(pool, community, (relay) => ({
@@ -53,6 +59,21 @@ export async function readGuestbookPlane(
     await notePresentGuestbook(community);
   }
   return fresh;
+}
+
+/**
+ * On a first visit, nothing can be rendered without the control entries, and a large guestbook would delay them. So it
+ * waits until they are folded, but not for long.
+ */
+async function controlStateShown({ idHex }: Community): Promise<void> {
+  const key = foldStateKey(idHex);
+  if ((await loadPlaneRumors(idHex, 'control', { limit: 1 })).length > 0) return;
+  const end = new AbortController();
+  const release = subscribeDeferredFolds(() => {
+    if (deferredFoldOf(key) !== undefined) end.abort();
+  });
+  await sleep(CONTROL_FIRST_MS, end.signal);
+  release();
 }
 
 /**
