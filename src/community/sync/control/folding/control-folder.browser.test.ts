@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { CommunityFixture } from '#src/community/protocol/editions/community.fixture.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { createControlFolder, foldInWorker } from './control-folder.ts';
+import { collectForFold, createControlFolder, foldInWorker } from './control-folder.ts';
 import type { ControlFoldInput } from './types.ts';
 
 const town = new CommunityFixture(true);
@@ -36,15 +36,26 @@ test('the worker folds what it has got so far, and the page folds when it fails'
   await runExitResets();
   expect((await foldInWorker(id, inputOf([first, second]))).state).toEqual(renamed.state);
 
-  const withoutWorker = createControlFolder(async () => undefined);
+  const withoutWorker = createControlFolder(async () => undefined).fold;
   expect(structuredClone(await withoutWorker(id, inputOf([first, second])))).toEqual(renamed);
+});
+
+test('rumors sent ahead are not sent again', async () => {
+  const posted = vi.spyOn(Worker.prototype, 'postMessage');
+  const [first, second, third] = [rename('Mole'), rename('Pier'), rename('Wharf')];
+  const other = town.ids.everyone as typeof id;
+  collectForFold(other, [first]);
+  collectForFold(other, [second]);
+  const { editionCount, state } = await foldInWorker(other, inputOf([third, second, first]));
+  expect([editionCount, state.metadata?.name]).toEqual([3, 'Wharf']);
+  expect(posted).toHaveBeenLastCalledWith(expect.objectContaining({ rumors: [third], follows: 2 }));
 });
 
 test('a worker that has started anew gets everything again', async () => {
   const whole = { whole: {} };
   const answers = [{ state: whole, editionCount: 1 }, 'unknown', { state: whole, editionCount: 2 }];
   const ask = vi.fn<Parameters<typeof createControlFolder>[0]>(async () => answers.shift() as never);
-  const fold = createControlFolder(ask);
+  const { fold } = createControlFolder(ask);
   const rumors = [rename('a'), rename('b')];
   await fold(id, inputOf(rumors.slice(0, 1)));
   expect((await fold(id, inputOf(rumors))).editionCount).toBe(2);

@@ -22,27 +22,40 @@ const LIMIT_MS = 30_000;
 
 const importFold = withStaleChunkReload(() => import('./fold-entries.ts'));
 
-/** Callers have to wait for a fold before they start the next one of the same community. */
-export type ControlFolder = (id: CommunityId, input: ControlFoldInput) => Promise<ControlFold>;
+export interface ControlFolder {
+  /** Callers have to wait for a fold before they start the next one of the same community. */
+  readonly fold: (id: CommunityId, input: ControlFoldInput) => Promise<ControlFold>;
+  /** Sends rumors of a new community ahead, while others are still on their way. */
+  readonly collect: (id: CommunityId, rumors: readonly PlainRumor[]) => void;
+}
 
-interface Answered {
+/** What the worker was given for a community, and what it returned. */
+interface Sent {
   readonly rumors: readonly PlainRumor[];
-  readonly settings: FoldSettings;
-  readonly fold: ControlFold;
+  readonly settings?: FoldSettings;
+  readonly fold?: ControlFold;
 }
 
 export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer | undefined>): ControlFolder {
-  /** For each community, what the worker was given and what it returned. */
-  let answered = new Map<CommunityId, Answered>();
+  let sent = new Map<CommunityId, Sent>();
   const forget = () => {
     // A new map, so that a fold still in progress stores its result in the abandoned one.
-    answered = new Map();
+    sent = new Map();
     void ask('forget');
   };
 
-  return async (id, input) => {
+  const collect: ControlFolder['collect'] = (id, rumors) => {
     registerExitReset('control folds', forget);
-    const visit = answered;
+    const before = sent.get(id);
+    if (before?.fold || rumors.length === 0) return;
+    const earlier = before?.rumors ?? [];
+    sent.set(id, { rumors: [...earlier, ...rumors] });
+    void ask({ id, rumors, follows: earlier.length, isCollecting: true });
+  };
+
+  const fold: ControlFolder['fold'] = async (id, input) => {
+    registerExitReset('control folds', forget);
+    const visit = sent;
     const { rumors, ...given } = input;
     // Copied, because the caller keeps adding to its own map.
     const settings = { ...given, floors: new Map(given.floors) };
@@ -50,18 +63,19 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
     const added = before && addedRumors(before.rumors, rumors);
     let answer: FolderAnswer | undefined = 'unknown';
     if (before && added) {
-      const change = changeBetween(before.settings, settings);
+      const change = before.settings ? changeBetween(before.settings, settings) : { whole: settings };
       answer = await ask({ id, rumors: added, follows: before.rumors.length, settings: change });
     }
     if (answer === 'unknown') {
       before = undefined;
       answer = await ask(wholeQuestion(id, input));
     }
-    const fold = answer === 'same' ? before?.fold : typeof answer === 'object' ? taken(before, answer) : undefined;
-    if (!fold) return (await importFold()).foldEntries(input);
-    visit.set(id, { rumors, settings, fold });
-    return fold;
+    const result = answer === 'same' ? before?.fold : typeof answer === 'object' ? taken(before, answer) : undefined;
+    if (!result) return (await importFold()).foldEntries(input);
+    visit.set(id, { rumors, settings, fold: result });
+    return result;
   };
+  return { fold, collect };
 }
 
 const wholeQuestion = (id: CommunityId, { rumors, ...settings }: ControlFoldInput): FoldQuestion => ({
@@ -71,8 +85,8 @@ const wholeQuestion = (id: CommunityId, { rumors, ...settings }: ControlFoldInpu
   settings: { whole: settings },
 });
 
-function taken(before: Answered | undefined, { stateText, ...fold }: WrittenFold): ControlFold {
-  const state = applyChange(before?.fold.state, fold.state) as ControlState;
+function taken(before: Sent | undefined, { stateText, ...fold }: WrittenFold): ControlFold {
+  const state = applyChange(before?.fold?.state, fold.state) as ControlState;
   noteFoldedText(state, stateText);
   return { ...fold, state };
 }
@@ -89,7 +103,7 @@ const startWorker = () =>
   new Worker(new URL('./control-fold.worker.ts', import.meta.url), { type: 'module', name: 'control-fold' });
 
 const askFolder = createTimedWorker<FolderQuestion, FolderAnswer | undefined>(startWorker, LIMIT_MS, undefined);
-export const foldInWorker = createControlFolder(askFolder);
+export const { collect: collectForFold, fold: foldInWorker } = createControlFolder(askFolder);
 
 /** Call it before requesting the entries of a new community, because loading the worker takes a while. */
 export const prepareToFold = (): void => void askFolder('prepare');

@@ -37,8 +37,11 @@ export interface FoldQuestion {
   readonly settings: Change | undefined;
 }
 
+/** Rumors of a new community, sent while more are on their way. The worker decodes them, which takes half the time. */
+export type CollectRequest = Omit<FoldQuestion, 'settings'> & { readonly isCollecting: true };
+
 /** `prepare` only starts the worker. */
-export type FolderQuestion = FoldQuestion | 'forget' | 'prepare';
+export type FolderQuestion = FoldQuestion | CollectRequest | 'forget' | 'prepare';
 
 /**
  * `state`: the change since the last answer for this community. `stateText`: the state as it is stored on the device.

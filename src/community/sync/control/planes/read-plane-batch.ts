@@ -16,6 +16,7 @@ import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
+import { asStoredRumor } from '../../store/community-store.ts';
 import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
@@ -30,7 +31,7 @@ import {
   planGuestbookPass,
   readWholeLater,
 } from './guestbook-cursor.ts';
-import { prepareToFold } from '../folding/control-folder.ts';
+import { collectForFold, prepareToFold } from '../folding/control-folder.ts';
 import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
@@ -254,6 +255,7 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
     read.junkCount += page.filter(isJunkWrap).length;
   }
   for (const row of rows) fresh.set(row.rumorId, row);
+  if (isEmpty && plane === 'control') collectForFold(scope.communityIdHex, rows.map(asStoredRumor));
   const writing = store(scope, rows, junk);
   for (const { wrapId } of rows) openedHere.set(wrapId, writing);
   read.writes.add(writing);
