@@ -81,7 +81,7 @@ async function readChannels<Value>(
   const fresh = await read(ids);
   // A read of all channels has been running since before the change. Its result will replace this one, so these
   // channels have to be read again.
-  if (queryClient.isFetching({ queryKey, exact: true }) > 0) rereadChannels(queryClient, query, ids);
+  if (queryClient.getQueryState(queryKey)?.fetchStatus === 'fetching') rereadChannels(queryClient, query, ids);
   else queryClient.setQueryData<ByChannel<Value>>(queryKey, (known) => known && withFresh(known, fresh, share));
 }
 
