@@ -20,19 +20,25 @@ export interface ThreadListProps extends ConversationList, ThreadRowsProps {
   readonly open: boolean;
   /** Without a composer, the list takes the focus. */
   readonly takesFocus: boolean;
+  /** Shows the reply if it is collapsed. Returns false if it isn't. */
+  readonly unfold?: ((id: string) => boolean) | undefined;
   /** Called with the messages in view. If set, new replies don't scroll the list. */
   readonly onReadMessages?: ((messages: readonly TimelineMessage[]) => void) | undefined;
 }
 
 /** The messages of a thread. All of them are rendered. */
-export function ThreadList({ handle, onReadMessages, open, takesFocus, title, ...rows }: ThreadListProps) {
+export function ThreadList({ handle, onReadMessages, open, takesFocus, title, unfold, ...rows }: ThreadListProps) {
   const { formatMessage } = useAppIntl();
   const { isLoading, replies, root } = rows;
-  const { area, canJump, scroller } = useThreadScroller(replies.length, isLoading, onReadMessages !== undefined);
+  const { area, canJump, scroller } = useThreadScroller(replies, isLoading, onReadMessages !== undefined);
   useEffect(() => {
     if (takesFocus) area.current?.focus({ preventScroll: true });
   }, [area, takesFocus]);
-  useImperativeHandle(handle, () => scroller, [scroller]);
+  useImperativeHandle(handle, () => ({
+    maintainBottom: scroller.maintainBottom,
+    pinToBottom: scroller.pinToBottom,
+    scrollToMessage: (id) => scroller.scrollToMessage(id) || (unfold?.(id) === true && scroller.awaitMessage(id)),
+  }));
   useReadReports(area, [root, ...replies], open && !isLoading, onReadMessages);
   return (
     <div className="relative flex min-h-0 flex-1 flex-col">
@@ -57,15 +63,15 @@ export function ThreadList({ handle, onReadMessages, open, takesFocus, title, ..
   );
 }
 
-function useThreadScroller(replyCount: number, isLoading: boolean, keepsPlace: boolean) {
+function useThreadScroller(replies: readonly TimelineMessage[], isLoading: boolean, keepsPlace: boolean) {
   const area = useRef<HTMLElement>(null);
   const [canJump, setCanJump] = useState(false);
   const [scroller] = useState(() => new ThreadScroller(setCanJump));
   useLayoutEffect(() => (area.current ? scroller.attach(area.current) : undefined), [scroller]);
-  const follow = useEffectEvent(() => scroller.followReplies(keepsPlace));
+  const follow = useEffectEvent(() => scroller.followReplies(replies.at(-1), keepsPlace));
   useLayoutEffect(() => {
     if (!isLoading) follow();
-  }, [replyCount, isLoading]);
+  }, [replies.length, isLoading]);
   return { area, canJump, scroller };
 }
 

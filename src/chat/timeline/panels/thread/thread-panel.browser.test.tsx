@@ -225,3 +225,16 @@ test('a link to a reply shows it, and a first message that is gone leaves its re
   await expect.element(screen.getByText(/^Original message not loaded/)).toBeInTheDocument();
   await expect.element(screen.getByText('30 replies')).toBeInTheDocument();
 });
+
+test('a link to a collapsed reply unfolds it, and unfolding leaves the reader in place', async () => {
+  const doubtfulIds = new Set([many[2]!.id, many[4]!.id]);
+  const path = place({ threadRoot: root.id, messageId: many[2]?.id });
+  const { panel, screen } = await openChat({ replies: many, chat: { doubtfulIds } }, path);
+  await expect.element(screen.getByText('Reply 2', { exact: true })).toBeInViewport();
+  const notice = screen.getByRole('button', { name: 'Hide these messages' });
+  panel.element().scrollTop = 0;
+  await notice.click();
+  await screen.getByRole('button', { name: /^2 messages written under old keys/ }).click();
+  await expect.element(screen.getByText('Reply 4', { exact: true })).toBeInTheDocument();
+  await expect.element(notice).toBeInViewport();
+});

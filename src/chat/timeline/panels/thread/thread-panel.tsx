@@ -97,7 +97,8 @@ function Thread(props: ThreadProps) {
   const isDoubtful = ({ id }: TimelineMessage) => props.transport.doubtfulIds?.has(id) === true;
   const doubtful = known.filter(isDoubtful);
   const replies = unfolds || doubtful.length === 0 ? known : known.filter((reply) => !isDoubtful(reply));
-  const transport = threadTransport(props, replies);
+  // Includes collapsed replies, because links can lead to them.
+  const transport = threadTransport(props, known);
   const { sendThreadReply } = transport;
   const title = props.title ?? formatMessage(rootTitle ? MESSAGES.post : MESSAGES.thread);
   const allMessages = initialReply ? [...transport.messages, initialReply] : transport.messages;
@@ -143,6 +144,11 @@ function Thread(props: ThreadProps) {
           {...list}
           title={title}
           replies={replies}
+          unfold={(id) => {
+            const isFolded = !unfolds && doubtful.some((reply) => reply.id === id);
+            if (isFolded) setUnfolds(true);
+            return isFolded;
+          }}
           inserts={[
             ...(props.inserts ?? []),
             ...doubtful.slice(0, 1).map(({ created_at }) => ({

@@ -1,6 +1,6 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { isReducedMotion } from '#src/shell/gestures/reduced-effects.ts';
-import type { TimelineHandle } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineHandle, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { flashMessageHighlight } from '../../list/scroll/flash-message-highlight.ts';
 import { findTimelineElement, ViewPosition } from '../../list/scroll/view-position.ts';
 import { focusRow } from '../../message/row/row-focus.ts';
@@ -11,6 +11,8 @@ const JUMP_BUTTON_PX = 120;
 export class ThreadScroller implements TimelineHandle {
   readonly #offerJump: (isFarUp: boolean) => void;
   #position: ViewPosition | undefined;
+  #newestKey: string | undefined;
+  #awaitedId: string | undefined;
 
   constructor(offerJump: (isFarUp: boolean) => void) {
     this.#offerJump = offerJump;
@@ -58,10 +60,25 @@ export class ThreadScroller implements TimelineHandle {
 
   readonly maintainBottom = (): void => this.#position?.keepBottom();
 
-  /** Call this after replies have been added or removed, before the browser paints. */
-  followReplies(keepsPlace: boolean): void {
-    if (!keepsPlace || this.#position?.isPinned) this.pinToBottom();
+  /**
+   * Call this after replies have been added or removed, before the browser paints. Older replies that appear, such as
+   * unfolded ones, don't move the reader.
+   */
+  followReplies(newest: TimelineMessage | undefined, keepsPlace: boolean): void {
+    const newestKey = newest?.renderKey ?? newest?.id;
+    const isNew = newestKey !== this.#newestKey;
+    const awaitedId = this.#awaitedId;
+    this.#newestKey = newestKey;
+    this.#awaitedId = undefined;
+    if (awaitedId !== undefined && this.scrollToMessage(awaitedId)) return;
+    if ((isNew && !keepsPlace) || this.#position?.isPinned) this.pinToBottom();
     else this.#position?.restore();
+  }
+
+  /** Scrolls to a message that the next rows will contain. */
+  awaitMessage(id: string): true {
+    this.#awaitedId = id;
+    return true;
   }
 
   /** Returns false if the thread doesn't contain the message. */
