@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { steadyMs } from '#src/core/clock.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
@@ -31,6 +32,37 @@ function Listener() {
   useKeyNews(community);
   return null;
 }
+
+test('junk does not keep a check for new keys from ending', async () => {
+  let end: (standing: RootStanding) => void = () => {};
+  followRoot.mockReset().mockImplementation(() => new Promise((resolve) => (end = resolve)));
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  act(() =>
+    root.render(
+      <QueryClientProvider client={new QueryClient()}>
+        <Page isListening />
+      </QueryClientProvider>,
+    ),
+  );
+  const litterUntil = (isDone: () => void) => {
+    const litter = () => {
+      announceWireScopes([communityRekeyScope(community.idHex)]);
+      isDone();
+    };
+    return act(() => vi.waitFor(litter, { interval: 100, timeout: 10_000 }));
+  };
+  await litterUntil(() => expect(followRoot).toHaveBeenCalledTimes(1));
+  end('current');
+  // The first check began before the announcements.
+  await litterUntil(() => expect(followRoot).toHaveBeenCalledTimes(2));
+  const untilMs = steadyMs() + 1_500;
+  await litterUntil(() => expect(steadyMs()).toBeGreaterThan(untilMs));
+  expect(followRoot).toHaveBeenCalledTimes(2);
+  end('stranded');
+  await act(() => vi.waitFor(() => expect(page.textContent).toBe('stranded')));
+  act(() => root.unmount());
+});
 
 test('an open page looks for new keys as soon as they are announced, also before anybody listened', async () => {
   followRoot.mockReset().mockResolvedValue('current');

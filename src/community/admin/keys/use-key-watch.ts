@@ -1,7 +1,7 @@
 // Keeps the account's keys of a community current. All screens of a community share one check.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { steadyMs } from '#src/core/clock.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import { channelRekeysScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
@@ -113,22 +113,31 @@ export function useKeyNews(community: Community | undefined): void {
   const idHex = community?.idHex;
   useEffect(() => {
     if (!idHex) return undefined;
+    const end = new AbortController();
     const releases = NEWS.map(({ keyOf, scopeOf }) => {
-      let timer: ReturnType<typeof setTimeout> | undefined;
-      const invalidate = () => void queryClient.invalidateQueries({ queryKey: keyOf(idHex, '').slice(0, 3) });
-      const unsubscribe = subscribeWireScopes((scopes) => {
-        if (!scopes.has(scopeOf(idHex))) return;
-        clearTimeout(timer);
-        timer = setTimeout(invalidate, SETTLE_MS);
-      });
-      // The page made its first check before this subscription existed, and the next one is due only after a while.
-      if (moving.has(idHex)) invalidate();
-      return () => {
-        clearTimeout(timer);
-        unsubscribe();
+      let [isDue, isChecking] = [false, false];
+      const queryKey = keyOf(idHex, '').slice(0, 3);
+      const invalidate = () => queryClient.invalidateQueries({ queryKey });
+      // One after another: otherwise, people who were locked out could keep a check from ending by writing there.
+      const checkInTurn = async () => {
+        isDue = true;
+        if (isChecking) return;
+        isChecking = true;
+        while (isDue) {
+          await sleep(SETTLE_MS, end.signal);
+          if (end.signal.aborted) return;
+          // The first check isn't restarted, and may have begun before the announcement.
+          isDue = queryClient.isFetching({ queryKey, predicate: ({ state }) => state.data === undefined }) > 0;
+          await invalidate();
+        }
+        isChecking = false;
       };
+      // The page made its first check before this subscription existed, and the next one is due only after a while.
+      if (moving.has(idHex)) void invalidate();
+      return subscribeWireScopes((scopes) => scopes.has(scopeOf(idHex)) && void checkInTurn());
     });
     return () => {
+      end.abort();
       for (const release of releases) release();
     };
   }, [queryClient, idHex]);

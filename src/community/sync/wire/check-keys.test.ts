@@ -9,8 +9,10 @@ import { runExitResets } from '#src/core/exit-resets.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { RelaySubscription, WireMemory } from '#src/core/wire/relay-subscription.ts';
+import { advanceWireCursor } from '#src/core/wire/wire-cursors.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
-import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
+import { REKEY_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -26,7 +28,7 @@ import { idOf, rowOf } from '../rows/chat-row.fixture.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { awaitsKeyCheck, keyCheckOf, noteKeyCheck, watchForNewKeys } from './check-keys.ts';
+import { awaitsKeyCheck, keyCheckOf, noteKeyCheck, noteKeyNews, noteKeyWraps, watchForNewKeys } from './check-keys.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
 const owner = newMember();
@@ -65,8 +67,8 @@ let take: (...contents: readonly string[]) => Promise<boolean>;
 
 const watch = (present: Community) => onTestFinished(watchForNewKeys(pool, [present]));
 
-async function announceKeys(kind = REKEY_KIND): Promise<void> {
-  const tags = [['scope', ROOT_SCOPE_HEX]];
+async function announceKeys(kind = REKEY_KIND, scope = ROOT_SCOPE_HEX): Promise<void> {
+  const tags = [['scope', scope]];
   const rumor = buildStreamRumor({ kind, content: '', tags, pubkey: owner.pubkey, ms: nowMs() });
   relay.add(await wrapGuestbookRumor(rumor, nextKeyStreams(community)[0]!, signer));
 }
@@ -108,6 +110,47 @@ test.each([
   await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
   expect(shown).toEqual([]);
   noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
+  await taken;
+  expect(shown).toEqual(['hello']);
+});
+
+test('nobody waits for keys of private channels that the account is not in', async () => {
+  await announceKeys(REKEY_KIND, 'cd'.repeat(32));
+  watch(community);
+  await take('hello');
+  expect(shown).toEqual(['hello']);
+});
+
+test('messages wait as long as a busy device follows the new keys, however much junk comes in the meantime', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await announceKeys();
+  watch(community);
+  const taken = take('hello');
+  await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
+  await vi.advanceTimersByTimeAsync(20_000);
+  const begunMs = steadyMs();
+  await vi.advanceTimersByTimeAsync(10_000);
+  noteKeyNews(community.idHex, 20, []);
+  expect(shown).toEqual([]);
+  noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), begunMs);
+  await taken;
+  expect(shown).toEqual(['hello']);
+});
+
+test('a returning device waits until it has opened what another relay has sent', async () => {
+  const filter = { kinds: [STREAM_WRAP_KIND], authors: nextKeyStreams(community).map(({ pk }) => pk) };
+  advanceWireCursor(relay.url, [filter], nowSeconds() - 60);
+  watch(community);
+  let finish = () => {};
+  noteKeyWraps(community.idHex, new Promise<void>((resolve) => (finish = resolve)));
+  const setup = { relay: relay.url, filters: [filter], nostr: pool, memory: new WireMemory() };
+  const subscription = new RelaySubscription({ ...setup, route: async () => true });
+  onTestFinished(() => subscription.stop());
+  const taken = take('hello');
+  await sleep(1_000);
+  expect(shown).toEqual([]);
+  finish();
   await taken;
   expect(shown).toEqual(['hello']);
 });

@@ -30,6 +30,10 @@ import { nextKeyStreams } from './gather-wire-planes.ts';
 
 /** Limits the check, because messages may be waiting for it. */
 const LONGEST_MS = 15_000;
+/** Limits it if keys were announced that the device is still following. On a busy one, that can take long. */
+const LONGEST_WITH_NEWS_MS = 60_000;
+/** How long after the first announcement further ones are awaited as well. Otherwise, junk could prolong the check. */
+const NEWS_MS = 3_000;
 /** How long to wait for the other relays once one has answered. */
 const GRACE_MS = 250;
 const LISTS_CHECK_MS = 300;
@@ -46,7 +50,10 @@ class KeyCheck {
   readonly community: Community;
   readonly #keys: readonly StreamKey[];
   readonly #end = new AbortController();
-  readonly ended: Promise<void> = sleep(LONGEST_MS, this.#end.signal).then(() => this.end());
+  #firstNewsMs: number | undefined;
+  readonly ended: Promise<void> = this.#endInTime();
+  /** Wraps that may be announcements and are being opened, which takes long on a busy device. */
+  readonly #opening = new Set<Promise<unknown>>();
   /** By scope, when an announcement arrived that hasn't been followed up yet. */
   readonly #news = new Map<string, number>();
   /**
@@ -95,16 +102,27 @@ class KeyCheck {
     const isAsked = request.some(({ authors }) => next && authors?.includes(next.pk));
     if (!isAsked || !this.isRunning || !(await this.#hasBeenThere)) return;
     await sleep(GRACE_MS, this.#end.signal);
+    // Of wraps that several relays send, only the first copy is opened, so this relay's answer can be complete earlier.
+    await Promise.allSettled(this.#opening);
     if (!this.hasNews) this.end();
+  }
+
+  noteOpening(opening: Promise<unknown>): void {
+    this.#opening.add(opening);
+    const forget = () => void this.#opening.delete(opening);
+    opening.then(forget, forget);
   }
 
   /** `rows`: the announcements among the wraps. */
   noteNews(wrapCount: number, rows: readonly PlainRumor[]): void {
-    const { idHex } = this.community;
-    const scopes = wrapCount >= MAX_WRAPS ? [communityRekeyScope(idHex)] : rekeyScopes(idHex, rows);
+    const { idHex, privateChannels } = this.community;
+    const announced = wrapCount >= MAX_WRAPS ? [communityRekeyScope(idHex)] : rekeyScopes(idHex, rows);
+    // Without private channels, nothing follows their keys, and anyone who has the old keys can announce some.
+    const scopes = announced.filter((scope) => privateChannels.length > 0 || scope === communityRekeyScope(idHex));
     if (!this.isRunning || scopes.length === 0) return;
     syncLog('keys', `${idHex}@${this.community.rootEpoch}: new ones were announced`);
-    for (const scope of scopes) this.#news.set(scope, steadyMs());
+    this.#firstNewsMs ??= steadyMs();
+    if (steadyMs() - this.#firstNewsMs < NEWS_MS) for (const scope of scopes) this.#news.set(scope, steadyMs());
     // The page waits for messages, and these for the new keys, which only the complete page follows.
     uncoverPage();
     // The code that follows new keys may not know of the announcement yet.
@@ -125,6 +143,12 @@ class KeyCheck {
 
   get #filter() {
     return { kinds: [STREAM_WRAP_KIND], authors: this.#keys.map(({ pk }) => pk) };
+  }
+
+  async #endInTime(): Promise<void> {
+    await sleep(LONGEST_MS, this.#end.signal);
+    if (this.hasNews) await sleep(LONGEST_WITH_NEWS_MS - LONGEST_MS, this.#end.signal);
+    this.end();
   }
 
   async #ask(pool: Pool, relay: RelayUrl): Promise<readonly NostrEvent[]> {
@@ -206,6 +230,10 @@ export function keyCheckOf(communityIdHex: CommunityId | undefined): Promise<voi
 /** Called when the live subscription has delivered wraps from an address at which new keys are announced. */
 export const noteKeyNews = (communityIdHex: CommunityId, wrapCount: number, rows: readonly PlainRumor[]): void =>
   checks.get(communityIdHex)?.noteNews(wrapCount, rows);
+
+/** Called with wraps from there that are still being opened. */
+export const noteKeyWraps = (communityIdHex: CommunityId, opening: Promise<unknown>): void =>
+  checks.get(communityIdHex)?.noteOpening(opening);
 
 /** Whether messages are waiting for an announcement to be followed up. */
 export const awaitsKeyCheck = (communityIdHex: CommunityId): boolean => checks.get(communityIdHex)?.hasNews === true;

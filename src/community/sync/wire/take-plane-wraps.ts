@@ -6,7 +6,7 @@ import { markJunkWraps } from '../control/planes/junk-wraps.ts';
 import { sortWraps } from '../control/planes/open-wraps.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { noteKeyNews, rekeyScopes } from './check-keys.ts';
+import { noteKeyNews, noteKeyWraps, rekeyScopes } from './check-keys.ts';
 import { holdNewWraps } from './new-wraps.ts';
 import type { WirePlaneInput } from './types.ts';
 
@@ -16,7 +16,13 @@ function scopesOf({ communityIdHex: id, plane }: WirePlaneInput, rows: readonly 
 }
 
 /** Opens and stores what arrived for a community outside of its channels. */
-export async function takePlaneWraps(input: WirePlaneInput, wraps: readonly NostrEvent[]): Promise<WireOutcome> {
+export function takePlaneWraps(input: WirePlaneInput, wraps: readonly NostrEvent[]): Promise<WireOutcome> {
+  const taking = take(input, wraps);
+  if (input.plane === 'rekey') noteKeyWraps(input.communityIdHex, taking);
+  return taking;
+}
+
+async function take(input: WirePlaneInput, wraps: readonly NostrEvent[]): Promise<WireOutcome> {
   const { communityIdHex, groups, plane, refounded } = input;
   const held = await holdNewWraps(wraps);
   try {
