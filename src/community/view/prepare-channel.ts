@@ -13,6 +13,7 @@ import { isFoldedControlState } from '#src/community/sync/control/fold-control.t
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { loadPendingJoins } from '#src/community/sync/list/pending-joins.ts';
 import { channelQueryKey } from '#src/community/sync/send/channel-rows.ts';
+import { sightingsReady } from '#src/community/sync/store/sightings/sightings.ts';
 import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
 
 /** Never rejects: missing data is loaded again by the component that needs it. */
@@ -27,6 +28,7 @@ export async function prepareChannel(
     loadDeferredFold(foldStateKey(communityIdHex), isFoldedControlState),
     readDissolvedAt(communityIdHex),
     loadPendingJoins(viewer),
+    sightingsReady(),
     prepareRows(queryClient, viewer, channelIdHex),
   ]);
 }

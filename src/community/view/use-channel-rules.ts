@@ -20,6 +20,7 @@ import {
   newestUnreadList,
   subscribeFormerGuestbooks,
 } from '#src/community/sync/control/planes/former-guestbooks.ts';
+import { heldAuthors, subscribeHeldAuthors } from '#src/community/sync/control/planes/held-authors.ts';
 import { watchAskedMembers } from '#src/community/sync/control/planes/watch-asked-members.ts';
 import { joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
@@ -28,6 +29,7 @@ import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-plan
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { foldOnce } from './fold-once.ts';
+import { useExpectedMembers } from './use-expected-members.ts';
 import { useJudgedMs } from './use-judged-ms.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 
@@ -41,6 +43,8 @@ export interface GuestbookRules {
   readonly timeouts: Timeouts;
   readonly history?: GuestbookHistory | undefined;
   readonly given?: GivenRoots | undefined;
+  /** Replaces `given` in channels while the guestbook is being loaded from the device. */
+  readonly expected?: GivenRoots | undefined;
   /** Whether it is settled who is known as a member, or the relays have no more of the guestbook. */
   readonly isSettled?: boolean;
   /** The time for which the rules were computed. */
@@ -96,7 +100,7 @@ const oldKeyRulesOf = foldOnce(
 export function useGuestbookRules(community: Community | undefined): GuestbookRules {
   const { data: state } = useControlState(community, false);
   const { data: dissolvedAtMs } = useCommunityDissolved(community, false);
-  const rumors = useStoredGuestbook(community);
+  const { isLoaded, rumors } = useStoredGuestbook(community);
   const [judgedMs, judgeAnew] = useJudgedMs(rumors);
   // An empty guestbook is one that hasn't been read. With it, everyone would count as having left.
   const guestbook =
@@ -105,10 +109,11 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
       : undefined;
   const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
   const given = useGivenRoots(community, guestbook?.given);
+  const expected = useExpectedMembers(community, isLoaded);
   // Shows collapsed messages again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
   const isSettled = useGuestbookWalked(community) || given !== undefined || community?.rootEpoch === 0n;
-  return { timeouts, history, given, isSettled, nowMs: judgedMs };
+  return { timeouts, history, given, expected, isSettled, nowMs: judgedMs };
 }
 
 /**
@@ -118,7 +123,8 @@ function useGivenRoots(community: Community | undefined, given: GivenRoots | und
   const { nostr } = useNostr();
   useEffect(() => (community ? watchAskedMembers(nostr, community) : undefined), [community, nostr]);
   const unread = useSyncExternalStore(subscribeFormerGuestbooks, () => community && newestUnreadList(community));
-  return useMemo(() => community && givenSoFar(community, given, unread), [community, given, unread]);
+  const held = useSyncExternalStore(subscribeHeldAuthors, () => community && heldAuthors(community.idHex));
+  return useMemo(() => community && givenSoFar(community, given, unread, held), [community, given, unread, held]);
 }
 
 /** When members joined, in milliseconds. `undefined` while that is unknown. */
@@ -127,14 +133,14 @@ export function useJoinTimes(community: Community | undefined): ReadonlyMap<Pubk
   return history && joinTimesOf(history);
 }
 
-function useStoredGuestbook(community: Community | undefined): readonly PlainRumor[] | undefined {
+function useStoredGuestbook(community: Community | undefined) {
   const queryClient = useQueryClient();
   const idHex = community?.idHex;
   useWireScopes((scopes) => {
     if (!idHex || !scopes.has(communityGuestbookScope(idHex))) return;
     void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
   });
-  const { data } = useQuery({
+  const { data: rumors, isPending } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: [...guestbookQueryKey(idHex ?? null), 'stored'],
     queryFn: async (): Promise<readonly PlainRumor[]> => {
@@ -148,7 +154,7 @@ function useStoredGuestbook(community: Community | undefined): readonly PlainRum
     // Unchanged data keeps its identity already.
     structuralSharing: false,
   });
-  return data;
+  return { rumors, isLoaded: !isPending };
 }
 
 /** Computes the rules of a channel when they are first needed, because most screens only need a few. */
@@ -174,10 +180,10 @@ export const rulesOfChannel = (
   community: Community | undefined,
   state: ControlState | undefined,
   channelIdHex: ChannelId,
-  { given, history, nowMs: judgedMs, timeouts }: GuestbookRules,
+  { expected, given, history, nowMs: judgedMs, timeouts }: GuestbookRules,
   publicUntil: number | undefined,
 ): ChannelRules => {
-  const standing = community && oldKeyRule(community, channelIdHex, given, state);
+  const standing = community && oldKeyRule(community, channelIdHex, given ?? expected, state);
   return {
     ...channelRulesFor(state, channelIdHex, community?.id, timeouts, history, judgedMs, publicUntil),
     ...(standing && { standing }),

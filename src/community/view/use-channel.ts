@@ -40,6 +40,8 @@ export interface ChannelView extends ChannelPaging {
   readonly isLoading: boolean;
   /** Whether replies in the open thread may still be loading. */
   readonly isThreadLoading: boolean;
+  /** Whether the message in the page's address isn't shown yet, because its author is being looked up. */
+  readonly isTargetAwaited: boolean;
   readonly loadOlder: () => Promise<number>;
   readonly loadNewer: () => Promise<number>;
   readonly returnToPresent: () => void;
@@ -74,7 +76,9 @@ export function useChannel(
   const from = paging.span?.from ?? 0;
   const isBlank =
     rules.ready && rows.length > 0 && !folded.messages.some((row) => isTopLevel(row) && row.createdAt >= from);
-  const isHistoryNeeded = isBlank && paging.hasMore && !paging.isLoadingOlder;
+  const isAwaited = folded.awaited.size > 0;
+  const isTargetAwaited = focus?.messageId !== undefined && folded.awaited.has(focus.messageId);
+  const isHistoryNeeded = isBlank && !isAwaited && paging.hasMore && !paging.isLoadingOlder;
   // Includes the number of rows, because many messages can have the date of one second. A load that brings nothing
   // isn't repeated.
   const progress = `${channelIdHex} ${from} ${rows.length}`;
@@ -89,8 +93,13 @@ export function useChannel(
     ...paging,
     folded,
     raw: rules.ready ? rows : NO_ROWS,
-    isLoading: isLoading || !isReady || (isBlank && paging.isLoadingOlder),
+    isLoading:
+      isLoading ||
+      !isReady ||
+      (isBlank && (isAwaited || paging.isLoadingOlder)) ||
+      (isTargetAwaited && focus.threadRoot === undefined),
     isThreadLoading,
+    isTargetAwaited,
     loadOlder: pager?.loadOlder ?? noPage,
     loadNewer: pager?.loadNewer ?? noPage,
     returnToPresent: pager?.returnToPresent ?? (() => {}),

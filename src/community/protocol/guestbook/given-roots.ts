@@ -12,6 +12,8 @@ import { isWholeList } from './latest-guestbook-states.ts';
 export interface GivenRoots extends Pick<ReadonlyMap<Pubkey, Epoch>, 'get' | 'has'> {
   /** Whether a member list that hasn't been read yet may name the person. If absent, all lists have been read. */
   readonly isOpen?: (member: Pubkey) => boolean;
+  /** Whether the person is being looked up in such a list right now. Nothing is shown of them until then. */
+  readonly isAwaited?: (member: Pubkey) => boolean;
 }
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();

@@ -8,6 +8,8 @@ import { canViewChannel } from './channel-access.ts';
 
 export type Standing =
   | 'counts'
+  /** The author is being looked up in the member lists. */
+  | 'awaited'
   /**
    * Written after the key had ended, by an author who was given the next key but may not have known it yet. Also
    * protects messages from a founder who backdates the next key to hide them.
@@ -24,7 +26,10 @@ export type OldKeyRule = (row: Pick<PlainRumor, 'author' | 'createdAt' | 'epoch'
 export const isByMember =
   ({ rootEpoch }: Pick<Community, 'rootEpoch'>, given: GivenRoots | undefined) =>
   ({ author }: Pick<PlainRumor, 'author'>): boolean =>
-    rootEpoch === 0n || !given || given.has(author) || given.isOpen?.(author) === true;
+    rootEpoch === 0n ||
+    !given ||
+    given.has(author) ||
+    (given.isOpen?.(author) === true && given.isAwaited?.(author) !== true);
 
 /** Whether any of these channel messages was written under a key that has been replaced since. */
 export function hasOldRows(
@@ -75,7 +80,8 @@ export function oldKeyRule(
     if (!isInTime && createdAt <= lastSecs(author, epoch)) return 'overdue';
     if (isInTime && given?.has(author)) return 'counts';
     const isOpen = !given || given.isOpen?.(author) === true;
-    if (isInTime) return isOpen ? 'counts' : 'doubtful';
+    if (isInTime && isOpen) return given?.isAwaited?.(author) ? 'awaited' : 'counts';
+    if (isInTime) return 'doubtful';
     return isOpen || !given.has(author) ? 'late' : 'doubtful';
   };
 }

@@ -50,7 +50,7 @@ export function assembleChatRows(
     .sort(compareByTime)
     .filter(({ rumorId }, index, sorted) => rumorId !== sorted[index - 1]?.rumorId);
   const answers = options.answers?.filter(({ author }) => !rules?.banned.has(author));
-  const { counted, doubtful } = judgeOldRows(admitted, options.standing, answers);
+  const { awaited, counted, doubtful } = judgeOldRows(admitted, standingFor(options), answers);
   const ofKind = (...kinds: readonly number[]) => counted.filter(({ kind }) => kinds.includes(kind));
 
   const heard = (...kinds: readonly number[]) =>
@@ -75,6 +75,7 @@ export function assembleChatRows(
 
   return {
     messages: orderRepliesAfterParents(shown),
+    awaited,
     nextRevealMs,
     ...(options.showsSpam ? NOTHING_AWAY : quarantine(shown, rules, doubtful, options)),
     reactions: foldReactions(heard(REACTION_KIND), isDeletedByAuthor),
@@ -88,6 +89,14 @@ export function assembleChatRows(
     removed: [...removed],
   };
 }
+
+/** Users who are still here were given each later key, even while the member lists that say so are being loaded. */
+const standingFor = ({ self, standing }: ChatRowOptions): ChatRowOptions['standing'] =>
+  standing &&
+  ((row) => {
+    const judged = standing(row);
+    return judged === 'late' && row.author === self ? 'overdue' : judged;
+  });
 
 /** Rows with the same time are sorted by id, so that every device folds alike. */
 const compareByTime = (a: ChatRow, b: ChatRow): number => a.ms - b.ms || compareTexts(a.rumorId, b.rumorId);

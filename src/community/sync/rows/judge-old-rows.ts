@@ -16,6 +16,8 @@ export interface JudgedRows {
   readonly counted: readonly ChatRow[];
   /** Messages among them whose date may be wrong. */
   readonly doubtful: ReadonlySet<string>;
+  /** Messages that are left out until their authors have been looked up. */
+  readonly awaited: ReadonlySet<string>;
 }
 
 /**
@@ -33,7 +35,7 @@ export function judgeOldRows(
     if (standing !== 'counts') inQuestion.set(row, standing);
   }
   // The usual case.
-  if (inQuestion.size === 0) return { counted: rows, doubtful: NOTHING };
+  if (inQuestion.size === 0) return { counted: rows, doubtful: NOTHING, awaited: NOTHING };
   const withStanding = (wanted: Standing) => rows.filter((row) => inQuestion.get(row) === wanted);
   const undisputed = rows.filter((row) => !inQuestion.has(row));
   // The author's device sends overdue messages again, with their original time. Such a copy replaces the old one.
@@ -42,10 +44,15 @@ export function judgeOldRows(
     const standing = inQuestion.get(row);
     if (standing === 'overdue') return !sentAgain.has(wordOf(row));
     if (standing === 'doubtful') return WRITTEN_KINDS.includes(row.kind) || CORRECTION_KINDS.includes(row.kind);
-    return standing !== 'late' || row.kind === DELETION_KIND;
+    return (standing !== 'late' && standing !== 'awaited') || row.kind === DELETION_KIND;
   };
   const voices = [...undisputed, ...answers.filter((row) => standingOf?.(row) === 'counts')];
-  return { counted: rows.filter(counts), doubtful: doubtfulMessages(rows, withStanding('doubtful'), voices) };
+  const awaited = withStanding('awaited').filter(({ kind }) => WRITTEN_KINDS.includes(kind));
+  return {
+    counted: rows.filter(counts),
+    doubtful: doubtfulMessages(rows, withStanding('doubtful'), voices),
+    awaited: awaited.length > 0 ? new Set(awaited.map(({ rumorId }) => rumorId)) : NOTHING,
+  };
 }
 
 const wordOf = ({ author, content, kind, ms }: ChatRow): string => `${author} ${kind} ${ms} ${content}`;

@@ -63,6 +63,8 @@ export interface ChatRowSet {
   readonly ruled: ReadonlySet<string>;
   /** Those in `ruled` that were written under old keys by unknown authors. */
   readonly doubtful: ReadonlySet<string>;
+  /** Messages that aren't shown yet, because their authors are being looked up in the member lists. */
+  readonly awaited: ReadonlySet<string>;
   /** People whose messages never count as spam. */
   readonly trusted: ReadonlySet<string>;
   /** By message and emoji. */

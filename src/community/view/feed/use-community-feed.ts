@@ -129,7 +129,7 @@ export function useCommunityFeed(
 }
 
 const isInForce = ({ standing }: ChannelRules, row: ChannelRumor): boolean =>
-  ['counts', 'overdue'].includes(standing?.(row) ?? 'counts');
+  !['late', 'doubtful'].includes(standing?.(row) ?? 'counts');
 
 async function loadRecent(
   communityIdHex: CommunityId,

@@ -131,9 +131,10 @@ export function useTavrineTransport(
     sendOnchainZap: async (message, payment) => send((writes) => writes.onchainZapOf(message, payment)),
     sendPoll: async (poll) => send((writes) => writes.pollOf(poll)),
     threadLoading: (rootId) =>
-      (rootId === focus?.threadRoot || focus?.shownElsewhere?.includes(rootId as EventId) === true) &&
-      view.isThreadLoading &&
-      !replies.has(rootId),
+      (rootId === focus?.threadRoot && view.isTargetAwaited) ||
+      ((rootId === focus?.threadRoot || focus?.shownElsewhere?.includes(rootId as EventId) === true) &&
+        view.isThreadLoading &&
+        !replies.has(rootId)),
     threadRepliesFor: (rootId) => replyLists.get(rootId, replies.get(rootId) ?? NO_REPLIES),
     sendThreadReply: async (parent, content, tags) =>
       sendFromComposer(

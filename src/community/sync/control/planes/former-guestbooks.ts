@@ -9,6 +9,7 @@ import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
+import { type HeldAuthors, holdBack, isHeld, releaseAuthors } from './held-authors.ts';
 
 const MAX_TRIES = 3;
 
@@ -45,12 +46,13 @@ export const newestUnreadList = (community: Community): Epoch | undefined =>
 
 /**
  * What is known from the lists that have been read. Until all have been, nobody counts as unknown, and asking for a
- * person starts a search.
+ * person starts a search. `held`: for screens, which wait a moment for its result.
  */
 export const givenSoFar = (
   community: Community,
   given: GivenRoots | undefined,
   newestUnread = newestUnreadList(community),
+  held?: HeldAuthors,
 ): GivenRoots | undefined =>
   !given || newestUnread === undefined
     ? given
@@ -63,6 +65,7 @@ export const givenSoFar = (
           askFor(community.idHex, member);
           return true;
         },
+        ...(held && { isAwaited: (member) => isHeld(held, member) }),
       };
 
 /** Whether neither the list of this root nor an older one can add anything about the person. */
@@ -71,6 +74,7 @@ export const isListedAfter = (given: GivenRoots, member: Pubkey, epoch: Epoch): 
 
 function askFor(idHex: CommunityId, member: Pubkey): void {
   registerExitReset('former guestbooks', resetFormerGuestbooks);
+  holdBack(idHex, member, !isSearchStuck(idHex));
   const members = askedMembers(idHex);
   if (members.has(member)) return;
   members.add(member);
@@ -116,8 +120,9 @@ export const isSearchStuck = (idHex: CommunityId): boolean => stuck.has(idHex);
 
 export function noteSearch(idHex: CommunityId, isDone: boolean): void {
   registerExitReset('former guestbooks', resetFormerGuestbooks);
-  if (isDone) stuck.delete(idHex);
-  else stuck.add(idHex);
+  if (isDone) return void stuck.delete(idHex);
+  stuck.add(idHex);
+  releaseAuthors(idHex);
 }
 
 type RootKey = Pick<HeldRoot, 'epoch' | 'key'>;

@@ -1,4 +1,4 @@
-import { sleep } from '#src/core/clock.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -15,15 +15,18 @@ import {
   noteSearch,
   subscribeAskedMembers,
 } from './former-guestbooks.ts';
+import { releaseAuthors } from './held-authors.ts';
 
 /** Loaded late, because no screen waits for former members. */
 const loadReading = lazyModule('page', () => import('./read-former-guestbooks.ts'));
 
-type Pool = Pick<RelayPool, 'relay'>;
+type Pool = Pick<RelayPool, 'relay' | 'relays'>;
 
 /** Collects requests: a screen asks for many people at a time, and several screens for the same ones. */
 const GATHER_MS = 100;
 const RETRY_MS = 60_000;
+/** If no relay has sent anything for this long, the search won't succeed soon. */
+const SILENT_MS = 3_000;
 
 const searches = new Map<CommunityId, Promise<void>>();
 
@@ -51,6 +54,7 @@ function lookUp(pool: Pool, community: Community): Promise<void> {
 async function search(pool: Pool, community: Community): Promise<void> {
   const { idHex } = community;
   const asked = askedMembers(idHex);
+  void releaseWithoutRelays(pool, community);
   await sleep(GATHER_MS);
   const { readFormerGuestbooks } = await loadReading();
   while (asked.size > 0) {
@@ -67,4 +71,9 @@ async function search(pool: Pool, community: Community): Promise<void> {
     if (newestUnreadList(community) === undefined) asked.clear();
     for (const member of people) asked.delete(member);
   }
+}
+
+async function releaseWithoutRelays({ relays }: Pool, { idHex, relays: urls }: Community): Promise<void> {
+  await sleep(SILENT_MS);
+  if (urls.every((url) => steadyMs() - (relays.get(url)?.heardMs ?? -Infinity) > SILENT_MS)) releaseAuthors(idHex);
 }

@@ -40,6 +40,12 @@ export function getChannelSightings(communityIdHex: CommunityId): SightingsRecor
   return record?.v === 1 ? record : undefined;
 }
 
+/** Resolves when the stored records are loaded. */
+export function sightingsReady(): Promise<void> {
+  load();
+  return records.ready();
+}
+
 export const subscribeSightings = (listener: () => void): Release => changes.subscribe(listener);
 
 /** Increases with every change. */

@@ -1,0 +1,41 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { noteSearch } from './former-guestbooks.ts';
+import { heldAuthors, holdBack, isHeld, subscribeHeldAuthors } from './held-authors.ts';
+
+const id = 'ab'.repeat(32) as CommunityId;
+const [ann, left] = ['11'.repeat(32), '22'.repeat(32)] as [Pubkey, Pubkey];
+const areHeld = () => [ann, left].map((author) => isHeld(heldAuthors(id), author));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  onTestFinished(async () => {
+    await runExitResets();
+    vi.useRealTimers();
+  });
+});
+
+test('authors are held back for ten seconds, and only once', async () => {
+  const onRelease = vi.fn<() => void>();
+  onTestFinished(subscribeHeldAuthors(onRelease));
+  holdBack(id, ann, true);
+  await vi.advanceTimersByTimeAsync(6_000);
+  holdBack(id, left, true);
+  expect(areHeld()).toEqual([true, true]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(areHeld()).toEqual([false, true]);
+  expect(onRelease).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(6_000);
+  holdBack(id, ann, true);
+  expect(areHeld()).toEqual([false, false]);
+  expect(onRelease).toHaveBeenCalledTimes(2);
+});
+
+test('nobody is held back when the member lists cannot be read', () => {
+  holdBack(id, ann, false);
+  holdBack(id, left, true);
+  expect(areHeld()).toEqual([false, true]);
+  noteSearch(id, false);
+  expect(areHeld()).toEqual([false, false]);
+});

@@ -1,0 +1,67 @@
+// Authors whose messages under old keys aren't shown yet, because they are being looked up in the member lists. Shown
+// immediately, the messages of people who were locked out would appear and then collapse.
+import { sleep, steadyMs } from '#src/core/clock.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import { isOnline } from '#src/shell/routes/online.ts';
+
+/** Members whom only an old list names shouldn't have to wait longer. */
+const HOLD_MS = 10_000;
+/** Releases people together who were asked for at nearly the same time. */
+const GATHER_MS = 500;
+
+/** Until when each author is held back, on the steady clock. */
+export type HeldAuthors = ReadonlyMap<Pubkey, number>;
+
+/** Each map is replaced when authors are released, so that screens judge their messages again. */
+const held = new Map<CommunityId, Map<Pubkey, number>>();
+const timed = new Set<CommunityId>();
+const releases = new Listeners();
+
+export const subscribeHeldAuthors = (listener: () => void): Release => releases.subscribe(listener);
+
+export function heldAuthors(idHex: CommunityId): HeldAuthors {
+  return heldIn(idHex);
+}
+
+export const isHeld = (authors: HeldAuthors, author: Pubkey): boolean => steadyMs() < (authors.get(author) ?? 0);
+
+/**
+ * Only the first call for each author has an effect, so that no message disappears again. `isSearching`: whether a
+ * result can be expected.
+ */
+export function holdBack(idHex: CommunityId, author: Pubkey, isSearching: boolean): void {
+  const authors = heldIn(idHex);
+  if (authors.has(author)) return;
+  authors.set(author, isSearching && isOnline() ? steadyMs() + HOLD_MS : 0);
+  if (!timed.has(idHex)) void releaseInTime(idHex);
+}
+
+/** Called when a search can't be completed now. */
+export function releaseAuthors(idHex: CommunityId): void {
+  const authors = heldIn(idHex);
+  if (![...authors.keys()].some((author) => isHeld(authors, author))) return;
+  held.set(idHex, new Map([...authors.keys()].map((author) => [author, 0])));
+  releases.notify();
+}
+
+async function releaseInTime(idHex: CommunityId): Promise<void> {
+  timed.add(idHex);
+  for (;;) {
+    const endsMs = [...heldIn(idHex).values()].filter((ms) => ms > steadyMs());
+    if (endsMs.length === 0) break;
+    await sleep(Math.min(...endsMs) - steadyMs() + GATHER_MS);
+    held.set(idHex, new Map(heldIn(idHex)));
+    releases.notify();
+  }
+  timed.delete(idHex);
+}
+
+function heldIn(idHex: CommunityId): Map<Pubkey, number> {
+  registerExitReset('held authors', () => held.clear());
+  const authors = held.get(idHex) ?? new Map<Pubkey, number>();
+  held.set(idHex, authors);
+  return authors;
+}
