@@ -56,6 +56,8 @@ export class ChannelPager {
   readonly #changes = new Listeners();
   #paging = AT_START;
   #isFollowing = false;
+  /** How many rows it took to fill the view of a user who follows the latest messages. */
+  #filledRows = 0;
   #loads = new AbortController();
   #newerLoads = new AbortController();
 
@@ -68,10 +70,15 @@ export class ChannelPager {
 
   readonly noteFollowing = (isFollowing: boolean): void => void (this.#isFollowing = isFollowing);
 
-  /** Whether the user is viewing the latest message and no history is being loaded. */
-  isAtPresent(): boolean {
+  /**
+   * Whether old rows can be dropped: the user is viewing the latest message and no history is being loaded. Rows that
+   * had to be loaded to fill the view stay until there are far more, because they would be loaded again immediately. The
+   * latest rows can all be replies, reactions or collapsed.
+   */
+  mayLetGo(): boolean {
     const { isLoadingNewer, isLoadingOlder } = this.#paging;
-    return this.#isFollowing && !this.window && !isLoadingOlder && !isLoadingNewer;
+    const isAtPresent = this.#isFollowing && !this.window && !isLoadingOlder && !isLoadingNewer;
+    return isAtPresent && (this.loaded.rows?.length ?? 0) > 2 * this.#filledRows;
   }
 
   /** Resolves to the number of additional visible messages. */
@@ -79,10 +86,12 @@ export class ChannelPager {
     const { source } = this.loaded;
     const { signal } = this.#loads;
     if (!source || !this.#paging.hasMore || this.#paging.isLoadingOlder) return 0;
+    const isFilling = this.#isFollowing;
     this.publish({ isLoadingOlder: true });
     try {
       return (await (await historyLoads())?.loadOlderRows(this, source, signal)) ?? 0;
     } finally {
+      if (isFilling && !signal.aborted) this.#filledRows = this.loaded.rows?.length ?? 0;
       if (!signal.aborted) this.publish({ isLoadingOlder: false });
     }
   };
@@ -127,6 +136,7 @@ export class ChannelPager {
   /** Aborts all requests and returns to the present. */
   reset(): void {
     this.#isFollowing = false;
+    this.#filledRows = 0;
     this.#loads.abort();
     this.#loads = new AbortController();
     this.returnToPresent();

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
@@ -172,9 +172,14 @@ test('lets go of what is far above somebody who follows the newest messages, and
   // A message that is open beside the list is kept.
   expect(reader.loaded.rows).toContain(oldest);
 
-  reader.pager.noteFollowing(false);
+  // Loaded to fill the view, they stay. Otherwise, they would disappear and come back again and again.
   await until(() => !reader.pager.paging().hasMore, reader.pager.loadOlder);
-  expect(shown(reader)).toEqual(names(0, 250));
+  reader.newest.refresh();
+  await store(250, 251);
+  await vi.waitFor(() => expect(shown(reader)).toEqual(names(0, 251)));
+  reader.newest.refresh();
+  await sleep(1_000);
+  expect(shown(reader)).toEqual(names(0, 251));
 });
 
 test('a message that was dated back leaves no hole above it', async () => {

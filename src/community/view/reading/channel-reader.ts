@@ -35,7 +35,7 @@ export class ChannelReader {
     this.pager = new ChannelPager(this.loaded);
     this.newest = new NewestRows(this.loaded, viewer, {
       onRead: () => this.pager.publish(),
-      mayLetGo: () => this.pager.isAtPresent(),
+      mayLetGo: () => this.pager.mayLetGo(),
     });
     this.#snapshots = throttled(SNAPSHOT_MS, () => {
       // Without a snapshot, the next start is only slower.

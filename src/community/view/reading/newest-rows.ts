@@ -31,7 +31,7 @@ const MAX_REJOINED = 500;
 
 interface PagerCalls {
   readonly onRead: () => void;
-  /** Whether no older messages are being viewed or loaded, so that old rows can be dropped. */
+  /** Whether old rows can be dropped. */
   readonly mayLetGo: () => boolean;
 }
 
