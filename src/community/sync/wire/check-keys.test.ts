@@ -6,9 +6,10 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { RelaySubscription, WireMemory } from '#src/core/wire/relay-subscription.ts';
 import { advanceWireCursor } from '#src/core/wire/wire-cursors.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
@@ -95,9 +96,15 @@ test('after an absence messages wait for the new keys, and for the list that tel
   const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey], 'ab'.repeat(32), nowMs());
   const stream = currentGuestbookStreamKey(present);
   const rows = await openWraps([await wrapGuestbookRumor(list!, stream, signer)], [stream]);
+  // Screens that still lack the list would show the message.
+  const shownBefore: number[] = [];
+  const onLists = (scopes: ReadonlySet<string>) =>
+    scopes.has(communityGuestbookScope(community.idHex)) && shownBefore.push(shown.length);
+  onTestFinished(subscribeWireScopes(onLists));
   await ingestPlaneRumors(community.idHex, rows, 'guestbook', { refounded: true });
   await taken;
   expect(shown).toEqual(['from somebody locked out']);
+  expect(shownBefore[0]).toBe(0);
 });
 
 test.each([
@@ -134,6 +141,19 @@ test('messages wait as long as a busy device follows the new keys, however much 
   noteKeyNews(community.idHex, 20, []);
   expect(shown).toEqual([]);
   noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), begunMs);
+  await taken;
+  expect(shown).toEqual(['hello']);
+});
+
+test('a flood of announcements does not prolong the check', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await announceKeys();
+  watch(community);
+  const taken = take('hello');
+  await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
+  noteKeyNews(community.idHex, 1_000, []);
+  await vi.advanceTimersByTimeAsync(16_000);
   await taken;
   expect(shown).toEqual(['hello']);
 });

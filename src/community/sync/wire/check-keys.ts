@@ -7,7 +7,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { channelRekeysScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { channelRekeysScope, communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { settleWithGrace } from '#src/core/relay/settle-with-grace.ts';
@@ -32,11 +32,17 @@ import { nextKeyStreams } from './gather-wire-planes.ts';
 const LONGEST_MS = 15_000;
 /** Limits it if keys were announced that the device is still following. On a busy one, that can take long. */
 const LONGEST_WITH_NEWS_MS = 60_000;
+/**
+ * With more wraps than an announcement for a large community has, people who were locked out are flooding the address.
+ * The check isn't prolonged for them, because new devices show nothing until it ends.
+ */
+const FLOOD_WRAPS = 300;
 /** How long after the first announcement further ones are awaited as well. Otherwise, junk could prolong the check. */
 const NEWS_MS = 3_000;
 /** How long to wait for the other relays once one has answered. */
 const GRACE_MS = 250;
 const LISTS_CHECK_MS = 300;
+const SCREENS_READ_MS = 150;
 /** Anyone who has the old keys can write there as well. Behind this many wraps, an announcement may be hidden. */
 const MAX_WRAPS = 20;
 
@@ -51,6 +57,7 @@ class KeyCheck {
   readonly #keys: readonly StreamKey[];
   readonly #end = new AbortController();
   #firstNewsMs: number | undefined;
+  #wrapCount = 0;
   readonly ended: Promise<void> = this.#endInTime();
   /** Wraps that may be announcements and are being opened, which takes long on a busy device. */
   readonly #opening = new Set<Promise<unknown>>();
@@ -116,6 +123,7 @@ class KeyCheck {
   /** `rows`: the announcements among the wraps. */
   noteNews(wrapCount: number, rows: readonly PlainRumor[]): void {
     const { idHex, privateChannels } = this.community;
+    this.#wrapCount += wrapCount;
     const announced = wrapCount >= MAX_WRAPS ? [communityRekeyScope(idHex)] : rekeyScopes(idHex, rows);
     // Without private channels, nothing follows their keys, and anyone who has the old keys can announce some.
     const scopes = announced.filter((scope) => privateChannels.length > 0 || scope === communityRekeyScope(idHex));
@@ -147,7 +155,7 @@ class KeyCheck {
 
   async #endInTime(): Promise<void> {
     await sleep(LONGEST_MS, this.#end.signal);
-    if (this.hasNews) await sleep(LONGEST_WITH_NEWS_MS - LONGEST_MS, this.#end.signal);
+    if (this.hasNews && this.#wrapCount < FLOOD_WRAPS) await sleep(LONGEST_WITH_NEWS_MS - LONGEST_MS, this.#end.signal);
     this.end();
   }
 
@@ -265,5 +273,10 @@ async function listsKnown(community: Community): Promise<void> {
       ({ given }) => given !== undefined,
       () => false,
     );
-  while (!timeout.aborted && !(await areStored())) await sleep(LISTS_CHECK_MS, timeout);
+  if (await areStored()) return;
+  do await sleep(LISTS_CHECK_MS, timeout);
+  while (!timeout.aborted && !(await areStored()));
+  // Screens have to read the lists before the messages. The live subscription only announces both together.
+  announceWireScopes([communityGuestbookScope(community.idHex)]);
+  await sleep(SCREENS_READ_MS);
 }
