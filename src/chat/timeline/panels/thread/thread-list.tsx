@@ -20,6 +20,8 @@ export interface ThreadListProps extends ConversationList, ThreadRowsProps {
   readonly open: boolean;
   /** Without a composer, the list takes the focus. */
   readonly takesFocus: boolean;
+  /** The latest reply, even if it is collapsed. */
+  readonly newest: TimelineMessage | undefined;
   /** Shows the reply if it is collapsed. Returns false if it isn't. */
   readonly unfold?: ((id: string) => boolean) | undefined;
   /** Called with the messages in view. If set, new replies don't scroll the list. */
@@ -27,10 +29,16 @@ export interface ThreadListProps extends ConversationList, ThreadRowsProps {
 }
 
 /** The messages of a thread. All of them are rendered. */
-export function ThreadList({ handle, onReadMessages, open, takesFocus, title, unfold, ...rows }: ThreadListProps) {
+export function ThreadList(props: ThreadListProps) {
+  const { handle, newest, onReadMessages, open, takesFocus, title, unfold, ...rows } = props;
   const { formatMessage } = useAppIntl();
   const { isLoading, replies, root } = rows;
-  const { area, canJump, scroller } = useThreadScroller(replies, isLoading, onReadMessages !== undefined);
+  const { area, canJump, scroller } = useThreadScroller(
+    replies.length,
+    newest,
+    isLoading,
+    onReadMessages !== undefined,
+  );
   useEffect(() => {
     if (takesFocus) area.current?.focus({ preventScroll: true });
   }, [area, takesFocus]);
@@ -63,15 +71,20 @@ export function ThreadList({ handle, onReadMessages, open, takesFocus, title, un
   );
 }
 
-function useThreadScroller(replies: readonly TimelineMessage[], isLoading: boolean, keepsPlace: boolean) {
+function useThreadScroller(
+  replyCount: number,
+  newest: TimelineMessage | undefined,
+  isLoading: boolean,
+  keepsPlace: boolean,
+) {
   const area = useRef<HTMLElement>(null);
   const [canJump, setCanJump] = useState(false);
   const [scroller] = useState(() => new ThreadScroller(setCanJump));
   useLayoutEffect(() => (area.current ? scroller.attach(area.current) : undefined), [scroller]);
-  const follow = useEffectEvent(() => scroller.followReplies(replies.at(-1), keepsPlace));
+  const follow = useEffectEvent(() => scroller.followReplies(newest, keepsPlace));
   useLayoutEffect(() => {
     if (!isLoading) follow();
-  }, [replies.length, isLoading]);
+  }, [replyCount, isLoading]);
   return { area, canJump, scroller };
 }
 

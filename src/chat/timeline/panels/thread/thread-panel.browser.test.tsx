@@ -227,7 +227,7 @@ test('a link to a reply shows it, and a first message that is gone leaves its re
 });
 
 test('a link to a collapsed reply unfolds it, and unfolding leaves the reader in place', async () => {
-  const doubtfulIds = new Set([many[2]!.id, many[4]!.id]);
+  const doubtfulIds = new Set([many[2]!.id, many[29]!.id]);
   const path = place({ threadRoot: root.id, messageId: many[2]?.id });
   const { panel, screen } = await openChat({ replies: many, chat: { doubtfulIds } }, path);
   await expect.element(screen.getByText('Reply 2', { exact: true })).toBeInViewport();
@@ -235,6 +235,6 @@ test('a link to a collapsed reply unfolds it, and unfolding leaves the reader in
   panel.element().scrollTop = 0;
   await notice.click();
   await screen.getByRole('button', { name: /^2 messages written under old keys/ }).click();
-  await expect.element(screen.getByText('Reply 4', { exact: true })).toBeInTheDocument();
+  await expect.element(screen.getByText('Reply 29', { exact: true })).toBeInTheDocument();
   await expect.element(notice).toBeInViewport();
 });

@@ -144,6 +144,7 @@ function Thread(props: ThreadProps) {
           {...list}
           title={title}
           replies={replies}
+          newest={known.at(-1)}
           unfold={(id) => {
             const isFolded = !unfolds && doubtful.some((reply) => reply.id === id);
             if (isFolded) setUnfolds(true);
