@@ -35,8 +35,9 @@ export const isHeld = (authors: HeldAuthors, author: Pubkey): boolean => steadyM
 export function holdBack(idHex: CommunityId, author: Pubkey, isSearching: boolean): void {
   const authors = heldIn(idHex);
   if (authors.has(author)) return;
-  authors.set(author, isSearching && isOnline() ? steadyMs() + HOLD_MS : 0);
-  if (!timed.has(idHex)) void releaseInTime(idHex);
+  const isExpected = isSearching && isOnline();
+  authors.set(author, isExpected ? steadyMs() + HOLD_MS : 0);
+  if (isExpected && !timed.has(idHex)) void releaseInTime(idHex);
 }
 
 /** Called when a search can't be completed now. */
