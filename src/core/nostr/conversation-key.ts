@@ -1,7 +1,8 @@
 import { extract } from '@noble/hashes/hkdf.js';
 import { sha256 } from '@noble/hashes/sha2.js';
-import { utf8ToBytes } from '@noble/hashes/utils.js';
-import { sharedSecret } from './curve.ts';
+import { hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { publicKeyOf } from '../relay/signature-engine.ts';
+import { sharedSecret, squareOf } from './curve.ts';
 
 const SALT = utf8ToBytes('nip44-v2');
 
@@ -12,3 +13,10 @@ const SALT = utf8ToBytes('nip44-v2');
  */
 export const getConversationKey = (secretKey: Uint8Array, pubkey: string): Uint8Array =>
   extract(sha256, sharedSecret(secretKey, pubkey), SALT);
+
+/**
+ * The key between an account and itself, which also encrypts the messages of a stream. The shared point is then a
+ * multiple of the generator, and those take a fraction of the time of other multiplications.
+ */
+export const ownConversationKey = (secretKey: Uint8Array): Uint8Array =>
+  extract(sha256, hexToBytes(publicKeyOf(squareOf(secretKey))), SALT);

@@ -27,3 +27,9 @@ export function sharedSecret(secretKey: Uint8Array, pubkey: string): Uint8Array 
   const theirs = schnorr.Point.fromHex(`02${pubkey}`);
   return schnorr.utils.pointToBytes(theirs.multiply(schnorr.Point.Fn.fromBytes(secretKey)));
 }
+
+/** The square of a secret key, as another secret key. */
+export function squareOf(secretKey: Uint8Array): Uint8Array {
+  const { Fn } = schnorr.Point;
+  return Fn.toBytes(Fn.sqr(Fn.fromBytes(secretKey)));
+}

@@ -5,7 +5,8 @@ import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/
 import { base64 } from '@scure/base';
 import { expect, test } from 'vitest';
 import vectors from './nip44-vectors.json' with { type: 'json' };
-import { getConversationKey } from './conversation-key.ts';
+import { publicKeyOf } from '../relay/signature-engine.ts';
+import { getConversationKey, ownConversationKey } from './conversation-key.ts';
 import { decryptNip44, encryptNip44 } from './nip44.ts';
 
 const key = hexToBytes('7a'.repeat(32));
@@ -51,6 +52,13 @@ test('conversation keys are the published ones', () => {
     bytesToHex(getConversationKey(hexToBytes(sec1), pub2));
   expect(vectors.conversation_keys.map(keyOf)).toEqual(
     vectors.conversation_keys.map(({ conversation_key }) => conversation_key),
+  );
+});
+
+test('the key between an account and itself can be computed without its public key', () => {
+  const secretKeys = vectors.conversation_keys.map(({ sec1 }) => hexToBytes(sec1));
+  expect(secretKeys.map(ownConversationKey)).toEqual(
+    secretKeys.map((secretKey) => getConversationKey(secretKey, publicKeyOf(secretKey))),
   );
 });
 

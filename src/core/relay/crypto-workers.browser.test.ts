@@ -1,6 +1,6 @@
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { expect, test, vi } from 'vitest';
-import { workerSignBatch, workerVerifyBatch } from './crypto-workers.ts';
+import { workerPublicKeys, workerSignBatch, workerVerifyBatch } from './crypto-workers.ts';
 import { curveLibraryEngine, loadSignatureEngine, signatureEngine } from './signature-engine.ts';
 
 test('the compiled module loads in a page', async () => {
@@ -35,7 +35,10 @@ test('real workers check and sign', async () => {
     { hash: '', sk },
   ]);
   expect(sigs).toEqual([expect.stringMatching(/^[0-9a-f]{128}$/), null]);
-  expect(answers.mock.calls.length).toBeGreaterThanOrEqual(2);
+  const invalid = new Uint8Array(32);
+  const pubkeys = await workerPublicKeys([...Array.from({ length: 9 }, () => sk), invalid]);
+  expect(pubkeys).toEqual([...Array.from({ length: 9 }, () => valid.pubkey), null]);
+  expect(answers.mock.calls.length).toBeGreaterThanOrEqual(3);
   vi.unstubAllGlobals();
   vi.useRealTimers();
 });

@@ -1,11 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  type BulkWork,
-  CryptoWorkerPool,
-  cryptoWorkerCount,
-  type CryptoWorker,
-  PassingWorkers,
-} from './crypto-workers.ts';
+import { type BulkWork, CryptoWorkerPool, cryptoWorkerCount, type CryptoWorker } from './crypto-workers.ts';
+import { PassingWorkers } from './passing-workers.ts';
 import type { CryptoWorkerJob, SignatureTriple } from './types.ts';
 
 // None of these signatures is valid, so a `true` can only come from a worker.

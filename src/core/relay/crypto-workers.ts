@@ -1,5 +1,6 @@
 // A few workers that verify and create signatures and check public keys in bulk. Whatever they don't answer is done on
 // the main thread in short slices, so a failing worker costs time but never changes a result.
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { mapInSlices } from './in-slices.ts';
 import { signatureEngine } from './signature-engine.ts';
 import type { CryptoAnswer, CryptoWorkerJob, SignatureTriple, SigningJob } from './types.ts';
@@ -38,6 +39,7 @@ interface PoolMember {
 const VERIFY_THRESHOLD = 24;
 const SIGN_THRESHOLD = 2;
 const KEYS_THRESHOLD = 500;
+const DERIVE_THRESHOLD = 8;
 /** With small parts, a fast processor core can take over work from a slow or busy one. */
 const MAX_PART = 64;
 /** A worker counts as hung when it takes longer than this plus the time per item. */
@@ -94,6 +96,18 @@ export class CryptoWorkerPool {
       jobOf: (part) => ({ op: 'checkKeys', keys: part }) satisfies Job,
       runHere: (part) => mapInSlices(part, (key) => signatureEngine().isPublicKey(key)),
       normalize: (result) => result === true,
+    });
+  }
+
+  /** Returns the public key of each secret key, in order; null for invalid ones. */
+  publicKeys(secretKeys: readonly Uint8Array[]): Promise<(string | null)[]> {
+    return this.run(secretKeys, {
+      threshold: DERIVE_THRESHOLD,
+      deadlineMs: SIGN_DEADLINE_MS,
+      // Browsers copy texts to a worker much faster than arrays.
+      jobOf: (part) => ({ op: 'publicKeys', secretKeys: part.map(bytesToHex) }) satisfies Job,
+      runHere: (part) => mapInSlices(part, (secretKey) => signatureEngine().publicKey(secretKey)),
+      normalize: (result) => (typeof result === 'string' ? result : null),
     });
   }
 
@@ -175,79 +189,11 @@ function cryptoWorkerPool(): CryptoWorkerPool {
   return pool;
 }
 
-const IDLE_MS = 30_000;
-
-/** Thresholds, as numbers of items. */
-interface WorthOfWorkers {
-  /** Workers start when this many items have come, even in small batches. */
-  readonly starting: number;
-  /**
-   * A batch of this size waits for workers that are still starting. Until they run, smaller batches are processed on
-   * the main thread.
-   */
-  readonly waiting: number;
-}
-
-/**
- * Workers for work that only occasionally comes in bulk. They start when that begins, and end after a time without
- * work.
- */
-export class PassingWorkers {
-  readonly #start: () => CryptoWorkerPool;
-  readonly #worth: WorthOfWorkers;
-  #pool: CryptoWorkerPool | undefined;
-  #runs = 0;
-  /** Items since the workers were last idle. History, for example, comes in many small pages. */
-  #recent = 0;
-  #ending: ReturnType<typeof setTimeout> | undefined;
-
-  constructor(start: () => CryptoWorker, worth: WorthOfWorkers) {
-    this.#start = () => new CryptoWorkerPool(startWorkers(start));
-    this.#worth = worth;
-  }
-
-  /** Starts the workers ahead of work that is on its way, because loading them takes a while. */
-  prepare(): void {
-    if (cryptoWorkerCount() === 1) return;
-    this.#pool ??= this.#start();
-    this.#endWhenIdle();
-  }
-
-  async run<Item, Result>(items: readonly Item[], work: BulkWork<Item, Result>): Promise<Result[]> {
-    const { starting, waiting } = this.#worth;
-    // A single worker saves no time; it only relieves the main thread.
-    if (items.length < (cryptoWorkerCount() > 1 ? work.threshold : waiting)) return work.runHere(items);
-    clearTimeout(this.#ending);
-    this.#runs++;
-    this.#recent += items.length;
-    const running = this.#pool;
-    if (this.#recent >= starting) this.#pool ??= this.#start();
-    const pool = items.length < waiting ? running : this.#pool;
-    try {
-      return await (pool?.run(items, work) ?? work.runHere(items));
-    } finally {
-      this.#runs--;
-      this.#endWhenIdle();
-    }
-  }
-
-  #endWhenIdle(): void {
-    clearTimeout(this.#ending);
-    if (this.#runs === 0) this.#ending = setTimeout(() => this.#end(), IDLE_MS);
-  }
-
-  #end(): void {
-    this.#pool?.end();
-    this.#pool = undefined;
-    this.#recent = 0;
-  }
-}
-
 /** An empty list where the platform doesn't support workers. */
-function startWorkers(start: () => CryptoWorker): CryptoWorker[] {
+export function startWorkers(start: () => CryptoWorker, count = cryptoWorkerCount()): CryptoWorker[] {
   if (typeof Worker === 'undefined') return [];
   try {
-    return Array.from({ length: cryptoWorkerCount() }, start);
+    return Array.from({ length: count }, start);
   } catch {
     return [];
   }
@@ -260,3 +206,6 @@ export const workerCheckKeys = (keys: readonly string[]): Promise<boolean[]> => 
 
 export const workerSignBatch = (jobs: readonly SigningJob[]): Promise<(string | null)[]> =>
   cryptoWorkerPool().sign(jobs);
+
+export const workerPublicKeys = (secretKeys: readonly Uint8Array[]): Promise<(string | null)[]> =>
+  cryptoWorkerPool().publicKeys(secretKeys);

@@ -1,4 +1,5 @@
 // Verifies and creates signatures and checks public keys in bulk, off the main thread.
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { awaitSignatureEngine, signatureEngine } from './signature-engine.ts';
 import type { CryptoAnswer, CryptoWorkerJob, SignatureEngine } from './types.ts';
 
@@ -12,5 +13,6 @@ self.onmessage = async ({ data: job }: MessageEvent<CryptoWorkerJob>) => {
 function resultsOf(job: CryptoWorkerJob, engine: SignatureEngine): readonly unknown[] {
   if (job.op === 'verify') return job.triples.map((triple) => engine.verify(triple));
   if (job.op === 'sign') return job.jobs.map((signing) => engine.sign(signing));
+  if (job.op === 'publicKeys') return job.secretKeys.map((secretKey) => engine.publicKey(hexToBytes(secretKey)));
   return job.keys.map((key) => engine.isPublicKey(key));
 }

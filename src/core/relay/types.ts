@@ -33,6 +33,7 @@ export type CryptoWorkerJob = { readonly id: number } & (
   | { readonly op: 'verify'; readonly triples: readonly SignatureTriple[] }
   | { readonly op: 'sign'; readonly jobs: readonly SigningJob[] }
   | { readonly op: 'checkKeys'; readonly keys: readonly string[] }
+  | { readonly op: 'publicKeys'; readonly secretKeys: readonly string[] }
 );
 
 export interface CryptoAnswer {

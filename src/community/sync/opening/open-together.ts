@@ -1,7 +1,8 @@
 // Catching up after an absence can require opening thousands of wraps. That happens in workers, which are terminated
 // after a short idle time.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { type CryptoWorkerPool, PassingWorkers } from '#src/core/relay/crypto-workers.ts';
+import type { CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
+import { PassingWorkers } from '#src/core/relay/passing-workers.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { verifyEvents } from '#src/core/relay/verify-events.ts';
 import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';

@@ -1,6 +1,6 @@
 // Decrypts many wraps: in workers if this device has the account's key, otherwise by asking the signer for each one.
 import { nowSeconds } from '#src/core/clock.ts';
-import { PassingWorkers } from '#src/core/relay/crypto-workers.ts';
+import { PassingWorkers } from '#src/core/relay/passing-workers.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { doesSignerAnswer } from '#src/accounts/signers/does-signer-answer.ts';
