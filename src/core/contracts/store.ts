@@ -35,6 +35,11 @@ export interface KvStore {
 /** The device's key-value store, shared by all tabs. */
 export interface SharedKvStore extends KvStore {
   /**
+   * Like `set` for each entry, but a worker may do it if there are many. Reads may not find them until this resolves,
+   * and JSON must be able to represent the values.
+   */
+  setMany(entries: readonly KvEntry[]): Promise<void>;
+  /**
    * Replaces a value atomically: `change` gets the stored value, and no other write comes in between. Resolves to the
    * new value; `undefined` deletes the key. Rejects when the value can't be stored.
    */

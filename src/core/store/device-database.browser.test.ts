@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { OWED_DELETIONS_KEY } from '../names/storage-keys.ts';
 import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
 import { getLocalDb, wipeLocalDatabases } from './local-db.ts';
@@ -32,4 +32,38 @@ test('two tabs share the database, and a wipe in one leaves nothing in either', 
   await expect(otherTab.tenant('t2:c').event(messages[0]!)).rejects.toThrow('closed');
   expect(await ownDatabases()).toEqual([]);
   expect(localStorage.getItem(OWED_DELETIONS_KEY)).toBeNull();
+});
+
+test.each(['a worker', 'the page, if no worker can'])('thousands of records are stored by %s', async (who) => {
+  const isWorking = who === 'a worker';
+  if (!isWorking) vi.stubGlobal('Worker', undefined);
+  const adds = vi.spyOn(IDBObjectStore.prototype, 'add');
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    adds.mockRestore();
+  });
+  await wipeLocalDatabases();
+  const otherTab = new IndexedDBSarvikDB();
+  const changes: string[] = [];
+  onTestFinished(otherTab.kv.watch('k', (keys) => changes.push(...keys)));
+  const events = Array.from({ length: 1_000 }, (_, n) => ({
+    id: String(n).padStart(64, '0'),
+    pubkey: 'a'.repeat(64),
+    created_at: n,
+    kind: 9,
+    tags: [],
+    content: '',
+  }));
+  const tenant = getLocalDb().tenant('t2:d');
+  await tenant.event({ ...events[0]!, content: 'first' });
+  await Promise.all([
+    ...events.map((event) => tenant.event(event)),
+    getLocalDb().kv.setMany(events.map(({ id }, n) => ({ key: `k${id}`, value: { n } }))),
+  ]);
+  expect(adds.mock.calls.length > 1).toBe(!isWorking);
+  expect(await otherTab.tenant('t2:d').count([{}])).toEqual({ count: 1_000, approximate: false });
+  expect(await otherTab.tenant('t2:d').query([{ ids: [events[0]!.id] }])).toMatchObject([{ content: 'first' }]);
+  expect(await otherTab.kv.get(`k${events[7]!.id}`)).toEqual({ n: 7 });
+  await expect.poll(() => changes.length).toBe(1_000);
+  otherTab.close();
 });

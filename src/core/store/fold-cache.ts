@@ -80,6 +80,16 @@ export async function deleteFolded(key: string): Promise<void> {
   }
 }
 
+/** All values whose keys begin with `prefix`, by the rest of their key. Always reads the store. */
+export async function listFolded<T>(prefix: string): Promise<Map<string, T>> {
+  const entries = await getLocalDb().kv.list({ prefix: foldedKey(prefix) });
+  const values = entries.flatMap(({ key, value: text }): [string, T][] => {
+    const value = typeof text === 'string' ? decode(text) : undefined;
+    return value === undefined ? [] : [[key.slice(foldedKey(prefix).length), value as T]];
+  });
+  return new Map(values);
+}
+
 export async function listFoldedKeys(prefix: string): Promise<string[]> {
   const entries = await getLocalDb().kv.list({ prefix: foldedKey(prefix) });
   return entries.map(({ key }) => key.slice(FOLDED_PREFIX.length));

@@ -8,6 +8,7 @@ import { KvChanges } from './kv-changes.ts';
 import { inKvRange, type KvRange, resolveKvSelector } from './kv-selector.ts';
 import { kvUsage } from './kv-usage.ts';
 import { nextTask } from './next-task.ts';
+import { MANY_RECORDS, storeMany } from './store-many.ts';
 import { UnstoredItems } from './unstored-items.ts';
 
 const VERSION = 3;
@@ -85,6 +86,15 @@ export class IndexedDBKvStore implements SharedKvStore {
 
   delete(key: string): Promise<void> {
     return perfTimed('kv.delete', () => this.#write({ key, change: undefined }));
+  }
+
+  async setMany(entries: readonly KvEntry[]): Promise<void> {
+    if (entries.length >= MANY_RECORDS && (await storeMany(this.#connection.get(), KV, entries, (entry) => entry))) {
+      for (const { key } of entries) this.#unstored.drop(key);
+      this.#changes.announce(entries.map(({ key }) => key));
+    } else {
+      await Promise.all(entries.map(({ key, value }) => this.set(key, value)));
+    }
   }
 
   async list(selector: KvSelector, options: ListOptions = {}): Promise<KvEntry[]> {

@@ -17,6 +17,7 @@ import { nextTask } from './next-task.ts';
 import { queryShapeLabel } from './query-shape-label.ts';
 import { newestOfEachValue, readNewestOfEachValue } from './read-distinct.ts';
 import { countEvents, readEvents } from './read-events.ts';
+import { MANY_RECORDS, storeMany } from './store-many.ts';
 import { tenantLabel } from './tenants.ts';
 import { UnstoredItems } from './unstored-items.ts';
 import { WrittenIdSet } from './written-id-set.ts';
@@ -200,6 +201,10 @@ export class IndexedDBRumorStore implements RumorStore {
   async #add(rumors: readonly Rumor[]): Promise<Map<string, unknown>> {
     const failures = new Map<string, unknown>();
     if (rumors.length === 0) return failures;
+    if (rumors.length >= MANY_RECORDS) {
+      const recordOf = (rumor: Rumor) => ({ value: this.#record(rumor) });
+      if (await storeMany(this.#connection.get(), EVENTS, rumors, recordOf)) return failures;
+    }
     const { store, done } = await this.#write();
     for (const rumor of rumors) {
       try {

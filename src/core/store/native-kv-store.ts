@@ -35,6 +35,10 @@ export class NativeKvStore implements SharedKvStore {
     return perfTimed('kv.set', () => this.#write(writeOf(key, value ?? null)));
   }
 
+  async setMany(entries: readonly KvEntry[]): Promise<void> {
+    await Promise.all(entries.map(({ key, value }) => this.set(key, value)));
+  }
+
   delete(key: string): Promise<void> {
     return perfTimed('kv.delete', () => this.#write(writeOf(key, undefined)));
   }

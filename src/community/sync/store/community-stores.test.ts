@@ -3,12 +3,13 @@ import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { blocklistHash } from '#src/core/blocklist/blocklist-entry.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
-import type { EventId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
 import {
   loadChannelMessagesById,
+  loadRecentByChannel,
   loadRecentOf,
   queryChannelAppRumors,
   queryChannelAppState,
@@ -117,6 +118,20 @@ describe('reading a channel', () => {
       loadRecentOf(communityIdHex, idHex, { perChannel: 1 }).then(({ rumors }) => rumors),
     ]);
     for (const found of rows) expect(contentsOf(found)).toEqual(expect.arrayContaining(['draft', 'final']));
+  });
+
+  test.each([3, 300])('each of many channels has its newest messages, with %s in all', async (count) => {
+    const { communityIdHex, idHex } = general;
+    const empty = Array.from({ length: 40 }, () => newMember().pubkey as string as ChannelId);
+    const rumor = await general.row('hello').then(toUnsignedEvent);
+    const store = communityStore(communityIdHex);
+    const idOf = (index: number) => index.toString(16).padStart(64, '0') as EventId;
+    await Promise.all(
+      Array.from({ length: count }, (_, index) => store.event({ ...rumor, id: idOf(index), created_at: NOW - index })),
+    );
+    const recent = await loadRecentByChannel(communityIdHex, [...empty, idHex], { perChannel: 2 });
+    expect([recent.size, recent.get(empty[0]!)]).toEqual([41, []]);
+    expect(recent.get(idHex)?.map(({ rumorId }) => rumorId)).toEqual([idOf(0), idOf(1)]);
   });
 
   test('what has expired is no sign that a channel has been read to its end', async () => {

@@ -44,12 +44,10 @@ export async function markControlSnapshot(communityIdHex: CommunityId, rumors: r
     streamPk ? [{ prefix: prefixOf(communityIdHex, streamPk), rumorId }] : [],
   );
   const added = marks.filter(({ prefix, rumorId }) => !written.has(prefix + rumorId));
-  const writing = Promise.all(
-    added.map(async ({ prefix, rumorId }) => {
-      await kv.set(prefix + rumorId, 1);
-      written.add(prefix + rumorId);
-    }),
-  );
+  const keys = added.map(({ prefix, rumorId }) => prefix + rumorId);
+  const writing = kv.setMany(keys.map((key) => ({ key, value: 1 }))).then(() => {
+    for (const key of keys) written.add(key);
+  });
   for (const prefix of new Set(added.map((mark) => mark.prefix))) {
     const ids = added.flatMap((mark) => (mark.prefix === prefix ? mark.rumorId : []));
     const before = known.get(prefix);

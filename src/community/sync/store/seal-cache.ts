@@ -4,6 +4,7 @@
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import type { KvEntry } from '#src/core/contracts/store.ts';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { sealKey } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
@@ -18,23 +19,34 @@ const QUOTED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KI
 /** In order of insertion. Limited, because a seal with its encrypted text is larger than the message. */
 const inMemory = new BoundedMap<string, NostrEvent>(500);
 const written = new WrittenIdSet();
+/** Seals that are being stored can't be read yet. */
+const underway = new Set<Promise<void>>();
 
-/** Never rejects: the rumor can be read without its seal. */
-export async function cacheSeal(communityIdHex: CommunityId, row: OpenedRumorRow): Promise<void> {
-  const { seal, sealKind, kind, rumorId, author } = row;
-  // Unsent rows have a placeholder.
-  if (!seal?.sig || isRemovedMessage(rumorId)) return;
-  const key = sealKey(communityIdHex, rumorId);
-  if (sealKind === ENCRYPTED_SEAL_KIND) {
-    if (QUOTED_KINDS.has(kind) && !isUserBlocked(author)) inMemory.renew(key, seal);
-  } else if (sealKind === PLAIN_SEAL_KIND && !written.has(key)) {
-    await getLocalDb()
-      .kv.set(key, seal)
-      .then(
-        () => written.add(key),
-        () => {}, // Receiving the rumor again brings the seal too.
-      );
+/** Never rejects: the rumors can be read without their seals. */
+export function cacheSeals(communityIdHex: CommunityId, rows: readonly OpenedRumorRow[]): Promise<void> {
+  const lasting: KvEntry[] = [];
+  for (const { author, kind, rumorId, seal, sealKind } of rows) {
+    // Unsent rows have a placeholder.
+    if (!seal?.sig || isRemovedMessage(rumorId)) continue;
+    const key = sealKey(communityIdHex, rumorId);
+    if (sealKind === ENCRYPTED_SEAL_KIND) {
+      if (QUOTED_KINDS.has(kind) && !isUserBlocked(author)) inMemory.renew(key, seal);
+    } else if (sealKind === PLAIN_SEAL_KIND && !written.has(key)) {
+      lasting.push({ key, value: seal });
+    }
   }
+  if (lasting.length === 0) return Promise.resolve();
+  const storing = getLocalDb()
+    .kv.setMany(lasting)
+    .then(
+      () => {
+        for (const { key } of lasting) written.add(key);
+      },
+      () => {}, // Receiving the rumors again brings the seals too.
+    )
+    .finally(() => underway.delete(storing));
+  underway.add(storing);
+  return storing;
 }
 
 /**
@@ -48,12 +60,13 @@ export const keepSeal = (communityIdHex: CommunityId, rumorId: EventId, seal: No
 
 export async function getCachedSeal(communityIdHex: CommunityId, rumorId: EventId): Promise<NostrEvent | undefined> {
   const key = sealKey(communityIdHex, rumorId);
-  const seal =
-    inMemory.get(key) ??
-    (await getLocalDb()
-      .kv.get(key)
-      .catch(() => undefined));
-  return (seal as NostrEvent | null | undefined) ?? undefined;
+  const kept = inMemory.get(key);
+  if (kept) return kept;
+  await Promise.all(underway);
+  const stored = await getLocalDb()
+    .kv.get(key)
+    .catch(() => undefined);
+  return (stored as NostrEvent | null | undefined) ?? undefined;
 }
 
 export async function forgetCachedSeals(communityIds: readonly CommunityId[], rumorId: EventId): Promise<void> {

@@ -10,7 +10,7 @@ import { markControlSnapshot } from './control-snapshot-marks.ts';
 import { noteGuestbookAddresses } from './guestbook-addresses.ts';
 import { noteStoredRumors } from './kept-planes.ts';
 import type { Plane } from './plane-rumors.ts';
-import { cacheSeal } from './seal-cache.ts';
+import { cacheSeals } from './seal-cache.ts';
 import { bumpStoreRevision } from './store-revision.ts';
 
 /**
@@ -44,7 +44,7 @@ export async function storeRumors(
   if (changesPastReads) bumpStoreRevision(communityIdHex);
   const store = communityStore(communityIdHex);
   const writes = rows.map((row) => store.event(toUnsignedEvent(row)));
-  for (const row of rows) void cacheSeal(communityIdHex, row);
+  void cacheSeals(communityIdHex, rows);
   if (plane === 'control' && markSnapshot) writes.push(markControlSnapshot(communityIdHex, rows));
   if (plane === 'guestbook') writes.push(noteGuestbookAddresses(communityIdHex, rows));
   const outcomes = await Promise.allSettled(writes);
