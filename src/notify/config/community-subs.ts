@@ -25,7 +25,8 @@ import {
   currentWriterStreams,
   filterViewableChannels,
 } from '#src/community/sync/channels/build-channel-list.ts';
-import { prepareStreamKeys, secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
+import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
+import { prepareStreamKeys } from '#src/community/sync/keys/derive-stream-keys.ts';
 import type { CommunityNotificationSub, MemberTimeoutSpan, NotificationStream } from './types.ts';
 
 const UNNAMED = 'Community';

@@ -7,15 +7,18 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { recentGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
-import { livingStreams, prepareStreamKeys, secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
+import { livingStreams, secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { derivableStreamKeys } from './derivable-stream-keys.ts';
+
+const loadDeriving = lazyModule('following', () => import('#src/community/sync/keys/derive-stream-keys.ts'));
 
 const PASS_MS = 20_000;
 const FOLD_DELAY_MS = 250;
@@ -92,7 +95,7 @@ async function channelStreamKeys(community: Community): Promise<StreamKey[]> {
     const state = await loadFoldedControlState(community.idHex);
     if (!state) return [];
     const channels = buildCommunityChannelList(community, state);
-    await prepareStreamKeys(channels);
+    await (await loadDeriving()).prepareStreamKeys(channels);
     return streamKeysOf(channels);
   } catch {
     return [];

@@ -3,6 +3,7 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { deriveStreamKey, type StreamKeyInput } from '../keys/stream-key-memo.ts';
 import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
 import type { Community, Epoch, StreamKey } from '../types.ts';
 
@@ -37,7 +38,11 @@ export const currentAppDataStreamKey = (
 export const currentAppDataStreamKeys = (community: Community): StreamKey[] =>
   Object.values(APP_DATA).map((appId) => currentAppDataStreamKey(community, appId));
 
-export const heldAppDataStreamKeys = ({ heldRoots, idHex }: Community): StreamKey[] =>
-  Object.values(APP_DATA).flatMap((appId) =>
-    heldRoots.map(({ key, epoch }) => appDataStreamKey(key, appDataLabel(appId, idHex), epoch)),
-  );
+export const heldAppDataStreamKeys = (community: Community): StreamKey[] =>
+  appDataStreamInputs(community).map((input) => deriveStreamKey(...input));
+
+export const appDataStreamInputs = ({ heldRoots, idHex }: Community): StreamKeyInput[] =>
+  Object.values(APP_DATA).flatMap((appId) => {
+    const id = sha256(utf8ToBytes(appDataLabel(appId, idHex)));
+    return heldRoots.map(({ key, epoch }): StreamKeyInput => ['tavrine/channel', key, id, epoch]);
+  });

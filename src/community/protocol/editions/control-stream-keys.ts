@@ -43,14 +43,13 @@ export const reportKeysOf = ({ controlRoot, formerControlRoots = [], id, rootEpo
 
 function controlKeyOf(community: Community, { controlPk, epoch, key }: HeldRoot): StreamKey {
   const { controlRoot, id, rootEpoch } = community;
-  const derived = deriveControlStreamKey(key, id, epoch);
-  if (!controlPk) return derived;
+  if (!controlPk) return deriveControlStreamKey(key, id, epoch);
   const signer = controlRoot && epoch === rootEpoch ? deriveControlSignerKey(controlRoot, id, epoch) : undefined;
   return {
     pk: controlPk,
     // Lazy, because deriving it is the slowest step here and most old keys never decrypt anything.
     get convKey() {
-      return derived.convKey;
+      return deriveControlStreamKey(key, id, epoch).convKey;
     },
     restricted: true,
     ...(signer?.pk === controlPk && { sk: signer.sk }),

@@ -26,7 +26,15 @@ export interface GuestbookAuthorityMap {
   readonly live: { readonly pk: Pubkey; readonly refounder?: Pubkey };
 }
 
+const authorityMaps = new WeakMap<Community, GuestbookAuthorityMap>();
+
 export function guestbookAuthorityMap(community: Community): GuestbookAuthorityMap {
+  let known = authorityMaps.get(community);
+  if (!known) authorityMaps.set(community, (known = authorityMapOf(community)));
+  return known;
+}
+
+function authorityMapOf(community: Community): GuestbookAuthorityMap {
   const { heldRoots, id, owner, rootEpoch } = community;
   const authorityOf = new Map<Pubkey, Pubkey>();
   for (const { epoch, key, refounder } of heldRoots) {

@@ -2,7 +2,7 @@
 // cached in memory, and those of the last visit are restored from the device.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
+import { ownConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
@@ -26,31 +26,50 @@ const memo = new BoundedMap<string, { readonly stored: StoredStreamKey; readonly
 const restored = new Map<string, StoredStreamKey>();
 let onChange: () => void = () => undefined;
 
+/** What a stream's key is derived from. */
+export type StreamKeyInput = readonly [label: StreamKeyLabel, secret: Uint8Array, id: Uint8Array, epoch?: EpochInput];
+
+const nameOf = ([label, secret, id, epoch]: StreamKeyInput): string =>
+  `${label}|${bytesToHex(secret)}|${bytesToHex(id)}|${epoch === undefined ? '' : toEpoch(epoch)}`;
+
+const hashOf = (name: string): string => bytesToHex(sha256(utf8ToBytes(name)));
+
+export function isStreamKeyKnown(input: StreamKeyInput): boolean {
+  const name = nameOf(input);
+  return memo.has(name) || (restored.size > 0 && restored.has(hashOf(name)));
+}
+
+export const deriveStreamSecret = ([label, secret, id, epoch]: StreamKeyInput): Uint8Array =>
+  deriveScalar(secret, keyInfo(label, id, epoch));
+
 /** Returns the same object for the same inputs, as long as it is among the 8192 most recently used. */
-export function deriveStreamKey(
-  label: StreamKeyLabel,
-  secret: Uint8Array,
-  id: Uint8Array,
-  epoch?: EpochInput,
+export const deriveStreamKey = (...input: StreamKeyInput): DerivedStreamKey =>
+  recallStreamKey(input, () => {
+    const sk = deriveStreamSecret(input);
+    return { sk: bytesToHex(sk), pk: publicKeyOf(sk) };
+  });
+
+/** The same for callers that compute many keys in other ways. */
+export function recallStreamKey(
+  input: StreamKeyInput,
+  computePair: () => Pick<StoredStreamKey, 'sk' | 'pk'>,
 ): DerivedStreamKey {
-  const name = `${label}|${bytesToHex(secret)}|${bytesToHex(id)}|${epoch === undefined ? '' : toEpoch(epoch)}`;
+  const name = nameOf(input);
   const known = memo.get(name);
   if (known) {
     memo.renew(name, known);
     return known.key;
   }
 
-  const h = bytesToHex(sha256(utf8ToBytes(name)));
+  const h = hashOf(name);
   const fromLastVisit = restored.get(h);
   restored.delete(h);
-  const stored = fromLastVisit ?? { h, ...keyPairOf(deriveScalar(secret, keyInfo(label, id, epoch))) };
+  const stored = fromLastVisit ?? { h, ...computePair() };
   const key = derivedKeyOf(stored);
   memo.set(name, { stored, key });
   if (!fromLastVisit) onChange();
   return key;
 }
-
-const keyPairOf = (sk: Uint8Array) => ({ sk: bytesToHex(sk), pk: publicKeyOf(sk) });
 
 function derivedKeyOf(stored: StoredStreamKey): DerivedStreamKey {
   const sk = hexToBytes(stored.sk);
@@ -61,7 +80,7 @@ function derivedKeyOf(stored: StoredStreamKey): DerivedStreamKey {
     get convKey() {
       if (!convKey && stored.ck) convKey = hexToBytes(stored.ck);
       if (!convKey) {
-        convKey = getConversationKey(sk, stored.pk);
+        convKey = ownConversationKey(sk);
         stored.ck = bytesToHex(convKey);
         onChange();
       }

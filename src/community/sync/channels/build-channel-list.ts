@@ -6,11 +6,7 @@ import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { historyViewsOf, historyViewStreamKey } from '../keys/history-views.ts';
 import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
-import {
-  deriveChannelStreamKey,
-  deriveVoiceMediaKey,
-  deriveVoiceSignerKey,
-} from '#src/community/protocol/keys/stream-keys.ts';
+import { deriveVoiceMediaKey, deriveVoiceSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { channelPermissions } from '#src/community/protocol/roster/channel-permissions.ts';
 import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { isValidRankKey } from '#src/community/protocol/roster/rank-key.ts';
@@ -23,11 +19,11 @@ import type {
   ControlState,
   Epoch,
   FoldedChannel,
-  StreamKey,
   WriterLog,
 } from '#src/community/protocol/types.ts';
 import { writerSpans } from '#src/community/protocol/writers/writer-log.ts';
 import { compareChannelsByPosition, compareChannelsByRank } from './channel-order.ts';
+import { closedRootStreams, keyStreams, rootStreams } from './derived-streams.ts';
 import { channelViewOf, legacyCategoryName, legacyChannelPosition } from './legacy-placement.ts';
 
 /**
@@ -79,7 +75,7 @@ export function channelFromKeys(community: Community, idHex: ChannelId): Communi
   const key = community.privateChannels.find((channel) => channelIdOf(channel) === idHex);
   if (key) return buildUnknownChannel(key);
   const id = parseHex32(idHex);
-  const streams = rootStreamsOf(community, id);
+  const streams = rootStreams(community, id, idHex);
   return buildChannel({ id, idHex, name: '', isPrivate: false }, streams, community.root, community.rootEpoch)!;
 }
 
@@ -111,8 +107,9 @@ function buildFoldedChannel(
   const id = parseHex32(idHex);
   const writers = controlState.writers?.get(idHex);
   if (isPrivate) return key && buildPrivateChannel(community, controlState, folded, key, writers);
-  const rootStreams = rootStreamsOf(community, id);
-  const streams = [...rootStreams, ...(key ? keyStreams(key) : []), ...writerStreams(writers, rootStreams)];
+  const ofRoots = rootStreams(community, id, idHex);
+  const streams =
+    key || writers ? [...ofRoots, ...(key ? keyStreams(key) : []), ...writerStreams(writers, ofRoots)] : ofRoots;
   const fields = { id, idHex, name, isPrivate, ...placementOf(metadata, controlState), view: channelViewOf(metadata) };
   return buildChannel(fields, streams, community.root, community.rootEpoch);
 }
@@ -135,7 +132,7 @@ function buildPrivateChannel(
   const streams = [
     ...keyedStreams,
     ...views,
-    ...(publicUntil === undefined ? [] : rootStreamsOf(community, key.id, Math.floor(publicUntil / 1000))),
+    ...(publicUntil === undefined ? [] : closedRootStreams(community, key.id, Math.floor(publicUntil / 1000))),
     ...writerStreams(writers, keyedStreams),
   ];
   const fields = {
@@ -203,34 +200,6 @@ function placementOf(
     position: legacyChannelPosition(metadata),
   };
 }
-
-interface StreamSecret {
-  readonly epoch: Epoch;
-  readonly key: Uint8Array;
-  readonly retiredAt?: number;
-}
-
-/**
- * Stream keys are derived on demand: a community has hundreds of channels with a key per root, and most are never read.
- */
-function streamOf(id: Uint8Array, { epoch, key, retiredAt = Infinity }: StreamSecret): ChannelStream {
-  let group: StreamKey | undefined;
-  return {
-    epoch,
-    get group() {
-      return (group ??= deriveChannelStreamKey(key, id, epoch));
-    },
-    ...(retiredAt < Infinity && { retiredAt }),
-  };
-}
-
-/** The streams of a public channel. `closedSecs`: when it became private, if it did. */
-const rootStreamsOf = ({ heldRoots }: Community, id: Uint8Array, closedSecs = Infinity): ChannelStream[] =>
-  heldRoots.map((root) => streamOf(id, { ...root, retiredAt: Math.min(root.retiredAt ?? Infinity, closedSecs) }));
-
-/** The streams for the channel's own keys, the current one first. */
-const keyStreams = ({ epoch, id, key, priors }: ChannelKey): ChannelStream[] =>
-  [{ epoch, key }, ...priors].map((secret) => streamOf(id, secret));
 
 /** Certified writers sign with their own key, and encrypt for everyone who can read the channel. */
 function writerStreams(log: WriterLog | undefined, base: readonly ChannelStream[]): ChannelStream[] {

@@ -10,6 +10,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { isReturnVisit } from '#src/core/sync/return-visit.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
+import { prepareStreams } from '../keys/derive-stream-keys.ts';
 import { channelQueryRelays, channelStreamsSignature, unopenedChannels } from './channel-sources.ts';
 import { RelayWalk } from './relay-walk.ts';
 import { isAhead, joinScopeCursors } from './scope-cursor.ts';
@@ -76,6 +77,7 @@ export async function syncChannelRound(
     : throttled(VISIBLE_RING_MS, () => announceWireScopes([scope]));
   if (!inBackground) perfMark('chan.round start');
   try {
+    await prepareStreams(channel.streams);
     const streams = channelStreamsSignature(channel);
     const { hadGap, isNew, reopen } = await openChannelCursor(context, streams);
     // Lets screens show where messages are missing while they are being fetched.

@@ -15,11 +15,16 @@ export const LOST_ROOT_SECS = 1;
 
 export const communityRelays = (relays: readonly string[]) => normalizeRelayList(relays).slice(0, MAX_RELAYS);
 
+/** Entries are immutable, so everybody shares one object per entry, and what is derived from that. */
+const communities = new WeakMap<CommunityListEntry, Community | undefined>();
+
 /** `undefined` if the keys don't belong to the community. Damaged older keys are skipped. */
-export function communityFromEntry(
-  { current, seed }: CommunityListEntry,
-  extraRelays: readonly string[] = [],
-): Community | undefined {
+export function communityFromEntry(entry: CommunityListEntry): Community | undefined {
+  if (!communities.has(entry)) communities.set(entry, parseEntry(entry));
+  return communities.get(entry);
+}
+
+function parseEntry({ current, seed }: CommunityListEntry): Community | undefined {
   const idHex = parseCommunityId(current.community_id.toLowerCase());
   const owner = parseKey(current.owner);
   const root = parseBytes(current.community_root);
@@ -52,7 +57,7 @@ export function communityFromEntry(
       ...olderRoots(current, seed),
     ].toSorted((a, b) => (a.epoch < b.epoch ? 1 : a.epoch > b.epoch ? -1 : 0)),
     privateChannels: current.channels.flatMap((entry) => parseChannelKey(entry) ?? []),
-    relays: communityRelays([...current.relays, ...extraRelays]),
+    relays: communityRelays(current.relays),
     name: current.name,
     ...(refounder && { refounder }),
   };

@@ -9,9 +9,6 @@ import { loadPendingJoins, pendingJoinsOf, subscribePendingJoins } from './pendi
 import type { CommunityListEntry, PendingJoinEntry } from './types.ts';
 import { useCommunityList } from './use-community-list.ts';
 
-/** Entries are immutable, so all components share one object per entry. */
-const communities = new WeakMap<CommunityListEntry, Community | undefined>();
-
 export function usePendingJoins(): readonly PendingJoinEntry[] {
   const pubkey = useCurrentUser().user?.pubkey;
   useEffect(() => {
@@ -46,15 +43,10 @@ export function useCommunityListEntry(communityId: string | undefined): Communit
 /** The community with all its keys; `undefined` if it isn't joined. */
 export function useCommunity(communityId: string | undefined): Community | undefined {
   const entry = useCommunityListEntry(communityId);
-  return entry && communityOf(entry);
+  return entry && communityFromEntry(entry);
 }
 
 export function useCommunityExcluded(communityId: string | undefined): boolean {
   const entry = useCommunityListEntry(communityId);
   return entry !== undefined && isCommunityExcluded(entry);
-}
-
-function communityOf(entry: CommunityListEntry): Community | undefined {
-  if (!communities.has(entry)) communities.set(entry, communityFromEntry(entry));
-  return communities.get(entry);
 }

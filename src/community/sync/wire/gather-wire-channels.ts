@@ -21,7 +21,8 @@ import { everyoneMayMentionAll } from '#src/community/protocol/rules/everyone-me
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
-import { prepareStreamKeys, secretStreamKeys } from '../channels/living-streams.ts';
+import { secretStreamKeys } from '../channels/living-streams.ts';
+import { prepareStreamKeys } from '../keys/derive-stream-keys.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { storedGuestbookExtras } from '../control/stored-guestbook-extras.ts';

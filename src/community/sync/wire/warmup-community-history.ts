@@ -15,8 +15,9 @@ import { heldControlStreamKeys } from '#src/community/protocol/editions/control-
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
-import { livingStreams, prepareStreamKeys, secretStreamKeys } from '../channels/living-streams.ts';
+import { livingStreams, secretStreamKeys } from '../channels/living-streams.ts';
 import { readControlPlane, readGuestbookPlane } from '../control/planes/read-planes.ts';
+import { prepareStreamKeys } from '../keys/derive-stream-keys.ts';
 import { noteStoredWraps } from '../history/note-gap.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { pruneControlSnapshotMarks } from '../store/control-snapshot-marks.ts';

@@ -11,6 +11,7 @@ import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { prepareToStore } from '#src/core/store/bulk-writer.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -102,6 +103,7 @@ export async function readPlaneBatch(
   if (reads.some(({ isEmpty, scope }) => isEmpty && scope.plane === 'control')) {
     prepareToOpen();
     prepareToFold();
+    prepareToStore();
   }
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();

@@ -2,10 +2,12 @@
 import { sleep } from '#src/core/clock.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { appDataStreamInputs } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { isPresentListWhole } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
+import { deriveStreamKeys } from '../../keys/derive-stream-keys.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { deferredFoldOf, subscribeDeferredFolds } from '../deferred-folds.ts';
 import { isGuestbookRead, noteReadGuestbook } from './former-guestbooks.ts';
@@ -97,6 +99,7 @@ export async function readAppDataPlane(
   const onReached = () => {
     unread--;
   };
+  await deriveStreamKeys(appDataStreamInputs(community));
   await readFromAll(pool, community, (relay) => ({ ...appDataPlaneScope(community, relay), ...options, onReached }));
   return unread;
 }
