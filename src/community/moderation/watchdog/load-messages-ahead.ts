@@ -16,9 +16,13 @@ export async function loadMessagesAhead(
   channelIds: ReadonlySet<ChannelId>,
   signal?: AbortSignal,
 ): Promise<PlainRumor[]> {
+  const store = communityStore(communityId);
+  const options = signal && { signal };
+  const since = nowSeconds();
+  // Usually there are none at all, which takes a single look at the index of dates to find out.
+  if ((await store.count([{ since }], options)).count === 0) return [];
   const kinds = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS];
-  const ahead = { kinds, since: nowSeconds(), limit: MAX_MESSAGES };
-  const events = await communityStore(communityId).query([ahead], signal && { signal });
+  const events = await store.query([{ kinds, since, limit: MAX_MESSAGES }], options);
   return withoutExpired(events)
     .filter((event) => channelIds.has(channelOf(event)!))
     .map(toPlainRumor);

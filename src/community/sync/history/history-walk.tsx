@@ -18,7 +18,7 @@ import { loadFoldedControlState } from '../control/fold-control.ts';
 import { communityFromEntry } from '../list/join-material.ts';
 import { useCommunityEntries } from '../list/use-communities.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
-import { noteHistory, resumeHistory } from './unfinished-histories.ts';
+import { noteHistory, resumeHistories } from './unfinished-histories.ts';
 
 /** The channels whose history is fetched in the background. */
 const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;
@@ -90,6 +90,7 @@ class ChannelWalk {
 
   follow(nostr: RelayPool, channels: readonly WalkedChannel[], isRested: boolean): void {
     const gone = new Set(this.#walked.keys());
+    const added: ChannelId[] = [];
     for (const { channel, community } of channels) {
       const { idHex } = channel;
       gone.delete(idHex);
@@ -103,8 +104,9 @@ class ChannelWalk {
       const releaseTopic =
         known?.releaseTopic ?? (isRested ? wantSyncTopic(channelHistoryTopic(idHex), 'prefetch') : undefined);
       this.#walked.set(idHex, { signature, releaseContext, releaseTopic });
-      if (!known) void resumeHistory(idHex);
+      if (!known) added.push(idHex);
     }
+    if (added.length > 0) void resumeHistories(added);
     for (const id of gone) this.#release(id);
   }
 

@@ -6,16 +6,12 @@ import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { filterUnseenPlaneWraps } from '../store/seen-wraps.ts';
 import { liveContexts } from './channel-contexts.ts';
 import { noteScopeHole } from './scope-cursor-store.ts';
-import { resumeHistory } from './unfinished-histories.ts';
+import { resumeHistories } from './unfinished-histories.ts';
 
 /** Call this when messages up to this second may be missing. Fetches them immediately. */
 export async function noteGap(channelIds: readonly ChannelId[], untilSecs: number): Promise<void> {
-  await Promise.all(
-    channelIds.map(async (channelId) => {
-      await noteScopeHole(channelId, untilSecs);
-      await resumeHistory(channelId);
-    }),
-  );
+  await Promise.all(channelIds.map((channelId) => noteScopeHole(channelId, untilSecs)));
+  await resumeHistories(channelIds);
   announceWireScopes(channelIds.map(channelCursorScope));
 }
 

@@ -1,7 +1,10 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { scopeCursorName } from '#src/core/names/kv-prefixes.ts';
-import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { listFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { mergeScopeCursor, newScopeCursor, type ScopeCursor, type ScopeCursorPatch, withHole } from './scope-cursor.ts';
+
+/** From here on, reading all cursors takes less time than one request for each. */
+const MANY_SCOPES = 50;
 
 /** The last pending change of each scope. */
 const turns = new Map<string, Promise<unknown>>();
@@ -9,6 +12,13 @@ const turns = new Map<string, Promise<unknown>>();
 /** `scope`: a channel's id, or the name of anything else with its own history. */
 export const loadScopeCursor = (scope: string): Promise<ScopeCursor | undefined> =>
   readFolded<ScopeCursor>(scopeCursorName(scope));
+
+/** In the order of `scopes`. */
+export async function loadScopeCursors(scopes: readonly string[]): Promise<(ScopeCursor | undefined)[]> {
+  if (scopes.length < MANY_SCOPES) return Promise.all(scopes.map(loadScopeCursor));
+  const cursors = await listFolded<ScopeCursor>(scopeCursorName(''));
+  return scopes.map((scope) => cursors.get(scope));
+}
 
 export const updateScopeCursor = (scope: string, patch: ScopeCursorPatch): Promise<ScopeCursor> =>
   change(scope, (stored) => mergeScopeCursor(stored, patch));

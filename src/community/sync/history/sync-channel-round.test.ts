@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
@@ -24,9 +25,9 @@ import type { WireChannelInput } from '../wire/types.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
-import { loadScopeCursor } from './scope-cursor-store.ts';
+import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
-import { awaitHistories, resumeHistory } from './unfinished-histories.ts';
+import { awaitHistories, resumeHistories, takeTurn } from './unfinished-histories.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const BACKGROUND = { bridgePages: 10, olderPages: 4, inBackground: true };
@@ -212,9 +213,18 @@ describe('the background sync', () => {
     relays[0].add(...sent(0, 420, (index) => NOW - index * 60));
     await sync();
     expect(await storedCount()).toBeLessThan(420);
-    await resumeHistory(general.idHex);
+    await resumeHistories([general.idHex]);
     startWith(OLDER_HISTORY_TOPIC);
     await expect.poll(storedCount, PATIENT).toBe(420);
+  });
+
+  test('goes on with each of many channels that is not complete', async () => {
+    const others = Array.from({ length: 60 }, (_, n) => n.toString(16).padStart(64, '0') as ChannelId);
+    await resetScopeCursor(general.idHex, '');
+    await updateScopeCursor(general.idHex, { newest: NOW, oldest: NOW, exhausted: true });
+    await resumeHistories([general.idHex, ...others]);
+    expect(Array.from(others, takeTurn)).toEqual(others);
+    expect(takeTurn()).toBe(others[0]);
   });
 
   test('fetches all of an absence that the live subscription finds too long, although nobody waits', async () => {

@@ -6,7 +6,7 @@ import { AWAITED_HISTORY_TOPIC, OLDER_HISTORY_TOPIC } from '#src/core/names/wire
 import { forceSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { liveContexts } from './channel-contexts.ts';
 import { isWholeSince } from './scope-cursor.ts';
-import { loadScopeCursor } from './scope-cursor-store.ts';
+import { loadScopeCursors } from './scope-cursor-store.ts';
 
 /** In order, the next one first. */
 const unfinished = new Set<ChannelId>();
@@ -45,18 +45,25 @@ export function noteHistory(
   channelId: ChannelId,
   { goesOn, isBroken = false }: { readonly goesOn: boolean; readonly isBroken?: boolean },
 ): void {
+  note(channelId, goesOn, isBroken);
+  goOn();
+}
+
+function note(channelId: ChannelId, goesOn: boolean, isBroken: boolean): void {
   if (goesOn) unfinished.add(channelId);
   else unfinished.delete(channelId);
   if (isBroken) broken.add(channelId);
   else broken.delete(channelId);
-  if (unfinished.size > 0) forceSyncTopic(OLDER_HISTORY_TOPIC);
-  hurry();
 }
 
-/** Continues where the last page stopped. */
-export async function resumeHistory(channelId: ChannelId): Promise<void> {
-  const cursor = await loadScopeCursor(channelId);
-  if (!cursor || !isWholeSince(cursor, 0)) noteHistory(channelId, { goesOn: true, isBroken: Boolean(cursor?.bridge) });
+/** Continues where the last page of each stopped. */
+export async function resumeHistories(channelIds: readonly ChannelId[]): Promise<void> {
+  const cursors = await loadScopeCursors(channelIds);
+  for (const [at, channelId] of channelIds.entries()) {
+    const cursor = cursors[at];
+    if (!cursor || !isWholeSince(cursor, 0)) note(channelId, true, Boolean(cursor?.bridge));
+  }
+  goOn();
 }
 
 /** Reads these channels without long pauses until released. */
@@ -64,6 +71,11 @@ export function awaitHistories(channelIds: readonly ChannelId[]): Release {
   awaited.add(channelIds);
   hurry();
   return () => void awaited.delete(channelIds);
+}
+
+function goOn(): void {
+  if (unfinished.size > 0) forceSyncTopic(OLDER_HISTORY_TOPIC);
+  hurry();
 }
 
 function hurry(): void {

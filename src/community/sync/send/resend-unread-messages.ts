@@ -3,7 +3,7 @@
 // late.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
-import type { EventId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { resentRootName } from '#src/core/names/kv-prefixes.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
@@ -14,7 +14,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { filterRetiredEpochRows } from '../opening/filter-retired-epoch-rows.ts';
 import { getOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
-import type { ChannelRumor } from '../store/community-store.ts';
+import { type ChannelRumor, channelOf, communityStore } from '../store/community-store.ts';
 import { queryChannelRumors } from '../store/query-channel-rumors.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { lateSendsSince } from './late-sends.ts';
@@ -39,8 +39,10 @@ export async function resendUnreadMessages(sender: CommunitySender): Promise<num
   /** Replies and reactions refer to messages by id. */
   const newIds = new Map<string, EventId>();
   const lateSends = await lateSendsSince(nowSeconds() - RECENT_SECS);
+  const written = await channelsOfOwnRows(sender);
   let count = 0;
   for (const channel of channels) {
+    if (!written.has(channel.idHex)) continue;
     const rows = await ownRecentRows(sender, channel);
     const readable = new Set(filterRetiredEpochRows(rows, channel));
     const asSent = rows.map(({ createdAt, epoch, rumorId }) => {
@@ -74,12 +76,19 @@ function lostRootName({ community, lostRoot, user }: CommunitySender): string | 
   return commitment && resentRootName(user.pubkey, idHex, rootEpoch, commitment);
 }
 
-async function ownRecentRows(
-  { community, user }: CommunitySender,
-  { idHex }: CommunityChannel,
-): Promise<ChannelRumor[]> {
-  const filter = { authors: [user.pubkey], since: nowSeconds() - RECENT_SECS };
-  const rows = await queryChannelRumors(community.idHex, idHex, [filter]);
+const ownRecentFilter = ({ user }: CommunitySender) => ({
+  authors: [user.pubkey],
+  since: nowSeconds() - RECENT_SECS,
+});
+
+/** Most members write in few of a community's channels. */
+async function channelsOfOwnRows(sender: CommunitySender): Promise<ReadonlySet<ChannelId | undefined>> {
+  const events = await communityStore(sender.community.idHex).query([ownRecentFilter(sender)]);
+  return new Set(events.map(channelOf));
+}
+
+async function ownRecentRows(sender: CommunitySender, { idHex }: CommunityChannel): Promise<ChannelRumor[]> {
+  const rows = await queryChannelRumors(sender.community.idHex, idHex, [ownRecentFilter(sender)]);
   const deletions = rows.filter(({ kind }) => kind === DELETION_KIND);
   const deleted = new Set(deletions.map(({ tags }) => tagValue(tags, 'e')));
   return rows.filter(({ rumorId }) => !deleted.has(rumorId)).toSorted((a, b) => a.ms - b.ms);

@@ -25,6 +25,8 @@ const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const MAX_APP_RUMORS = 2000;
 const MAX_CALENDAR_RUMORS = 500;
 const MAX_APP_STATES = 1000;
+const MANY_CHANNELS = 16;
+const FEW_EVENTS = 250;
 
 /**
  * Messages that are dated further ahead never count as the newest: a hundred of them would otherwise be all that a
@@ -307,8 +309,26 @@ export async function loadRecentByChannel(
   channelIds: readonly ChannelId[],
   options: RecentOptions,
 ): Promise<Map<ChannelId, readonly ChannelRumor[]>> {
-  const readOne = async (id: ChannelId) => [id, (await loadRecentOf(communityIdHex, id, options)).rumors] as const;
+  const written = channelIds.length < MANY_CHANNELS ? undefined : await fewWrittenChannels(communityIdHex, options);
+  const readOne = async (id: ChannelId) => {
+    const isEmpty = written && !written.has(id);
+    return [id, isEmpty ? [] : (await loadRecentOf(communityIdHex, id, options)).rumors] as const;
+  };
   return new Map(await Promise.all(channelIds.map(readOne)));
+}
+
+/**
+ * On a new device, most of a large community's channels are still empty. If the device has few messages in all, this
+ * returns the channels that they are in, so that the others needn't be read.
+ */
+async function fewWrittenChannels(
+  communityIdHex: CommunityId,
+  { signal }: QueryOptions,
+): Promise<ReadonlySet<ChannelId | undefined> | undefined> {
+  const kinds = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS];
+  const newest = { kinds, until: newestSecs(), limit: FEW_EVENTS };
+  const events = await communityStore(communityIdHex).query([newest], signal && { signal });
+  return events.length < FEW_EVENTS ? new Set(events.map(channelOf)) : undefined;
 }
 
 /** Returns messages with their side events. */

@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { channelCursorScope, channelHistoryScope, channelScope, parkedScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
-import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { ScopeCursor } from '#src/community/sync/history/scope-cursor.ts';
 import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '#src/community/sync/history/channel-sources.ts';
@@ -19,6 +19,8 @@ import { loadParkedWraps, removeParkedWraps } from '#src/community/sync/store/pa
 import { ABOVE_ALL, type ChannelFloor, floorOf, holdsFloor, lowerFloor } from './channel-floor.ts';
 import { letGoBelow } from './let-go-below.ts';
 import type { LoadedRows, Rows } from './loaded-rows.ts';
+
+const loadOpening = lazyModule('following', () => import('#src/community/sync/opening/open-chat-batch.ts'));
 
 const PAGE_ROWS = 100;
 const REFRESH_MS = 500;
@@ -181,6 +183,8 @@ export class NewestRows {
     const { communityIdHex, source } = this.#loaded;
     if (!source) return;
     const wraps = await loadParkedWraps(source.channel.streams.map(({ group }) => group.pk));
+    if (wraps.length === 0) return;
+    const { openChatBatch } = await loadOpening();
     const rows = await openChatBatch(wraps, source.channel);
     if (rows.length === 0 || !(await ingestChannelMessages(communityIdHex, rows))) return;
     await removeParkedWraps(rows.map(({ wrapId }) => wrapId));
