@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { runExitResets } from '../exit-resets.ts';
 import { OWED_DELETIONS_KEY } from '../names/storage-keys.ts';
 import { IndexedDBSarvikDB } from './indexed-db-sarvik-db.ts';
 import { getLocalDb, wipeLocalDatabases } from './local-db.ts';
@@ -36,6 +37,8 @@ test('two tabs share the database, and a wipe in one leaves nothing in either', 
 
 test.each(['a worker', 'the page, if no worker can'])('thousands of records are stored by %s', async (who) => {
   const isWorking = who === 'a worker';
+  // Ends the previous test's worker.
+  await runExitResets();
   if (!isWorking) vi.stubGlobal('Worker', undefined);
   const adds = vi.spyOn(IDBObjectStore.prototype, 'add');
   onTestFinished(() => {
