@@ -30,7 +30,7 @@ import {
 } from '#src/community/sync/store/message-search.ts';
 import { messageTextsOf, watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
 import { storeRumors } from '#src/community/sync/store/store-rumors.ts';
-import { rulesOfChannel } from './use-channel-rules.ts';
+import { oldKeyRulesOf, rulesOfChannel } from './use-channel-rules.ts';
 
 const END_SECS = 1_700_000_000;
 const NOW_SECS = END_SECS + 3_600;
@@ -320,6 +320,16 @@ test('the same goes for the key of a private channel, among those who may see it
   const { messages, ruled } = assembleChatRows(rows, NOW_SECS, { banned: new Set() }, inRoom);
   const shown = messages.filter(({ rumorId }) => !ruled.has(rumorId));
   expect(new Set(shown.map(({ content }) => content))).toEqual(new Set(['ann before', 'new before', 'ann after']));
+});
+
+test('lists with a limit leave out banned members, whom the member lists still name', () => {
+  const control = controlStateWith({ ownerHex: keyOf('owner'), banned: new Set([keyOf('ann')]) });
+  const rows = ['owner', 'ann', 'puppet'].map((name) => ({
+    ...under(0n, END_SECS - 9, `by ${name}`, name),
+    channelIdHex: general,
+  }));
+  const { counts } = oldKeyRulesOf(community, given, control);
+  expect(rows.filter(counts).map(({ content }) => content)).toEqual(['by owner']);
 });
 
 test('a puppet is no member, and adds no dialogs, topics or definitions', () => {

@@ -82,7 +82,7 @@ export function useOldKeyRules(community: Community | undefined, lists: Iterable
 const NO_OLD_KEYS: OldKeyRules = { counts: () => true, standingOf: () => undefined };
 
 /** The same object for all screens, so that they share the queries that depend on it. */
-const oldKeyRulesOf = foldOnce(
+export const oldKeyRulesOf = foldOnce(
   (community: Community, given: GivenRoots | undefined, state: ControlState | undefined): OldKeyRules => {
     const known = new Map<ChannelId, OldKeyRule | undefined>();
     const standingOf = (id: ChannelId) => {
@@ -90,6 +90,8 @@ const oldKeyRulesOf = foldOnce(
       return known.get(id);
     };
     const counts = (row: PlainRumor) => {
+      // Nobody sees what banned members write, but under old keys they could displace all others from limited lists.
+      if (state?.banned.has(row.author)) return false;
       const standing = row.channelIdHex && standingOf(row.channelIdHex)?.(row);
       return !standing || standing === 'counts' || standing === 'overdue';
     };

@@ -1,15 +1,19 @@
 import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
+import { deviceSeconds } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { CommunityChannel, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
 import { queryChannelMessagesByIds } from '#src/community/sync/store/channel-queries.ts';
+import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
-import { readDialogs } from './read-dialogs.ts';
+import { readDialogs, writtenThenIn } from './read-dialogs.ts';
 
 const general = new ChannelFixture();
-const [ann, stranger] = [newMember(), newMember()];
+const [ann, stranger, banned] = [newMember(), newMember(), newMember()];
 
 function entry(says: Record<string, unknown>, at: number): PlainRumor {
   const content = JSON.stringify({ app: 'app.ostrel.dialogs.v1', community: general.communityIdHex, ...says });
@@ -34,14 +38,14 @@ test('of people whom nobody knows those dialogs stay in which members have writt
     await say('late'),
     await say('mine', ann),
   ];
-  const answerTo = ({ rumorId }: OpenedRumorRow, epoch: bigint) => {
+  const answerTo = ({ rumorId }: OpenedRumorRow, epoch: bigint, from = ann) => {
     const tags = [
       ['E', rumorId],
       ['e', rumorId],
     ];
-    return general.row('An answer', { kind: 1111, from: ann, epoch, tags });
+    return general.row('An answer', { kind: 1111, from, epoch, tags });
   };
-  const answers = [await answerTo(roofs, 0n), await answerTo(late, 1n)];
+  const answers = [await answerTo(roofs, 0n), await answerTo(late, 1n), await answerTo(junk, 0n, banned)];
   await ingestChannelMessages(general.communityIdHex, [roofs, junk, late, ofAnn, ...answers]);
   const theirs = (await dialogUnder(ofAnn, 'Of a member', 50)).map((one) => ({ ...one, author: ann.pubkey }));
   const dialogId = `${50}`.padStart(64, 'd');
@@ -50,17 +54,20 @@ test('of people whom nobody knows those dialogs stay in which members have writt
   const proof = general.wrap(await general.seal('junk', { from: stranger }));
   const doubtful = [
     ...(await dialogUnder(roofs, 'Roofs', 10)),
-    ...(await dialogUnder(junk, 'Nobody was there', 20)),
+    ...(await dialogUnder(junk, 'Only a banned member was there', 20)),
     ...(await dialogUnder(late, 'Answered only under the present key', 30)),
     ...(await dialogUnder(ofAnn, "Under somebody else's message", 40)),
     entry({ type: 'dialog', dialog: claim }, 5),
     entry({ type: 'anchor', dialogId, anchor, proof }, 6),
   ];
   const channels = [general.channel(0n, 1n)] as unknown as CommunityChannel[];
+  const root = { epoch: 1n, key: randomKey32(), refounder: ann.pubkey };
+  const community = withNewRoot(freshCommunity('Harbour', ann.pubkey, []).community, root, deviceSeconds() + 60);
+  const given = new Map([ann, banned].map(({ pubkey }) => [pubkey, 1n]));
   const { entries, provenAnchors } = await readDialogs(general.communityIdHex, channels, {
     rumors: theirs,
     doubtful,
-    isWrittenThen: ({ author, epoch }) => author === ann.pubkey && epoch === 0n,
+    isWrittenThen: writtenThenIn(community, { banned: new Set([banned.pubkey]) }, given),
     mayDelete: () => false,
   });
   expect(entries.map(({ rumor }) => rumor)).toEqual([...theirs, ...doubtful.slice(0, 2)]);

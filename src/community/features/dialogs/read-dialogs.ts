@@ -4,7 +4,9 @@ import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
-import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
+import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { isAuthorOpen, oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
+import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import { queryChannelMessagesByIds, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
@@ -44,6 +46,22 @@ interface InUse {
 }
 
 const NOTHING_IN_USE: InUse = { dialogs: new Set(), anchors: new Set() };
+
+/**
+ * Which messages show that a dialog was in use under a former key. Banned members don't vouch for anything: they still
+ * have the old keys, and member lists still name them.
+ */
+export const writtenThenIn =
+  (
+    community: Community,
+    { banned }: Pick<ControlState, 'banned'>,
+    given: GivenRoots | undefined,
+  ): NonNullable<DialogsToRead['isWrittenThen']> =>
+  (row) =>
+    row.epoch !== community.rootEpoch &&
+    !banned.has(row.author) &&
+    oldKeyRule(community, row.channelIdHex, given)?.(row) === 'counts' &&
+    !isAuthorOpen(community, given, row);
 
 /** Cached, because a community can have thousands of entries. They are parsed in slices that don't block the page. */
 const parsed = new WeakMap<PlainRumor, DialogEntry | 'none'>();

@@ -13,11 +13,9 @@ import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
-import { isAuthorOpen, oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { unreadFormerRoots } from '#src/community/sync/control/planes/former-guestbooks.ts';
-import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { foldOnce } from '#src/community/view/fold-once.ts';
 import { revisionOf } from '#src/community/view/revision-of.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
@@ -37,7 +35,7 @@ import {
 } from './dialog-entries.ts';
 import { type FoldedDialog, type FoldedDialogs, foldDialogs, mergeDialogMessages, NO_DIALOGS } from './fold-dialogs.ts';
 import { directTagsOf } from './message-tags.ts';
-import { type ReadDialogs, readDialogs } from './read-dialogs.ts';
+import { type ReadDialogs, readDialogs, writtenThenIn } from './read-dialogs.ts';
 
 /** The fields of a dialog that members publish. */
 type DialogContent = Omit<FoldedDialog, 'anchors' | 'author' | 'createdAt'>;
@@ -101,10 +99,7 @@ export function useKnownDialogs(
     queryKey,
     queryFn: () => {
       if (!community || !control) return NOTHING_READ;
-      const isWrittenThen = (row: ChannelRumor) =>
-        row.epoch !== community.rootEpoch &&
-        oldKeyRule(community, row.channelIdHex, given)?.(row) === 'counts' &&
-        !isAuthorOpen(community, given, row);
+      const isWrittenThen = writtenThenIn(community, control, given);
       const mayDelete = deletionRightsIn(control);
       return readDialogs(community.idHex, channels, { rumors: entries, doubtful, isWrittenThen, mayDelete });
     },

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
-import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { wireKeyForCommunity } from '#src/core/names/wire-scopes.ts';
@@ -23,6 +23,7 @@ import { communityStore } from '../store/community-store.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
 import type { RoomMarks } from './types.ts';
+import { hasUnreadInCommunity } from './unread-in-community.ts';
 import { pullCommunityBackOnWire, warmupCommunityHistory } from './warmup-community-history.ts';
 import { writeInChannel } from './write-in-channel.fixture.ts';
 
@@ -106,6 +107,13 @@ describe('which communities are followed live', () => {
     const [channel] = community.privateChannels;
     const renewed = withNewChannelKey(channel!, { epoch: 2n, key: randomKey32() }, NOW - 60);
     expect(await gather({ ...community, privateChannels: [renewed] }, quiet)).toMatchObject({ channels: 1 });
+  });
+
+  test('what banned members write is not news', async () => {
+    const community = await withUnread();
+    const hasNews = (...banned: Pubkey[]) =>
+      hasUnreadInCommunity(community, buildCommunityChannelList(community), me.pubkey, quiet, new Set(banned));
+    expect([await hasNews(), await hasNews(other.pubkey)]).toEqual([true, false]);
   });
 
   test('a paused one is not, nor one that has been dissolved', async () => {

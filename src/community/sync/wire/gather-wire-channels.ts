@@ -100,7 +100,7 @@ async function staysOnWire(
     marks !== undefined &&
     !isWireFocused(key) &&
     !channels.some((channel) => marks.notifies(idHex, channel.idHex)) &&
-    (await hasUnreadInCommunity(community, channels, self, marks));
+    (await hasUnreadInCommunity(community, channels, self, marks, state?.banned));
   if (isPaused || canWait) {
     if (!wasDeferred) deferFromWire(key);
     return false;

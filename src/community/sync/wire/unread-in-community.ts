@@ -18,6 +18,7 @@ export async function hasUnreadInCommunity(
   channels: readonly CommunityChannel[],
   self: Pubkey,
   marks: RoomMarks,
+  banned: ReadonlySet<Pubkey> | undefined,
 ): Promise<boolean> {
   const { idHex: communityIdHex } = community;
   const ids = channels.map(({ idHex }) => idHex);
@@ -35,7 +36,7 @@ export async function hasUnreadInCommunity(
     return rumors.some((row) => {
       const { author, createdAt, kind, rumorId, tags } = row;
       if (kind !== CHAT_MESSAGE_KIND || author === self || createdAt <= readUntil || deleted.has(rumorId)) return false;
-      if (!counts(row)) return false;
+      if (banned?.has(author) || !counts(row)) return false;
       if (isForum && !hasForumTitle({ kind, tags })) return false;
       return !isMuted || tags.some(([name, pubkey]) => name === 'p' && pubkey === self);
     });
