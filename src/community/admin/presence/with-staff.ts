@@ -10,5 +10,7 @@ export function withStaff(
 ): ReadonlySet<Pubkey> {
   const staff = (control?.roster.grants ?? []).flatMap(({ member, roleIds }) => (roleIds.length > 0 ? member : []));
   const unbanned = [...staff, me].filter((member) => member && !control?.banned.has(member));
-  return new Set([...members, ...unbanned, control?.ownerHex ?? owner].filter((member) => member !== undefined));
+  const all = new Set(members);
+  for (const member of [...unbanned, control?.ownerHex ?? owner]) if (member !== undefined) all.add(member);
+  return all;
 }

@@ -61,17 +61,18 @@ export function currentMembers(
   bannedAtSecs?: ReadonlyMap<Pubkey, number>,
   refound?: RefoundSnapshot,
 ): Set<Pubkey> {
-  const joined = [...latest.values()].filter(({ state }) => state === 'join').map(({ pubkey }) => pubkey);
-  const posting = [...firstPostedMs].filter(([pubkey, postedMs]) => {
+  const members = new Set<Pubkey>();
+  for (const { pubkey, state } of latest.values()) if (state === 'join' && !banned.has(pubkey)) members.add(pubkey);
+  for (const [pubkey, postedMs] of firstPostedMs) {
     const bannedAt = bannedAtSecs?.get(pubkey);
-    if (bannedAt !== undefined && postedMs <= bannedAt * 1000) return false;
+    if (banned.has(pubkey) || (bannedAt !== undefined && postedMs <= bannedAt * 1000)) continue;
     // Members who were left out can still write under the old keys until the end of that second.
     const isBefore = refound && postedMs !== 0 && Math.floor(postedMs / 1000) <= Math.floor(refound.cut / 1000);
-    if (isBefore && !refound.base.has(pubkey)) return false;
+    if (isBefore && !refound.base.has(pubkey)) continue;
     const entry = latest.get(pubkey);
-    return !entry || entry.state === 'join' || entry.ms < postedMs;
-  });
-  return new Set([...joined, ...posting.map(([pubkey]) => pubkey)].filter((pubkey) => !banned.has(pubkey)));
+    if (!entry || entry.state === 'join' || entry.ms < postedMs) members.add(pubkey);
+  }
+  return members;
 }
 
 /**
