@@ -161,7 +161,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
 
     isPublicKey: (hex) => readHex(hex, 32, memory, key) && lib.p(context, parsedKey, key) === 1,
 
-    isHashOf(content, hex) {
+    hashOf(content) {
       lib.l(hasher);
       for (let rest = content; rest !== '';) {
         const { read, written } = utf8.encodeInto(rest, textBytes);
@@ -169,7 +169,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
         rest = rest.slice(read);
       }
       lib.n(hasher, hash);
-      return writeHex(memory, hash, 32) === hex;
+      return writeHex(memory, hash, 32);
     },
   };
 }

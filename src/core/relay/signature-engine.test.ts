@@ -60,8 +60,7 @@ describe.each([
     ['a megabyte long', 'ab😀'.repeat(200_000)],
   ])('hashes a text that is %s', (_name, content) => {
     const event = finalizeEvent({ kind: 1, created_at: 1, tags: [['t', 'x']], content }, secretKey);
-    expect(engine.isHashOf(serializeEvent(event), event.id)).toBe(true);
-    expect(engine.isHashOf(`${serializeEvent(event)} `, event.id)).toBe(false);
+    expect(engine.hashOf(serializeEvent(event))).toBe(event.id);
   });
 });
 

@@ -42,7 +42,7 @@ export const curveLibraryEngine: SignatureEngine = {
       return false;
     }
   },
-  isHashOf: (text, hex) => bytesToHex(sha256(utf8ToBytes(text))) === hex,
+  hashOf: (text) => bytesToHex(sha256(utf8ToBytes(text))),
   hmac(key, message, comesOnce = false) {
     if (comesOnce) return hmac(sha256, key, message);
     let keyed = keyedStates.get(key);
@@ -83,10 +83,13 @@ export function publicKeyOf(secretKey: Uint8Array): Pubkey {
   return pubkey as Pubkey;
 }
 
-/** Whether an event's id is the hash of its serialised fields (NIP-01). */
-export function eventIdMatches({ id, pubkey, created_at, kind, tags, content }: Rumor): boolean {
+/** The hash of an event's serialised fields (NIP-01). */
+export const eventIdOf = ({ pubkey, created_at, kind, tags, content }: Omit<Rumor, 'id'>): string =>
+  signatureEngine().hashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]));
+
+export function eventIdMatches(event: Rumor): boolean {
   try {
-    return signatureEngine().isHashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]), id);
+    return eventIdOf(event) === event.id;
   } catch {
     return false;
   }

@@ -1,7 +1,8 @@
 // Besides the account, the keys of encrypted streams log in to relays (NIP-42): a relay sends a stream's events only to
 // a socket on which the stream's key has logged in. This file keeps the keys and the relays' answers, and signs the
 // logins; the pool sends them.
-import { finalizeEvent, generateSecretKey, getEventHash } from 'nostr-tools/pure';
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
+import { BoundedMap } from '../bounded-map.ts';
 import { steadyMs, nowSeconds } from '../clock.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
@@ -9,6 +10,7 @@ import type { Release } from '../contracts/release.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { Listeners } from '../listeners.ts';
 import { workerSignBatch } from './crypto-workers.ts';
+import { eventIdOf } from './signature-engine.ts';
 
 const AUTH_KIND = 22_242;
 const SIGN_BATCH = 64;
@@ -202,7 +204,7 @@ export async function* signStreamAuthBatches(
     const secrets = secretsOf(pubkeys.slice(start, start + SIGN_BATCH));
     if (secrets.length === 0) continue;
     const rumors = secrets.map(([pubkey]) => ({ ...template, pubkey }));
-    const ids = rumors.map(getEventHash);
+    const ids = rumors.map(eventIdOf);
     const sigs = await workerSignBatch(secrets.map(([, sk], index) => ({ hash: ids[index]!, sk })));
     yield rumors.flatMap((rumor, index) => {
       const sig = sigs[index];
@@ -309,7 +311,9 @@ export function clearStreamAuthState(): void {
   blockedUntilMs.clear();
 }
 
-const relayKey = (relay: string): string => normalizeRelayUrl(relay) ?? relay;
+/** A large community logs in thousands of times, and each login and each answer needs the key. */
+const relayKeys = new BoundedMap<string, string>(100);
+const relayKey = (relay: string): string => relayKeys.recall(relay, () => normalizeRelayUrl(relay) ?? relay);
 const canSign = (pubkey: string): boolean => keys.get(pubkey)?.secret !== undefined;
 
 const secretsOf = (pubkeys: readonly string[]): [pubkey: string, secret: Uint8Array][] =>

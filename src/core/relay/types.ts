@@ -20,8 +20,8 @@ export interface SignatureEngine {
   publicKey(sk: Uint8Array): string | null;
   /** Whether 64 lowercase hex characters are a public key (BIP-340). About half of all values match no curve point. */
   isPublicKey(hex: string): boolean;
-  /** Whether the SHA-256 of a text is `hex`. */
-  isHashOf(text: string, hex: string): boolean;
+  /** The SHA-256 of a text, in hex. */
+  hashOf(text: string): string;
   /**
    * HMAC-SHA-256. The state after the key's first block is cached by the key's array, unless the key is used only once.
    */

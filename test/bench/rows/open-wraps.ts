@@ -59,10 +59,8 @@ export default {
     for (const wrap of wraps) {
       const { seal, finish } = openStreamWrap(wrap, stream);
       demand(
-        compiledEngine.isHashOf(
-          JSON.stringify([0, seal.pubkey, seal.created_at, seal.kind, seal.tags, seal.content]),
+        compiledEngine.hashOf(JSON.stringify([0, seal.pubkey, seal.created_at, seal.kind, seal.tags, seal.content])) ===
           seal.id,
-        ),
       );
       demand(compiledEngine.verify(seal));
       finish();

@@ -29,7 +29,7 @@ export default {
 
   ours(): void {
     for (const { id, pubkey, created_at, kind, tags, content, sig } of events) {
-      demand(compiledEngine.isHashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]), id));
+      demand(compiledEngine.hashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content])) === id);
       demand(compiledEngine.verify({ sig, id, pubkey }));
     }
   },
