@@ -70,12 +70,11 @@ export async function getCachedSeal(communityIdHex: CommunityId, rumorId: EventI
 }
 
 export async function forgetCachedSeals(communityIds: readonly CommunityId[], rumorId: EventId): Promise<void> {
-  const deletions = communityIds.map((communityId) => {
-    const key = sealKey(communityId, rumorId);
-    inMemory.delete(key);
-    return getLocalDb().kv.delete(key);
-  });
-  await Promise.allSettled(deletions);
+  const keys = communityIds.map((communityId) => sealKey(communityId, rumorId));
+  for (const key of keys) inMemory.delete(key);
+  // A worker that is storing the seal may write it after it was deleted here.
+  await Promise.all(underway);
+  await Promise.allSettled(keys.map((key) => getLocalDb().kv.delete(key)));
 }
 
 export function resetSealCache(): void {

@@ -1,16 +1,19 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '#src/core/clock.ts';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
-import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { cachedAttachmentUrl, rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { readFolded } from '#src/core/store/fold-cache.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { ChannelFixture } from '../../channel.fixture.ts';
 import { communityStore, toUnsignedEvent } from '../community-store.ts';
 import { ingestChannelMessages } from '../ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../live-rows.ts';
-import { getCachedSeal } from '../seal-cache.ts';
+import { cacheSeals, forgetCachedSeals, getCachedSeal } from '../seal-cache.ts';
 import { collectMediaRefs } from './media-refs.ts';
 import { decryptContentOnce, forgetDecryptedPlaintext, getDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { onEventsPurged, purgeEventLocally } from './purge-event.ts';
@@ -147,4 +150,23 @@ test('words of a blocked person leave the query cache, everything else keeps its
   const data = queryClient.getQueryData<{ others: unknown }>(['mixed']);
   expect(data).toEqual({ theirs: [{ pubkey: 'x', content: '', tags: [['e', '1']] }], others, seen: new Set(['x']) });
   expect(data?.others).toBe(others);
+});
+
+test('a seal that is deleted while a worker stores it does not come back', async () => {
+  const communityIdHex = crypto.randomUUID() as string as CommunityId;
+  const seal = { sig: 'f'.repeat(128) } as OpenedRumorRow['seal'];
+  const { kv } = getLocalDb();
+  vi.spyOn(kv, 'setMany').mockImplementationOnce(async (entries) => {
+    await sleep(50);
+    await Promise.all(entries.map(({ key, value }) => kv.set(key, value)));
+  });
+  const [deleted, kept] = [
+    rowOf(1, { seal, sealKind: PLAIN_SEAL_KIND }),
+    rowOf(2, { seal, sealKind: PLAIN_SEAL_KIND }),
+  ];
+  const storing = cacheSeals(communityIdHex, [deleted, kept]);
+  await forgetCachedSeals([communityIdHex], deleted.rumorId);
+  await storing;
+  expect(await getCachedSeal(communityIdHex, deleted.rumorId)).toBeUndefined();
+  expect(await getCachedSeal(communityIdHex, kept.rumorId)).toEqual(seal);
 });
