@@ -128,13 +128,19 @@ test('nobody waits for keys of private channels that the account is not in', asy
   expect(shown).toEqual(['hello']);
 });
 
-test('messages wait as long as a busy device follows the new keys, however much junk comes in the meantime', async () => {
+/** Timers are fake from here on. `taken` resolves when the message is no longer held back. */
+async function takeDuringCheck(): Promise<{ readonly taken: Promise<unknown> }> {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   await announceKeys();
   watch(community);
   const taken = take('hello');
   await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
+  return { taken };
+}
+
+test('messages wait as long as a busy device follows the new keys, however much junk comes in the meantime', async () => {
+  const { taken } = await takeDuringCheck();
   await vi.advanceTimersByTimeAsync(20_000);
   const begunMs = steadyMs();
   await vi.advanceTimersByTimeAsync(10_000);
@@ -146,12 +152,7 @@ test('messages wait as long as a busy device follows the new keys, however much 
 });
 
 test('a flood of announcements does not prolong the check', async () => {
-  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
-  onTestFinished(() => void vi.useRealTimers());
-  await announceKeys();
-  watch(community);
-  const taken = take('hello');
-  await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
+  const { taken } = await takeDuringCheck();
   noteKeyNews(community.idHex, 1_000, []);
   await vi.advanceTimersByTimeAsync(16_000);
   await taken;
