@@ -87,9 +87,13 @@ export function publicKeyOf(secretKey: Uint8Array): Pubkey {
 export const eventIdOf = ({ pubkey, created_at, kind, tags, content }: Omit<Rumor, 'id'>): string =>
   signatureEngine().hashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]));
 
+const matching = new WeakSet<Rumor>();
+
+/** Remembered, because several parts ask it of the same event. */
 export function eventIdMatches(event: Rumor): boolean {
   try {
-    return eventIdOf(event) === event.id;
+    if (!matching.has(event) && eventIdOf(event) === event.id) matching.add(event);
+    return matching.has(event);
   } catch {
     return false;
   }

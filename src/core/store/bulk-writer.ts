@@ -32,9 +32,6 @@ const writers = new PassingWorkers(
   { starting: 1, waiting: 1, count: 1 },
 );
 
-/** Call it before requesting what may be thousands of records. */
-export const prepareToStore = (): void => writers.prepare();
-
 /** Writes all records in one transaction. Resolves to whether they are stored; if not, the caller has to do it. */
 export async function storeInWorker({ records, ...place }: BulkWrite): Promise<boolean> {
   // Nothing may be written after the databases have been deleted.

@@ -7,6 +7,8 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 
 const written = new Set<string>();
+/** Those that are being written can't be read yet. */
+const underway = new Set<string>();
 /**
  * The recorded ids by address prefix. Cached, because a large community has thousands and every new entry needs them.
  */
@@ -20,44 +22,64 @@ export async function controlSnapshotIds(
   communityIdHex: CommunityId,
   streamPk: Pubkey,
 ): Promise<ReadonlySet<EventId> | undefined> {
-  const prefix = prefixOf(communityIdHex, streamPk);
-  let reading = known.get(prefix);
-  if (!reading) {
-    const { kv } = getLocalDb();
-    if (!watches.has(prefix))
-      watches.set(
-        prefix,
-        kv.watch(prefix, () => known.delete(prefix)),
-      );
-    reading = kv.list({ prefix }).then((marks) => new Set(marks.map(({ key }) => key.slice(prefix.length) as EventId)));
-    known.set(prefix, reading);
-    reading.catch(() => known.delete(prefix));
-  }
-  const ids = await reading;
+  const ids = await recordedIds(prefixOf(communityIdHex, streamPk));
   return ids.size > 0 ? ids : undefined;
+}
+
+function recordedIds(prefix: string): Promise<ReadonlySet<EventId>> {
+  const earlier = known.get(prefix);
+  if (earlier) return earlier;
+  const { kv } = getLocalDb();
+  if (!watches.has(prefix))
+    watches.set(
+      prefix,
+      kv.watch(prefix, () => known.delete(prefix)),
+    );
+  const idsOf = (keys: readonly string[]) =>
+    keys.flatMap((key) => (key.startsWith(prefix) ? (key.slice(prefix.length) as EventId) : []));
+  const reading = kv.list({ prefix }).then((marks) => new Set(idsOf([...marks.map(({ key }) => key), ...underway])));
+  return remember(prefix, reading);
+}
+
+function remember(prefix: string, reading: Promise<ReadonlySet<EventId>>): Promise<ReadonlySet<EventId>> {
+  known.set(prefix, reading);
+  reading.catch(() => known.delete(prefix));
+  return reading;
+}
+
+/** The rumors count as recorded from now on, though they are stored later. */
+export function expectControlSnapshot(communityIdHex: CommunityId, rumors: readonly PlainRumor[]): void {
+  const added = marksOf(communityIdHex, rumors);
+  for (const { key } of added) underway.add(key);
+  for (const prefix of new Set(added.map((mark) => mark.prefix))) {
+    const ids = added.flatMap((mark) => (mark.prefix === prefix ? mark.rumorId : []));
+    void remember(
+      prefix,
+      recordedIds(prefix).then((others) => new Set([...others, ...ids])),
+    );
+  }
 }
 
 /** Rejects if any record couldn't be written. The rumors then count as not stored. */
 export async function markControlSnapshot(communityIdHex: CommunityId, rumors: readonly PlainRumor[]): Promise<void> {
-  const { kv } = getLocalDb();
-  const marks = rumors.flatMap(({ rumorId, streamPk }) =>
-    streamPk ? [{ prefix: prefixOf(communityIdHex, streamPk), rumorId }] : [],
-  );
-  const added = marks.filter(({ prefix, rumorId }) => !written.has(prefix + rumorId));
-  const keys = added.map(({ prefix, rumorId }) => prefix + rumorId);
-  const writing = kv.setMany(keys.map((key) => ({ key, value: 1 }))).then(() => {
-    for (const key of keys) written.add(key);
-  });
-  for (const prefix of new Set(added.map((mark) => mark.prefix))) {
-    const ids = added.flatMap((mark) => (mark.prefix === prefix ? mark.rumorId : []));
-    const before = known.get(prefix);
-    if (!before) continue;
-    const reading = Promise.all([before, writing]).then(([others]) => new Set([...others, ...ids]));
-    known.set(prefix, reading);
-    reading.catch(() => known.delete(prefix));
+  const added = marksOf(communityIdHex, rumors);
+  expectControlSnapshot(communityIdHex, rumors);
+  try {
+    await getLocalDb().kv.setMany(added.map(({ key }) => ({ key, value: 1 })));
+    for (const { key } of added) written.add(key);
+  } catch (error) {
+    for (const { prefix } of added) known.delete(prefix);
+    throw error;
+  } finally {
+    for (const { key } of added) underway.delete(key);
   }
-  await writing;
 }
+
+const marksOf = (communityIdHex: CommunityId, rumors: readonly PlainRumor[]) =>
+  rumors.flatMap(({ rumorId, streamPk }) => {
+    const prefix = streamPk && prefixOf(communityIdHex, streamPk);
+    return prefix && !written.has(prefix + rumorId) ? [{ prefix, rumorId, key: prefix + rumorId }] : [];
+  });
 
 export async function pruneControlSnapshotMarks(
   communityIdHex: CommunityId,
@@ -75,5 +97,5 @@ export async function pruneControlSnapshotMarks(
 
 export function resetControlSnapshotMarks(): void {
   for (const release of watches.values()) release();
-  for (const memory of [watches, written, known]) memory.clear();
+  for (const memory of [watches, written, underway, known]) memory.clear();
 }

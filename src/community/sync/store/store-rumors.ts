@@ -13,6 +13,14 @@ import type { Plane } from './plane-rumors.ts';
 import { cacheSeals } from './seal-cache.ts';
 import { bumpStoreRevision } from './store-revision.ts';
 
+/** Without rows that only pretend to belong to the plane. */
+export function rowsOfPlane(rows: readonly OpenedRumorRow[], plane: Plane): OpenedRumorRow[] {
+  const { kinds, sealKind }: { readonly kinds: readonly number[]; readonly sealKind: number } = STREAM_TABLE[plane];
+  return rows.filter(
+    (row) => kinds.includes(row.kind) && row.sealKind === sealKind && tagValue(row.tags, 'channel') === undefined,
+  );
+}
+
 /**
  * Stores the rows that belong to the plane. Resolves to false if something couldn't be stored; its wraps then have to
  * be read again.
@@ -23,10 +31,7 @@ export async function ingestPlaneRumors(
   plane: Plane,
   { refounded = true }: { readonly refounded?: boolean } = {},
 ): Promise<boolean> {
-  const { kinds, sealKind }: { readonly kinds: readonly number[]; readonly sealKind: number } = STREAM_TABLE[plane];
-  const belonging = rows.filter(
-    (row) => kinds.includes(row.kind) && row.sealKind === sealKind && tagValue(row.tags, 'channel') === undefined,
-  );
+  const belonging = rowsOfPlane(rows, plane);
   if (plane === 'appData' && belonging.length > 0) await keysKnown(communityIdHex);
   return storeRumors(communityIdHex, belonging, plane, refounded);
 }

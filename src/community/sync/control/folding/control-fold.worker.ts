@@ -1,9 +1,9 @@
 // Folds the entries of communities outside of the page's thread. The worker keeps its input, so that later questions
 // only contain what is new.
+import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
-import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import type { ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import type { WorkerReport } from '#src/media/workers/timed-worker.ts';
 import { applyChange, changeBetween } from './changes.ts';
@@ -18,7 +18,6 @@ interface Known {
   readonly answered?: {
     readonly settings: FoldSettings;
     readonly state: ControlState;
-    readonly stateText: string;
   };
 }
 
@@ -31,23 +30,26 @@ function answerTo(question: FolderQuestion): FolderAnswer {
     return 'forgotten';
   }
   if (question === 'prepare') return 'prepared';
+  if ('textOf' in question) {
+    const state = communities.get(question.textOf)?.answered?.state;
+    return state ? { text: encodeFolded(state) } : 'unknown';
+  }
   const { follows, id } = question;
   const before = follows > 0 ? communities.get(id) : undefined;
   if (follows !== (before?.rumors.length ?? 0)) return 'unknown';
   const rumors = [...(before?.rumors ?? []), ...question.rumors];
-  if ('isCollecting' in question) {
+  if ('collecting' in question) {
     communities.set(id, { rumors });
-    decodeControlEditions(question.rumors);
+    foldEntries({ ...question.collecting, rumors, floors: new Map(), heldChannels: [], nowMs: nowMs() });
     return 'prepared';
   }
   const answered = before?.answered;
   const settings = applyChange(answered?.settings, question.settings) as FoldSettings;
   const { state, ...rest } = foldEntries({ ...settings, rumors });
   const change = changeBetween(answered?.state, state);
+  communities.set(id, { rumors, answered: { settings, state } });
   // Often only the hints in the settings differ, and the state stays the same. Then the page needn't process it again.
-  const stateText = answered && !change ? answered.stateText : encodeFolded(state);
-  communities.set(id, { rumors, answered: { settings, state, stateText } });
-  return change ? { ...rest, state: change, stateText } : 'same';
+  return change ? { ...rest, state: change } : 'same';
 }
 
 const report = (message: WorkerReport<FolderAnswer>) => self.postMessage(message);

@@ -27,7 +27,7 @@ test('the worker folds what it has got so far, and the page folds when it fails'
   const second = rename('Quay');
   const renamed = await foldInWorker(id, inputOf([second, first]));
   expect([renamed.editionCount, renamed.state.metadata?.name]).toEqual([2, 'Quay']);
-  expect(posted).toHaveBeenLastCalledWith(expect.objectContaining({ rumors: [second], follows: 1 }));
+  expect(posted).toHaveBeenCalledWith(expect.objectContaining({ rumors: [second], follows: 1 }));
   // An unchanged result stays the same object, so nothing renders again.
   expect(await foldInWorker(id, inputOf([first, second]))).toBe(renamed);
   // An entry that was removed no longer counts.
@@ -44,20 +44,22 @@ test('rumors sent ahead are not sent again', async () => {
   const posted = vi.spyOn(Worker.prototype, 'postMessage');
   const [first, second, third] = [rename('Mole'), rename('Pier'), rename('Wharf')];
   const other = town.ids.everyone as typeof id;
-  collectForFold(other, [first]);
-  collectForFold(other, [second]);
+  collectForFold(other, town.owner, [first]);
+  collectForFold(other, town.owner, [second]);
   const { editionCount, state } = await foldInWorker(other, inputOf([third, second, first]));
   expect([editionCount, state.metadata?.name]).toEqual([3, 'Wharf']);
-  expect(posted).toHaveBeenLastCalledWith(expect.objectContaining({ rumors: [third], follows: 2 }));
+  expect(posted).toHaveBeenCalledWith(expect.objectContaining({ rumors: [third], follows: 2 }));
 });
 
 test('a worker that has started anew gets everything again', async () => {
   const whole = { whole: {} };
   const answers = [{ state: whole, editionCount: 1 }, 'unknown', { state: whole, editionCount: 2 }];
-  const ask = vi.fn<Parameters<typeof createControlFolder>[0]>(async () => answers.shift() as never);
+  const ask = vi.fn<Parameters<typeof createControlFolder>[0]>(async (question) =>
+    typeof question === 'object' && 'textOf' in question ? undefined : (answers.shift() as never),
+  );
   const { fold } = createControlFolder(ask);
   const rumors = [rename('a'), rename('b')];
   await fold(id, inputOf(rumors.slice(0, 1)));
   expect((await fold(id, inputOf(rumors))).editionCount).toBe(2);
-  expect(ask).toHaveBeenLastCalledWith(expect.objectContaining({ rumors, follows: 0 }));
+  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ rumors, follows: 0 }));
 });

@@ -1,6 +1,7 @@
 // A community can have many thousands of entries, so a worker folds them and the page stays responsive. If no worker
 // answers, the page folds them itself.
-import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { noteFoldedText } from '#src/core/store/fold-cache.ts';
 import type { ControlState, PlainRumor } from '#src/community/protocol/types.ts';
@@ -8,13 +9,13 @@ import { type AskWorker, createTimedWorker } from '#src/media/workers/timed-work
 import { withStaleChunkReload } from '#src/shell/ui/parts/stale-build.ts';
 import { applyChange, changeBetween } from './changes.ts';
 import type {
+  ChangedFold,
   ControlFold,
   ControlFoldInput,
   FolderAnswer,
   FolderQuestion,
   FoldQuestion,
   FoldSettings,
-  WrittenFold,
 } from './types.ts';
 
 /** Ten thousand entries take a slow phone a few seconds. */
@@ -26,7 +27,7 @@ export interface ControlFolder {
   /** Callers have to wait for a fold before they start the next one of the same community. */
   readonly fold: (id: CommunityId, input: ControlFoldInput) => Promise<ControlFold>;
   /** Sends rumors of a new community ahead, while others are still on their way. */
-  readonly collect: (id: CommunityId, rumors: readonly PlainRumor[]) => void;
+  readonly collect: (id: CommunityId, owner: Pubkey, rumors: readonly PlainRumor[]) => void;
 }
 
 /** What the worker was given for a community, and what it returned. */
@@ -44,13 +45,13 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
     void ask('forget');
   };
 
-  const collect: ControlFolder['collect'] = (id, rumors) => {
+  const collect: ControlFolder['collect'] = (id, owner, rumors) => {
     registerExitReset('control folds', forget);
     const before = sent.get(id);
     if (before?.fold || rumors.length === 0) return;
     const earlier = before?.rumors ?? [];
     sent.set(id, { rumors: [...earlier, ...rumors] });
-    void ask({ id, rumors, follows: earlier.length, isCollecting: true });
+    void ask({ id, rumors, follows: earlier.length, collecting: { communityId: hexToBytes(id), owner } });
   };
 
   const fold: ControlFolder['fold'] = async (id, input) => {
@@ -70,9 +71,11 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
       before = undefined;
       answer = await ask(wholeQuestion(id, input));
     }
-    const result = answer === 'same' ? before?.fold : typeof answer === 'object' ? taken(before, answer) : undefined;
+    const result = answer === 'same' ? before?.fold : isFold(answer) ? taken(before, answer) : undefined;
     if (!result) return (await importFold()).foldEntries(input);
     visit.set(id, { rumors, settings, fold: result });
+    // Questions are answered in order, so the state is still this one.
+    if (answer !== 'same') void ask({ textOf: id }).then((reply) => noteText(result.state, reply));
     return result;
   };
   return { fold, collect };
@@ -85,10 +88,16 @@ const wholeQuestion = (id: CommunityId, { rumors, ...settings }: ControlFoldInpu
   settings: { whole: settings },
 });
 
-function taken(before: Sent | undefined, { stateText, ...fold }: WrittenFold): ControlFold {
-  const state = applyChange(before?.fold?.state, fold.state) as ControlState;
-  noteFoldedText(state, stateText);
-  return { ...fold, state };
+const isFold = (answer: FolderAnswer | undefined): answer is ChangedFold =>
+  typeof answer === 'object' && 'state' in answer;
+
+const taken = (before: Sent | undefined, fold: ChangedFold): ControlFold => ({
+  ...fold,
+  state: applyChange(before?.fold?.state, fold.state) as ControlState,
+});
+
+function noteText(state: ControlState, answer: FolderAnswer | undefined): void {
+  if (typeof answer === 'object' && 'text' in answer) noteFoldedText(state, answer.text);
 }
 
 /** Returns the rumors that were added. `undefined` if there were none before, or if one was removed. */
@@ -116,5 +125,5 @@ const askInPassing = createTimedWorker<FolderQuestion, FolderAnswer | undefined>
 export async function foldInPassing(id: CommunityId, input: ControlFoldInput): Promise<ControlFold | undefined> {
   const answer = await askInPassing(wholeQuestion(id, input));
   void askInPassing('forget');
-  return typeof answer === 'object' ? taken(undefined, answer) : undefined;
+  return isFold(answer) ? taken(undefined, answer) : undefined;
 }

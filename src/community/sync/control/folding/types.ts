@@ -37,19 +37,27 @@ export interface FoldQuestion {
   readonly settings: Change | undefined;
 }
 
-/** Rumors of a new community, sent while more are on their way. The worker decodes them, which takes half the time. */
-export type CollectRequest = Omit<FoldQuestion, 'settings'> & { readonly isCollecting: true };
+/**
+ * Rumors of a new community, sent while more are on their way. The worker folds them without an answer, and caches what
+ * the whole fold needs.
+ */
+export interface CollectRequest extends Omit<FoldQuestion, 'settings'> {
+  readonly collecting: Pick<ControlFoldInput, 'communityId' | 'owner'>;
+}
+
+/** Asks for the state of the last answer as it is stored on the device. Sent later, because it is large. */
+export interface TextRequest {
+  readonly textOf: CommunityId;
+}
 
 /** `prepare` only starts the worker. */
-export type FolderQuestion = FoldQuestion | CollectRequest | 'forget' | 'prepare';
+export type FolderQuestion = FoldQuestion | CollectRequest | TextRequest | 'forget' | 'prepare';
 
-/**
- * `state`: the change since the last answer for this community. `stateText`: the state as it is stored on the device.
- */
-export type WrittenFold = Omit<ControlFold, 'state'> & { readonly state: Change; readonly stateText: string };
+/** `state`: the change since the last answer for this community. */
+export type ChangedFold = Omit<ControlFold, 'state'> & { readonly state: Change };
 
 /**
  * `same`: nothing has changed since the last answer for this community. `unknown`: the worker doesn't have the earlier
  * rumors.
  */
-export type FolderAnswer = WrittenFold | 'same' | 'unknown' | 'forgotten' | 'prepared';
+export type FolderAnswer = ChangedFold | { readonly text: string } | 'same' | 'unknown' | 'forgotten' | 'prepared';

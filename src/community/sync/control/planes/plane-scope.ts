@@ -1,4 +1,4 @@
-import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { planeScopeName } from '#src/core/names/kv-prefixes.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
@@ -11,6 +11,7 @@ export interface PlaneScope extends PlaneCallbacks {
   /** Identifies the read. Reads with the same scope are combined. */
   readonly scope: string;
   readonly communityIdHex: CommunityId;
+  readonly owner: Pubkey;
   readonly plane: 'control' | 'guestbook' | 'appData';
   /** Whether the community has changed its root at least once. */
   readonly refounded: boolean;
@@ -68,6 +69,7 @@ const planeScope = (
 ): PlaneScope => ({
   scope: planeScopeName(plane, community.idHex, rootNameOf(community), relay),
   communityIdHex: community.idHex,
+  owner: community.owner,
   plane,
   refounded: community.rootEpoch > 0n,
   groups,

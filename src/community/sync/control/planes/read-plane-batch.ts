@@ -11,17 +11,15 @@ import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
-import { prepareToStore } from '#src/core/store/bulk-writer.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
-import { asStoredRumor } from '../../store/community-store.ts';
 import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
-import { ingestPlaneRumors } from '../../store/store-rumors.ts';
+import { ingestPlaneRumors, rowsOfPlane } from '../../store/store-rumors.ts';
 import { prepareToOpen } from '../../opening/open-together.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import {
@@ -32,7 +30,8 @@ import {
   planGuestbookPass,
   readWholeLater,
 } from './guestbook-cursor.ts';
-import { collectForFold, prepareToFold } from '../folding/control-folder.ts';
+import { prepareToFold } from '../folding/control-folder.ts';
+import { type ArrivingControl, arrivingControl } from './arriving-control.ts';
 import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
@@ -103,7 +102,6 @@ export async function readPlaneBatch(
   if (reads.some(({ isEmpty, scope }) => isEmpty && scope.plane === 'control')) {
     prepareToOpen();
     prepareToFold();
-    prepareToStore();
   }
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();
@@ -202,12 +200,14 @@ async function tryBatch(
     const firstPage = wraps.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && authors.has(pubkey));
     // Other relays send the same wraps concurrently. Pages are processed one by one, so that each wrap is opened only
     // once.
+    const arriving = arrivingIn(read);
     const turn = `${scope.plane} of ${scope.communityIdHex}`;
     const onPage = async (page: readonly NostrEvent[]) => {
       const count = await runSerialByKey(turn, () => takePage(read, page));
       if (scope.plane === 'guestbook') noteGuestbookPage([...authors].join(), count);
       // Screens that have nothing to show yet needn't wait until the relay has confirmed that there is no more.
       if (isEmpty && page[0] === firstPage[0] && !mayBeCutOff(page.length)) {
+        arriving?.storeNow();
         await Promise.all(read.writes);
         announceNews(read);
       }
@@ -219,6 +219,7 @@ async function tryBatch(
     const walk = isWholeGuestbook
       ? await shareGuestbookWalk([...authors].join(), pass.began, walkDown)
       : await walkDown();
+    arriving?.passOn(scope.scope, walk.total);
     read.storeFailed = (await Promise.all(read.writes)).includes(false);
     const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
     syncLog('sweep', `${scope.scope} → ${summary} (${modeText(read, walk)}, authors×${scope.groups.length})`);
@@ -237,6 +238,9 @@ function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }:
   return `since=${since ?? '∅'}${until ? ` until=${until}` : ''}${stoppedAt ? `, stopped at ${stoppedAt}` : ''}`;
 }
 
+const arrivingIn = ({ isEmpty, scope }: ScopeRead): ArrivingControl | undefined =>
+  isEmpty && scope.plane === 'control' ? arrivingControl(scope) : undefined;
+
 /**
  * Resolves to the number of entries that were new to the device. On the first visit, they are still being stored then:
  * that takes long, and the next page needn't wait for it.
@@ -252,13 +256,14 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
     ? page.filter((wrap) => !isJunkWrap(wrap) && !openedHere.has(wrap.id))
     : await filterUnseenPlaneWraps(page);
   const { junk, rows } = await sortWraps(unread, groups);
+  markPlaneWrapsSeen(junk);
   if (plane === 'control') {
     markJunkWraps(junk);
     read.junkCount += page.filter(isJunkWrap).length;
   }
   for (const row of rows) fresh.set(row.rumorId, row);
-  if (isEmpty && plane === 'control') collectForFold(scope.communityIdHex, rows.map(asStoredRumor));
-  const writing = store(scope, rows, junk);
+  const arriving = arrivingIn(read);
+  const writing = arriving ? arriving.add(rowsOfPlane(rows, plane), (held) => store(scope, held)) : store(scope, rows);
   for (const { wrapId } of rows) openedHere.set(wrapId, writing);
   read.writes.add(writing);
   if (!isEmpty) await writing;
@@ -269,10 +274,9 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
 async function store(
   { communityIdHex, keep, plane, refounded }: PlaneScope,
   rows: readonly OpenedRumorRow[],
-  junk: readonly string[],
 ): Promise<boolean> {
   const isStored = await ingestPlaneRumors(communityIdHex, keep?.(rows) ?? rows, plane, { refounded });
-  if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
+  if (isStored) markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
   else for (const { wrapId } of rows) openedHere.delete(wrapId);
   return isStored;
 }

@@ -9,6 +9,7 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
 import { asStoredRumor } from '../../store/community-store.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
+import { controlArrivals } from './arriving-control.ts';
 import { resetJunkWraps } from './junk-wraps.ts';
 import { resetPlaneFloors } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
@@ -52,11 +53,17 @@ export async function readPlaneScopes(
       return [scope.scope, []] as const;
     }
     const sooner = maxAgeMs === undefined ? undefined : running.get(readNameOf({ scope: scope.scope }));
+    let isInformed = false;
+    const release = controlArrivals.subscribe(scope.scope, (rumors) => {
+      isInformed = true;
+      scope.onFresh?.(rumors);
+    });
     const outcomes = await (sooner ?? running.get(readNameOf(scope)) ?? joinBatch(pool, relay, scope));
+    release();
     const { fresh, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
     if (isReached) scope.onReached?.();
     if (isTruncated) scope.onTruncated?.();
-    if (fresh.length > 0) scope.onFresh?.(fresh.map(asStoredRumor));
+    if (fresh.length > 0 && !isInformed) scope.onFresh?.(fresh.map(asStoredRumor));
     return [scope.scope, fresh] as const;
   });
   return new Map(await Promise.all(reads));

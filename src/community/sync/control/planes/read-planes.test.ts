@@ -25,6 +25,7 @@ import { newMember } from '../../channel.fixture.ts';
 import { freshCommunity } from '../../channels/fresh-community.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { clearKeyWaits, setKeyWait } from '../../keys/keys-known.ts';
+import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { ingestPlaneRumors } from '../../store/store-rumors.ts';
 import { withNewRoot } from '../../rekey/with-new-root.ts';
@@ -138,6 +139,22 @@ test('callers of one moment share a request, and later ones ask only for what is
   expect(await read()).toHaveLength(1);
   const later = requestsTo(relays[0]).slice(before);
   expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
+});
+
+test('screens get the entries of a new root before they are stored, and nothing is stored after a logout', async () => {
+  const root = { epoch: 1n as Epoch, key: new Uint8Array(32).fill(1), refounder: owner.pubkey };
+  community = withNewRoot(community, root, NOW);
+  relays[0].add(...(await writeEditions(50)));
+  const heard: unknown[] = [];
+  const hear = async (count: number) => {
+    const present = await controlSnapshotIds(community.idHex, controlWriteKey(community).pk);
+    heard.push([count, present?.size, await storedCount()]);
+  };
+  const reading = readControlPlane(pool, community, { onFresh: ({ length }) => void hear(length) });
+  await vi.waitFor(() => expect(heard).toEqual([[50, 50, 0]]));
+  await runExitResets();
+  await reading;
+  expect([heard.length, await storedCount()]).toEqual([1, 0]);
 });
 
 test('app data, which waits for new keys, holds up neither control entries nor other communities', async () => {
