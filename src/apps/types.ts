@@ -20,6 +20,11 @@ export type UpdateNotes = Omit<WebxdcStateUpdate, 'payload'>;
 export interface MiniAppSync {
   /** Oldest first. */
   readonly stateUpdates: readonly ListedUpdate[];
+  /**
+   * How often updates were listed that turned out not to count. They can't be taken back from a running app, so it has to
+   * start again.
+   */
+  readonly withdrawals?: number;
   /** Throws with a message for the app when the update is too long to be sent. */
   readonly sendState: (payload: unknown, notes: UpdateNotes) => void;
   readonly onRealtime: (listener: (bytes: Uint8Array) => void) => () => void;

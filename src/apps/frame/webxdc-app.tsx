@@ -30,12 +30,19 @@ export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: Web
   const title = name || formatMessage(DEFAULT_NAME);
   return (
     <div className="h-[min(70vh,600px,var(--app-room,100vh))] w-full bg-white">
-      <ConnectedFrame key={id} id={id} xdc={url} encryption={encryption} title={title} sync={sync} />
+      <ConnectedFrame
+        key={`${id} ${sync.withdrawals}`}
+        id={id}
+        xdc={url}
+        encryption={encryption}
+        title={title}
+        sync={sync}
+      />
     </div>
   );
 }
 
-/** Must be mounted again for another app, because the session's state belongs to one app. */
+/** Must be mounted again for another app, because the session's state belongs to one app, and to start an app again. */
 function ConnectedFrame({ sync, ...frame }: Omit<WebxdcFrameProps, 'webxdc'> & { readonly sync: MiniAppSync }) {
   return <WebxdcFrame {...frame} webxdc={useWebxdcApi(sync, frame.id)} />;
 }

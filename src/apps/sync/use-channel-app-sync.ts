@@ -1,5 +1,5 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import { channelHistoryScope, channelScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { encodePeerAdvert } from '#src/core/realtime-peers.ts';
@@ -51,6 +51,7 @@ export function useChannelAppSync(
   const state = sender?.state;
   const { isSettled, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
   const queryKey = channelAppStateKey(idHex, sessionId);
+  const [withdrawals, setWithdrawals] = useState(0);
   const { data: rows = NO_ROWS } = useQuery({
     ...APP_QUERY_OPTIONS,
     queryKey,
@@ -62,14 +63,16 @@ export function useChannelAppSync(
             const standing = standingOf(channel.idHex) ?? (() => 'counts');
             const isOpen = (row: ChannelRumor) =>
               !isSearchStuck(community.idHex) && isAuthorOpen(community, given, row);
+            const isStranger = (row: ChannelRumor) => !['counts', 'overdue'].includes(standing(row)) && !isOpen(row);
             const isSilenced = silencedBy(timeouts, judgedMs);
             const counts = (row: ChannelRumor) =>
-              !state.banned.has(row.author) &&
-              (['counts', 'overdue'].includes(standing(row)) || isOpen(row)) &&
-              (row.author === self || !isSilenced(row));
+              !state.banned.has(row.author) && !isStranger(row) && (row.author === self || !isSilenced(row));
             const known = mergeChannelRows(
               await queryChannelAppState(community.idHex, channel.idHex, sessionId, { counts, signal }),
             );
+            // After a ban, the banned user can still write under another name until everybody has the new keys.
+            const listed = queryClient.getQueryData<readonly ChannelRumor[]>(queryKey) ?? NO_ROWS;
+            if (listed.some(isStranger)) setWithdrawals((count) => count + 1);
             const firstOpen = known.findIndex(isOpen);
             return firstOpen < 0 ? known : known.slice(0, firstOpen);
           }
@@ -104,6 +107,7 @@ export function useChannelAppSync(
   });
   return {
     ...realtime,
+    withdrawals,
     // After a change of keys, an update may be sent again. It then has a new id, but the same date and content. The
     // date alone isn't unique, because other clients send several updates in one millisecond.
     stateUpdates: useStateUpdates(

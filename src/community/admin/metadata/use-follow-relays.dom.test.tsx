@@ -4,6 +4,7 @@ import { sleep } from '#src/core/clock.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
@@ -12,6 +13,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
 import type { AdminDevice } from '../admin-device.fixture.ts';
 import { openSignedInDevice } from '../signed-in-device.fixture.ts';
 import { updateCommunityMetadata } from './update-community-metadata.ts';
@@ -66,6 +68,17 @@ test('members follow their community to other relays', async () => {
   await vi.waitFor(() => expect([...seen.relays]).toEqual([both]));
   await updateCommunityMetadata(device.access(), { relays: [next] });
   await vi.waitFor(() => expect([...seen.relays]).toEqual([both, next]));
+  await close();
+});
+
+test('members also keep the former relays if an announcement of new keys was deleted there', async () => {
+  const [former, next] = device.urls as [RelayUrl, RelayUrl];
+  const { idHex } = device.community;
+  device.relays[0].add(deletedAnnouncement(device.community));
+  await updateCommunityMetadata(device.access(), { relays: [next] });
+  await device.changeList({ type: 'refresh-relays', communityId: idHex, relays: [former] });
+  const { close, seen } = openCommunity();
+  await vi.waitFor(() => expect([...seen.relays]).toEqual([former, `${former},${next}`]), 3_000);
   await close();
 });
 

@@ -5,8 +5,10 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { readControlPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { keysKnown } from '#src/community/sync/keys/keys-known.ts';
 import { communityRelays } from '#src/community/sync/list/join-material.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
+import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
 import { newestControlState } from '../community-access.ts';
 
 /**
@@ -37,8 +39,12 @@ export function useFollowRelays(community: Community | undefined): void {
     await readControlPlane(pool, { ...community, relays: places }, { onReached });
     // With outdated entries, two devices would keep switching the account back and forth.
     if (!isReached) return;
-    const relays = newRelaysOf(community, await newestControlState(community));
-    if (!relays || !isWanted()) return;
+    const moved = newRelaysOf(community, await newestControlState(community));
+    if (!moved) return;
+    // The former relays are kept if the move may be by people who were locked out: only there, the new keys will appear.
+    const isDoubtful = await wereNewKeysDeleted(pool, community);
+    const relays = isDoubtful ? communityRelays([...community.relays, ...moved]) : moved;
+    if (relays.join() === community.relays.join() || !isWanted()) return;
     const label = community.idHex.slice(0, 8);
     syncLog('relays', `${label} fold moved relays: [${community.relays.join(', ')}] → [${relays.join(', ')}]`);
     followed.current.add(moveTo(relays));
@@ -46,8 +52,14 @@ export function useFollowRelays(community: Community | undefined): void {
   });
   useEffect(() => {
     if (!hasMoved) return undefined;
+    const { idHex } = community;
     let isWanted = true;
-    follow(() => isWanted).catch(() => {}); // Opening the page again retries this.
+    const followInTime = async () => {
+      // Under replaced keys, people who were locked out can name other relays.
+      await keysKnown(idHex);
+      if (isWanted) await follow(() => isWanted);
+    };
+    followInTime().catch(() => {}); // Opening the page again retries this.
     return () => {
       isWanted = false;
     };

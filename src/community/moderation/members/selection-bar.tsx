@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
   mayBeBanned: {
     id: 'membersView.sendKeysRisk',
     defaultMessage:
-      'Whoever was banned can add new names to this list. With the keys they would read everything again.',
+      "Whoever was banned can add themselves to this list, also with a member's name and picture. With the keys they would read everything again.",
   },
   kick: { id: 'membersView.kick', defaultMessage: 'Kick' },
   kickCount: { id: 'membersView.kickCount', defaultMessage: 'Kick ({count})' },

@@ -1,22 +1,26 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
-import { expect, test, vi } from 'vitest';
-import { nowMs } from '#src/core/clock.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { nowMs, sleep } from '#src/core/clock.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
-import { userOf } from '#src/community/admin/admin-device.fixture.ts';
+import { type AdminDevice, userOf } from '#src/community/admin/admin-device.fixture.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
 import { presentBundle } from '#src/community/admin/invites/present-bundle.ts';
 import { entryFromInviteBundle } from '#src/community/admin/join/invite-entry.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { clearKeyWaits, setKeyWait } from '#src/community/sync/keys/keys-known.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
 import { useSelfRemove } from './use-self-remove.ts';
 
-test('who was kicked while away is out since then, so that a later invite counts', async () => {
-  const member = newMember();
+const member = newMember();
+
+/** The member opens the community after the owner has kicked them. `beforeOpening` can change what the device finds. */
+async function openAfterKick(beforeOpening?: (device: AdminDevice) => void) {
   const device = await openSignedInDevice({ member });
   const { community, pool, urls: relays, user: owner } = device;
   const queryClient = new QueryClient();
@@ -25,15 +29,30 @@ test('who was kicked while away is out since then, so that a later invite counts
   const access = { pool, queryClient, relays, user: userOf(member) };
   await mutateCommunityList(access, { type: 'add', entry: { ...entry, added_at: joinedMs } });
   await publishGuestbookEntry(pool, community, owner, { type: 'kick', target: member.pubkey, ms: kickedMs });
+  beforeOpening?.(device);
 
   const onRemoved = vi.fn<() => void>();
   const Page = () => {
     useSelfRemove(useCommunity(community.idHex), onRemoved);
     return null;
   };
-  const close = showScreen(<Page />, queryClient);
+  onTestFinished(showScreen(<Page />, queryClient));
+  return { communityId: community.idHex, kickedMs, onRemoved, queryClient };
+}
+
+test('who was kicked while away is out since then, so that a later invite counts', async () => {
+  const { communityId, kickedMs, onRemoved, queryClient } = await openAfterKick();
   await vi.waitFor(() => expect(onRemoved).toHaveBeenCalled(), 5_000);
   const { list } = queryClient.getQueryData<CommunityListQueryData>(communityListKey(member.pubkey))!;
-  expect(list.tombstones).toEqual([{ community_id: community.idHex, removed_at: kickedMs, removed_by: 'kick' }]);
-  close();
+  expect(list.tombstones).toEqual([{ community_id: communityId, removed_at: kickedMs, removed_by: 'kick' }]);
+});
+
+test.each<[string, (device: AdminDevice) => void]>([
+  ['the device is still checking for new keys', ({ community }) => setKeyWait(community.idHex, () => sleep(60_000))],
+  ['their announcement was deleted', ({ community, relays }) => relays[1].add(deletedAnnouncement(community))],
+])('a kick that may be by someone who was locked out removes nobody: %s', async (_, hideNewKeys) => {
+  onTestFinished(clearKeyWaits);
+  const { onRemoved } = await openAfterKick(hideNewKeys);
+  await sleep(1_500);
+  expect(onRemoved).not.toHaveBeenCalled();
 });

@@ -9,7 +9,6 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { newestControlState } from '#src/community/admin/community-access.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
@@ -17,10 +16,13 @@ import { useCommunityActions } from '#src/community/admin/use-community-actions.
 import type { GuestbookStates } from '#src/community/protocol/guestbook/types.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { foldKnownControl } from '#src/community/sync/control/fold-control.ts';
 import { readControlPlane, readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { keysKnown } from '#src/community/sync/keys/keys-known.ts';
 import type { CommunityRemoval } from '#src/community/sync/list/types.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
+import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
 import { communityRemovalOf } from './community-removal-of.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -38,8 +40,9 @@ const TEXTS = messageDescriptorMap({
 /** Removes the community from an account that was banned or kicked from it. */
 export function useSelfRemove(community: Community | undefined, onRemoved: () => void): void {
   const { nostr: pool } = useNostr();
+  const idHex = community?.idHex;
   const me = useCurrentUser().user?.pubkey;
-  const addedAtMs = useCommunityListEntry(community?.idHex)?.added_at;
+  const addedAtMs = useCommunityListEntry(idHex)?.added_at;
   const { data: control } = useControlState(community);
   const { coalesced } = useGuestbook(community);
   const { drop } = useCommunityActions(community);
@@ -57,13 +60,18 @@ export function useSelfRemove(community: Community | undefined, onRemoved: () =>
     onRemoved();
   });
   useEffect(() => {
-    if (!removal) return undefined;
+    if (!removal || !idHex) return undefined;
     let isWanted = true;
-    confirmAndRemove(() => isWanted).catch(() => {}); // Opening the page again retries this.
+    const remove = async () => {
+      // Under replaced keys, people who were locked out can kick members who were away.
+      await keysKnown(idHex);
+      if (isWanted) await confirmAndRemove(() => isWanted);
+    };
+    remove().catch(() => {}); // Opening the page again retries this.
     return () => {
       isWanted = false;
     };
-  }, [removal, community?.idHex, me]);
+  }, [removal, idHex, me]);
 }
 
 /** Determines the removal from the latest entries on relays. */
@@ -74,12 +82,14 @@ async function readRemoval(
   addedAtMs: number | undefined,
 ): Promise<{ readonly reason: CommunityRemoval; readonly atMs: number } | undefined> {
   await Promise.allSettled([readControlPlane(pool, community), readGuestbookPlane(pool, community)]);
-  const [control, rumors] = await Promise.all([newestControlState(community), loadStoredGuestbook(community)]);
+  const [control, rumors] = await Promise.all([foldKnownControl(community), loadStoredGuestbook(community)]);
+  if (!control) return undefined;
   const { coalesced } = deriveGuestbookState(community, rumors, control, undefined, nowMs());
   const reason = removalIn(community, me, control, coalesced, addedAtMs);
   // A member who was kicked while offline may have been invited again since.
   const kickedMs = reason === 'kick' ? coalesced.get(me)?.ms : undefined;
-  return reason && { reason, atMs: Math.min(kickedMs ?? Infinity, nowMs()) };
+  if (!reason || (await wereNewKeysDeleted(pool, community))) return undefined;
+  return { reason, atMs: Math.min(kickedMs ?? Infinity, nowMs()) };
 }
 
 const removalIn = (

@@ -14,9 +14,11 @@ import { decodeControlEdition } from '#src/community/protocol/editions/decode-co
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { Community } from '#src/community/protocol/types.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
+import { withNewRoot } from '../rekey/with-new-root.ts';
 import { showScreen, signIn } from './signed-in-screen.fixture.tsx';
 import { useCommunityChannels } from './use-community-channels.ts';
 import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
@@ -114,5 +116,37 @@ test('what came under a new root while another page was open is there at the ret
   await sleep(200);
   const closeAgain = showScreen(<Channels />, queryClient);
   await vi.waitFor(() => expect(shown).toEqual(['quay']));
+  closeAgain();
+});
+
+test('changes under the former root are not shown while the entries of the new one are on their way', async () => {
+  const { community: founded } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  const root = { key: randomKey32(), controlRoot: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  const renewed = withNewRoot(founded, root, nowSeconds());
+  const id = randomKey32();
+  const write = (name: string, keys: Community, fields: Partial<EditionFields> = {}) => {
+    const own = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds(), ...fields };
+    const rumor = buildChannelEdition(id, { name, private: false }, own);
+    return wrapControlEdition(rumor, controlWriteKey(keys), new SecretKeySigner(owner.sk));
+  };
+  const shown = new Set<string>();
+  function Channels({ community }: { readonly community: Community }) {
+    for (const { name } of useCommunityChannels(community)) shown.add(name);
+    return null;
+  }
+  const first = await write('general', founded);
+  relay.add(first);
+  const close = showScreen(<Channels community={founded} />);
+  await vi.waitFor(() => expect([...shown]).toEqual(['general']));
+  close();
+
+  const oldKey = controlWriteKey(founded);
+  const prevHash = decodeControlEdition(openStreamRumor(first, oldKey)).selfHash;
+  const late = await write('changed by somebody locked out', founded, { version: 2, prevHash });
+  await ingestPlaneRumors(founded.idHex, [openStreamRumor(late, oldKey)], 'control');
+  relay.add(await write('quay', renewed));
+  relay.script({ delayMs: 700 });
+  const closeAgain = showScreen(<Channels community={renewed} />);
+  await vi.waitFor(() => expect([...shown]).toEqual(['general', 'quay']), 5_000);
   closeAgain();
 });

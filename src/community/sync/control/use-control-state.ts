@@ -57,7 +57,7 @@ export function useControlState(community: Community | undefined, enabled = true
   const { data: snapshotIds } = useControlSnapshot(community);
   const source = useMemo((): FoldSource | undefined => {
     // Every community has entries, so without any they haven't arrived yet.
-    if (!community || !rumors || rumors.length === 0) return undefined;
+    if (!community || !rumors?.length) return undefined;
     if (community.rootEpoch > 0n && !snapshotIds) return undefined;
     return { community, rumors, snapshotIds };
   }, [community, rumors, snapshotIds]);
@@ -73,10 +73,10 @@ export function useControlState(community: Community | undefined, enabled = true
 /** By the array of rumors. Shared by all screens of a community. */
 const folded = new WeakMap<
   readonly PlainRumor[],
-  { readonly source: FoldSource; readonly state: Promise<ControlState> }
+  { readonly source: FoldSource; readonly state: Promise<ControlState | undefined> }
 >();
 
-function foldSource(source: FoldSource): Promise<ControlState> {
+function foldSource(source: FoldSource): Promise<ControlState | undefined> {
   const { community, rumors, snapshotIds } = source;
   const known = folded.get(rumors);
   if (known?.source.community === community && known.source.snapshotIds === snapshotIds) return known.state;
@@ -87,10 +87,14 @@ function foldSource(source: FoldSource): Promise<ControlState> {
   return state;
 }
 
-/** Loads the ids again, so that the user's own new entry counts before the component has received its address. */
-async function foldPresent(community: Community, rumors: readonly PlainRumor[]): Promise<ControlState> {
-  const address = community.rootEpoch > 0n && currentControlStreamKey(community).pk;
-  return foldAndRemember(community, rumors, address ? await controlSnapshotIds(community.idHex, address) : undefined);
+/**
+ * Loads the ids again, so that the user's own new entry counts before the component has received its address. Under a new
+ * root, resolves to `undefined` until its entries arrive: those of the old one may be by people who were locked out.
+ */
+async function foldPresent(community: Community, rumors: readonly PlainRumor[]): Promise<ControlState | undefined> {
+  if (community.rootEpoch === 0n) return foldAndRemember(community, rumors);
+  const ids = await controlSnapshotIds(community.idHex, currentControlStreamKey(community).pk);
+  return ids && foldAndRemember(community, rumors, ids);
 }
 
 /** The opened control entries, without duplicates. */

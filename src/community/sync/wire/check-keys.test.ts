@@ -4,17 +4,21 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { communityControlScope, communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { RelaySubscription, WireMemory } from '#src/core/wire/relay-subscription.ts';
+import { routeWireEvents } from '#src/core/wire/router.ts';
 import { advanceWireCursor } from '#src/core/wire/wire-cursors.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { REKEY_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -23,6 +27,8 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
+import { readControlPlane } from '../control/planes/read-planes.ts';
+import { controlWriteKey, wrapControlEdition } from '../control/wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { withNewRoot } from '../rekey/with-new-root.ts';
 import { idOf, rowOf } from '../rows/chat-row.fixture.ts';
@@ -30,7 +36,8 @@ import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { awaitsKeyCheck, keyCheckOf, noteKeyCheck, noteKeyNews, noteKeyWraps, watchForNewKeys } from './check-keys.ts';
-import { nextKeyStreams } from './gather-wire-planes.ts';
+import { gatherWirePlanes, nextKeyStreams } from './gather-wire-planes.ts';
+import { followStreams, startCommunityWire } from './start-community-wire.ts';
 
 const owner = newMember();
 const signer = new SecretKeySigner(owner.sk);
@@ -126,6 +133,34 @@ test('nobody waits for keys of private channels that the account is not in', asy
   watch(community);
   await take('hello');
   expect(shown).toEqual(['hello']);
+});
+
+test.each<[string, (wrap: NostrEvent) => Promise<unknown>]>([
+  ['arrives live', (wrap) => routeWireEvents(getEventStore(), [wrap], { live: true })],
+  ['a screen has read', () => readControlPlane(pool, community)],
+])('a change of the community that %s is shown when the device has looked for new keys', async (_, bring) => {
+  const write = async (name: string) => {
+    const fields = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() };
+    const edition = buildChannelEdition(randomKey32(), { name, private: false }, fields);
+    const wrap = await wrapControlEdition(edition, controlWriteKey(community), signer);
+    relay.add(wrap);
+    return wrap;
+  };
+  await write('from the last visit');
+  await readControlPlane(pool, community);
+  onTestFinished(startCommunityWire(owner.pubkey));
+  followStreams({ channels: [], planes: gatherWirePlanes([community]) });
+  await announceKeys();
+  watch(community);
+  await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
+  let isShown = false;
+  const scope = communityControlScope(community.idHex);
+  onTestFinished(subscribeWireScopes((scopes) => void (isShown ||= scopes.has(scope))));
+  await bring(await write('new'));
+  await aMoment();
+  expect(isShown).toBe(false);
+  noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
+  await vi.waitFor(() => expect(isShown).toBe(true));
 });
 
 /** Timers are fake from here on. `taken` resolves when the message is no longer held back. */

@@ -235,6 +235,16 @@ export function keyCheckOf(communityIdHex: CommunityId | undefined): Promise<voi
   return last?.isRunning ? last.ended : undefined;
 }
 
+/**
+ * For control entries that arrive after an absence. Otherwise, screens would show for a moment what was changed by people
+ * who were locked out and had relays delete their ban.
+ */
+export function showAfterKeyCheck(communityIdHex: CommunityId, show: () => void): void {
+  const check = keyCheckOf(communityIdHex);
+  if (check) void check.then(show);
+  else show();
+}
+
 /** Called when the live subscription has delivered wraps from an address at which new keys are announced. */
 export const noteKeyNews = (communityIdHex: CommunityId, wrapCount: number, rows: readonly PlainRumor[]): void =>
   checks.get(communityIdHex)?.noteNews(wrapCount, rows);

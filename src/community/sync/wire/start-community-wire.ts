@@ -105,12 +105,13 @@ export function startCommunityWire(self: Pubkey): Release {
 }
 
 /**
- * The community whose members have written this. `undefined` for control entries, guestbooks and new keys, which don't
- * have to wait for the key check.
+ * The community whose members have written this. `undefined` for guestbooks and new keys, which don't have to wait for
+ * the key check. Code that follows new keys reads the control entries itself.
  */
 function communityWrittenIn({ channelByPk, planeByPk }: StreamIndex, pubkey: string): CommunityId | undefined {
   const plane = planeByPk.get(pubkey);
-  return plane?.plane === 'appData' ? plane.communityIdHex : channelByPk.get(pubkey)?.communityIdHex;
+  const isHeld = plane?.plane === 'appData' || plane?.plane === 'control';
+  return isHeld ? plane.communityIdHex : channelByPk.get(pubkey)?.communityIdHex;
 }
 
 async function takeWraps(

@@ -5,8 +5,9 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { translate } from '#src/i18n/translate.ts';
-import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
+import { showAfterKeyCheck } from '../../wire/check-keys.ts';
 import { asStoredRumor } from '../../store/community-store.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { controlArrivals } from './arriving-control.ts';
@@ -53,17 +54,21 @@ export async function readPlaneScopes(
       return [scope.scope, []] as const;
     }
     const sooner = maxAgeMs === undefined ? undefined : running.get(readNameOf({ scope: scope.scope }));
+    const show = (rumors: readonly PlainRumor[]) => {
+      if (scope.plane === 'control') showAfterKeyCheck(scope.communityIdHex, () => scope.onFresh?.(rumors));
+      else scope.onFresh?.(rumors);
+    };
     let isInformed = false;
     const release = controlArrivals.subscribe(scope.scope, (rumors) => {
       isInformed = true;
-      scope.onFresh?.(rumors);
+      show(rumors);
     });
     const outcomes = await (sooner ?? running.get(readNameOf(scope)) ?? joinBatch(pool, relay, scope));
     release();
     const { fresh, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
     if (isReached) scope.onReached?.();
     if (isTruncated) scope.onTruncated?.();
-    if (fresh.length > 0 && !isInformed) scope.onFresh?.(fresh.map(asStoredRumor));
+    if (fresh.length > 0 && !isInformed) show(fresh.map(asStoredRumor));
     return [scope.scope, fresh] as const;
   });
   return new Map(await Promise.all(reads));

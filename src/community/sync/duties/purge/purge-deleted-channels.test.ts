@@ -12,6 +12,7 @@ import { foldControlFromStore } from '../../control/fold-control.ts';
 import { nextEditionFields } from '../../control/next-edition.ts';
 import { publishControlEdition } from '../../control/publish-control-edition.ts';
 import { outboxEntriesOf } from '../../outbox/channel-outbox.ts';
+import { deletedAnnouncement } from '../../rekey/deleted-announcement.fixture.ts';
 import { SenderFixture } from '../../send/channel-sender.fixture.ts';
 import { sendChannelMessage } from '../../send/send-channel-message.ts';
 import { queryChannelPage } from '../../store/channel-queries.ts';
@@ -78,6 +79,15 @@ test('a deleted channel goes from the device once all relays agree, and from a r
   await fixture.reload();
   await purge();
   expect(wraps()).toEqual([0, 0]);
+});
+
+test('a channel stays on the device if it may have been deleted by someone who was locked out', async () => {
+  await writeChannel({});
+  await sendChannelMessage(fixture.sender(), { content: 'Mine' });
+  await writeChannel({ deleted: true });
+  relays[1]!.add(deletedAnnouncement(fixture.community));
+  await purge();
+  expect(await keptRows()).toBe(1);
 });
 
 test('a relay that is gone for good keeps no deleted channel on the device', async () => {

@@ -17,6 +17,7 @@ import { foldControlPlaneExhaustive } from '../../control/fold-whole-control.ts'
 import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
 import { outboxEntriesOf, outboxReady, removeOutboxEntry } from '../../outbox/channel-outbox.ts';
 import type { KeyAccess } from '../../rekey/types.ts';
+import { wereNewKeysDeleted } from '../../rekey/were-new-keys-deleted.ts';
 import { relayOperations } from '../../send/retract-wraps.ts';
 import { hasWrapOwnKey } from '../../send/wrap-owner-keys.ts';
 import { queryChannelPage } from '../../store/channel-queries.ts';
@@ -89,7 +90,8 @@ async function findSurelyDeleted(
     isPatient: true,
     enough: areOld ? 1 : relays.length,
   });
-  return owed.filter((channel) => read?.folded.channels.get(channel.idHex)?.deleted);
+  const surely = owed.filter((channel) => read?.folded.channels.get(channel.idHex)?.deleted);
+  return surely.length > 0 && (await wereNewKeysDeleted(pool, community)) ? [] : surely;
 }
 
 async function knownDeletedSince(communityId: Community['idHex'], channelId: ChannelId): Promise<number> {
