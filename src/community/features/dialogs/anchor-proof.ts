@@ -2,15 +2,18 @@
 // nobody can invent what another member has written, and members can read it without having loaded the channel that far
 // back.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
-import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { type ChannelId, type CommunityId, type EventId, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { canManageMessagesOf } from '#src/community/protocol/rules/channel-members.ts';
 import type { CommunityChannel, ControlState, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
-import { queryChannelMessagesByIds } from '#src/community/sync/store/channel-queries.ts';
+import { queryChannelMessagesByIds, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
 import type { AnchorEntry } from './dialog-entries.ts';
 
@@ -66,16 +69,20 @@ export interface ProvenAnchors {
   readonly unseen: ReadonlySet<ChannelId>;
 }
 
+/** Whether a reply counts. People who were locked out can still write some. */
+export type DoesCount = (reply: ChannelRumor) => boolean;
+
 /**
  * Finds the entries whose author wrote the message that they name, and stores messages that this device lacked. An
- * entry without its message is accepted while the message is unknown here, and also if its author may delete the
- * message.
+ * entry without its message is accepted while the message is unknown here, unless the replies name another author. It is
+ * also accepted if its author may delete the message.
  */
 export async function findProvenAnchors(
   communityIdHex: CommunityId,
   channels: readonly CommunityChannel[],
   anchors: readonly ReadAnchor[],
   mayDelete: MayDelete,
+  counts: DoesCount,
 ): Promise<ProvenAnchors> {
   const proven = new Set<EventId>();
   const unseen = new Set<ChannelId>();
@@ -83,19 +90,30 @@ export async function findProvenAnchors(
     const channel = channels.find(({ idHex }) => idHex === source);
     if (!channel) continue;
     const messages = await openAnchors(communityIdHex, channel, group);
+    const gone = group.flatMap((anchor) =>
+      holdsMessage(anchor) || messages.has(anchor.entry.anchor.id) ? [] : anchor.entry.anchor.id,
+    );
+    const replies = (await queryThreadReplies(communityIdHex, source, gone)).filter(counts);
+    const repliesTo = groupBy(replies, commentRootEventId);
     for (const anchor of group) {
       const { entry, rumor } = anchor;
       const message = messages.get(entry.anchor.id);
       const isEmpty = !holdsMessage(anchor);
+      const mayEmpty = (author: Pubkey) => isEmpty && mayDelete(rumor.author, author, source);
+      const authors = message ? [] : authorsNamedBy(repliesTo.get(entry.anchor.id), rumor.author);
       const isProven = message
-        ? isNamedBy(anchor, message) || (isEmpty && mayDelete(rumor.author, message.author, source))
-        : isEmpty;
+        ? isNamedBy(anchor, message) || mayEmpty(message.author)
+        : isEmpty && (authors.length === 0 || authors.some((author) => author === rumor.author || mayEmpty(author)));
       if (isProven) proven.add(rumor.rumorId);
       if (isProven && !message) unseen.add(source);
     }
   }
   return { proven, unseen };
 }
+
+/** Who wrote the first message of a thread, according to the replies of everybody except `claimant`. */
+const authorsNamedBy = (replies: readonly ChannelRumor[] = [], claimant: Pubkey): Pubkey[] =>
+  replies.flatMap(({ author, tags }) => (author === claimant ? [] : (parsePubkey(tagValue(tags, 'P')) ?? [])));
 
 const isNamedBy = ({ entry, rumor }: ReadAnchor, { author, kind, rumorId }: PlainRumor): boolean =>
   entry.anchor.id === rumorId && rumor.author === author && kind === CHAT_MESSAGE_KIND;

@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import { deviceSeconds } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
+import { commentTagsFor } from '#src/chat/timeline/fold/message-references.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { CommunityChannel, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
@@ -75,6 +76,7 @@ test('of people whom nobody knows those dialogs stay in which members have writt
 });
 
 const channels = [general.channel(0n)] as unknown as CommunityChannel[];
+const signedNothing = await general.seal('');
 const readAs = (staff: string, ...rumors: readonly PlainRumor[]) =>
   readDialogs(general.communityIdHex, channels, { rumors, mayDelete: (member) => member === staff });
 
@@ -101,6 +103,38 @@ test('a thread without its first message is believed, and whoever deletes that t
   expect([...(await readAs(ann.pubkey, byStaff, byMember)).provenAnchors]).toEqual([byStaff.rumorId]);
   expect(await leftOf(full, byStaff)).toEqual([byStaff]);
   expect(await queryChannelMessagesByIds(general.communityIdHex, general.idHex, [said.rumorId])).toEqual([]);
+});
+
+test('answers by people who were locked out do not decide in which threads a dialog continues', async () => {
+  const dialogId = 'd'.repeat(64);
+  const said = [await general.row('First', { from: stranger }), await general.row('Second', { from: stranger })];
+  const anchors = said.map(({ rumorId }, at) => {
+    const anchor = { id: rumorId, source: general.idHex };
+    const proof = { ...general.wrap(signedNothing), content: '' };
+    return entry({ type: 'anchor', dialogId, anchor, proof }, 60 + at);
+  });
+  const answer = async (from: typeof ann) => {
+    const tags = ['E', 'e'].map((name) => [name, said[1]!.rumorId]);
+    await ingestChannelMessages(general.communityIdHex, [await general.row('Here!', { kind: 1111, from, tags })]);
+    const counts = ({ author }: PlainRumor) => author !== banned.pubkey;
+    const toRead = { rumors: anchors, counts, mayDelete: () => false };
+    return [...(await readDialogs(general.communityIdHex, channels, toRead)).answeredAnchors];
+  };
+  await ingestChannelMessages(general.communityIdHex, said);
+  expect(await answer(banned)).toEqual([]);
+  expect(await answer(ann)).toEqual([said[1]!.rumorId]);
+});
+
+test('nobody continues a dialog in the thread of a message that somebody else has deleted', async () => {
+  const deleted = await general.row('Deleted', { from: ann });
+  const anchor = { id: deleted.rumorId, source: general.idHex };
+  const proof = { ...general.wrap(signedNothing), content: '' };
+  const claim = entry({ type: 'anchor', dialogId: 'd'.repeat(64), anchor, proof }, 70);
+  const own = { ...entry({ type: 'anchor', dialogId: 'd'.repeat(64), anchor, proof }, 71), author: ann.pubkey };
+  const tags = commentTagsFor({ id: deleted.rumorId, pubkey: ann.pubkey, kind: 9, tags: [] });
+  await ingestChannelMessages(general.communityIdHex, [await general.row('Why?', { kind: 1111, from: banned, tags })]);
+  expect([...(await readAs('', claim, own)).provenAnchors]).toEqual([own.rumorId]);
+  expect([...(await readAs(stranger.pubkey, claim)).provenAnchors]).toEqual([claim.rumorId]);
 });
 
 test('nobody brings a message of somebody else back by naming it', async () => {

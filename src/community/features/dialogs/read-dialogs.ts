@@ -11,7 +11,7 @@ import { commentRootEventId } from '#src/chat/timeline/fold/message-references.t
 import { queryChannelMessagesByIds, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { removeStoredRumors } from '#src/community/sync/store/remove-rumors.ts';
-import { findProvenAnchors, type MayDelete, type ReadAnchor, replacedAnchors } from './anchor-proof.ts';
+import { type DoesCount, findProvenAnchors, type MayDelete, type ReadAnchor, replacedAnchors } from './anchor-proof.ts';
 import { type DialogEntry, parseDialogEntry } from './dialog-entries.ts';
 import { isMadeBy, type ReadDialogEntry } from './fold-dialogs.ts';
 
@@ -36,6 +36,8 @@ export interface DialogsToRead {
   readonly doubtful?: readonly PlainRumor[];
   /** Whether a known member wrote the message under a former key. */
   readonly isWrittenThen?: (row: ChannelRumor) => boolean;
+  /** By default, all replies count. */
+  readonly counts?: DoesCount;
   readonly mayDelete: MayDelete;
 }
 
@@ -69,14 +71,14 @@ const parsed = new WeakMap<PlainRumor, DialogEntry | 'none'>();
 export async function readDialogs(
   communityIdHex: CommunityId,
   channels: readonly CommunityChannel[],
-  { doubtful = [], isWrittenThen = () => false, mayDelete, rumors }: DialogsToRead,
+  { counts = () => true, doubtful = [], isWrittenThen = () => false, mayDelete, rumors }: DialogsToRead,
 ): Promise<ReadDialogs> {
   const known = await readEntries(communityIdHex, rumors);
   const strange = await readEntries(communityIdHex, doubtful);
   const replaced = await removeReplaced(communityIdHex, anchorsAmong([...known, ...strange]), mayDelete);
   const isLeft = ({ rumor }: ReadDialogEntry) => !replaced.has(rumor.rumorId);
   const findProven = (entries: readonly ReadDialogEntry[]) =>
-    findProvenAnchors(communityIdHex, channels, anchorsAmong(entries), mayDelete);
+    findProvenAnchors(communityIdHex, channels, anchorsAmong(entries), mayDelete, counts);
 
   const entries = known.filter(isLeft);
   const first = await findProven(entries);
@@ -98,7 +100,7 @@ export async function readDialogs(
     entries: all,
     provenAnchors: new Set([...first.proven, ...then.proven]),
     unseen: new Set([...first.unseen, ...then.unseen]),
-    ...(await findAnswered(communityIdHex, all)),
+    ...(await findAnswered(communityIdHex, all, counts)),
   };
 }
 
@@ -125,6 +127,7 @@ async function removeReplaced(
 async function findAnswered(
   communityIdHex: CommunityId,
   entries: readonly ReadDialogEntry[],
+  counts: DoesCount,
 ): Promise<Pick<ReadDialogs, 'answeredAnchors' | 'contested'>> {
   const byMember = groupBy(anchorsAmong(entries), ({ entry, rumor }) => `${entry.dialogId}:${rumor.author}`);
   const rivals = [...byMember.values()]
@@ -135,7 +138,7 @@ async function findAnswered(
     Array.from(bySource, async ([source, group]) => {
       const byMessage = groupBy(group, ({ entry }): string => entry.anchor.id);
       const replies = await queryThreadReplies(communityIdHex, source, byMessage.keys());
-      return replies.flatMap((reply) => {
+      return replies.filter(counts).flatMap((reply) => {
         const rootId = commentRootEventId(reply);
         // If the message is gone, several members can claim to have written it.
         const isByOther = rootId && byMessage.get(rootId)?.some(({ rumor }) => rumor.author !== reply.author);

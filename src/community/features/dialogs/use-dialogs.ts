@@ -18,7 +18,7 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { unreadFormerRoots } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import { foldOnce } from '#src/community/view/fold-once.ts';
 import { revisionOf } from '#src/community/view/revision-of.ts';
-import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
+import { oldKeyRulesOf, useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
 import { useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight, judgePlaces } from '../shared-place.ts';
@@ -91,8 +91,10 @@ export function useKnownDialogs(
   // Each former guestbook that is read can show who was a member at the time of writing.
   const unreadCount = community ? unreadFormerRoots(community).length : 0;
   const queryClient = useQueryClient();
+  const listRevisions = [unreadCount, Number(given !== undefined), control?.banned.size ?? 0];
   // A deletion by staff only holds while they have the permission, which depends on the roster.
-  const revisions = [revisionOf(entries), revisionOf(doubtful), unreadCount, control ? revisionOf(control.roster) : 0];
+  const rosterRevision = control ? revisionOf(control.roster) : 0;
+  const revisions = [revisionOf(entries), revisionOf(doubtful), ...listRevisions, rosterRevision];
   const queryKey = ['dialogs', community?.idHex ?? '', channelIds, ...revisions];
   const read = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
@@ -101,7 +103,8 @@ export function useKnownDialogs(
       if (!community || !control) return NOTHING_READ;
       const isWrittenThen = writtenThenIn(community, control, given);
       const mayDelete = deletionRightsIn(control);
-      return readDialogs(community.idHex, channels, { rumors: entries, doubtful, isWrittenThen, mayDelete });
+      const { counts } = oldKeyRulesOf(community, given, control);
+      return readDialogs(community.idHex, channels, { rumors: entries, doubtful, isWrittenThen, counts, mayDelete });
     },
     enabled: community !== undefined && control !== undefined && isReady,
     staleTime: Infinity,
