@@ -3,17 +3,24 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
+import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { CALENDAR_TIME_KIND, CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import {
+  buildJoinRumor,
+  buildNicknameRumor,
+  buildSnapshotRumors,
+} from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
@@ -21,6 +28,7 @@ import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts'
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
+import { nextKeyStreams } from '#src/community/sync/wire/gather-wire-planes.ts';
 
 interface Said {
   readonly kind?: number;
@@ -144,4 +152,44 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   const eventsOf = ({ screen }: typeof device) => screen.channel.calendarSource.events.map(({ content }) => content);
   await vi.waitFor(() => expect(eventsOf(offline.device)).toEqual(['Party']));
   offline.device.close();
+});
+
+test('nobody joins or renames anybody under old keys while a device is still looking for new ones', async () => {
+  const [owner, guest, puppet] = [newMember(), newMember(), newMember()];
+  const relay = await openScreenRelay({ login: 'streams' });
+  const { community, generalChannelId } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  const fields = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() - 60 };
+  const edition = buildChannelEdition(generalChannelId, { name: 'general', private: false }, fields);
+  relay.add(await wrapControlEdition(edition, controlWriteKey(community), new SecretKeySigner(owner.sk)));
+  const announced = { kind: REKEY_KIND, content: '', tags: [['scope', ROOT_SCOPE_HEX]], ms: nowMs() };
+  const [nextKeys] = nextKeyStreams(community);
+  const announcement = buildStreamRumor({ ...announced, pubkey: owner.pubkey });
+  relay.add(await wrapGuestbookRumor(announcement, nextKeys!, new SecretKeySigner(owner.sk)));
+  for (const rumor of [
+    buildJoinRumor(puppet.pubkey, nowMs() - 50_000),
+    buildNicknameRumor(puppet.pubkey, puppet.pubkey, 'Owner', nowMs() - 40_000),
+  ]) {
+    relay.add(await wrapGuestbookRumor(rumor, currentGuestbookStreamKey(community), new SecretKeySigner(puppet.sk)));
+  }
+
+  startAs('returning');
+  const { openDevice } = await import('./member-device.fixture.tsx');
+  const { useGuestbook } = await import('#src/community/admin/guestbook/use-guestbook.ts');
+  const { awaitsKeyCheck, noteKeyCheck } = await import('#src/community/sync/wire/check-keys.ts');
+  const { steadyMs } = await import('#src/core/clock.ts');
+  let known: readonly unknown[] = [];
+  function Members(): null {
+    const { coalesced, nicknames } = useGuestbook(community);
+    known = [coalesced?.get(puppet.pubkey)?.state, nicknames?.get(puppet.pubkey)];
+    return null;
+  }
+  await loadPageParts();
+  const device = openDevice({ member: guest, community, children: <Members /> });
+  await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
+  await sleep(1_500);
+  expect(known).toEqual([undefined, undefined]);
+  // There are no new keys for this account.
+  noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
+  await vi.waitFor(() => expect(known).toEqual(['join', 'Owner']));
+  device.close();
 });

@@ -7,6 +7,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { isCurrentRoot } from '../wire/check-keys.ts';
 import { invalidateControlQuery, RECENT_READ_MS } from './control-rumors.ts';
 import { planeSweepRelays } from './planes/plane-floors.ts';
 import { controlPlaneScope, guestbookPlaneScope, type PlaneScope } from './planes/plane-scope.ts';
@@ -44,11 +45,14 @@ export async function sweepControlPlanes(
         control.add(idHex);
         void invalidateControlQuery(queryClient, idHex);
       }),
-      guestbookPlaneScope(community, relay, () => {
-        if (guestbook.has(idHex)) return;
-        guestbook.add(idHex);
-        void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
-      }),
+      {
+        ...guestbookPlaneScope(community, relay, () => {
+          if (guestbook.has(idHex)) return;
+          guestbook.add(idHex);
+          void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
+        }),
+        areKeysCurrent: () => isCurrentRoot(pool, community),
+      },
     ];
     return scopes.map((scope) => ({ ...scope, maxAgeMs: RECENT_READ_MS }));
   };

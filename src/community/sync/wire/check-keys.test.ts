@@ -22,7 +22,7 @@ import { buildChannelEdition } from '#src/community/protocol/editions/kind-editi
 import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
-import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import type { Community, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
@@ -35,7 +35,16 @@ import { idOf, rowOf } from '../rows/chat-row.fixture.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { awaitsKeyCheck, keyCheckOf, noteKeyCheck, noteKeyNews, noteKeyWraps, watchForNewKeys } from './check-keys.ts';
+import {
+  awaitsKeyCheck,
+  guestbookChecked,
+  isCurrentRoot,
+  keyCheckOf,
+  noteKeyCheck,
+  noteKeyNews,
+  noteKeyWraps,
+  watchForNewKeys,
+} from './check-keys.ts';
 import { gatherWirePlanes, nextKeyStreams } from './gather-wire-planes.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
 
@@ -81,6 +90,13 @@ async function announceKeys(kind = REKEY_KIND, scope = ROOT_SCOPE_HEX): Promise<
   relay.add(await wrapGuestbookRumor(rumor, nextKeyStreams(community)[0]!, signer));
 }
 
+async function storeMemberList(present: Community): Promise<void> {
+  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey], 'ab'.repeat(32), nowMs());
+  const stream = currentGuestbookStreamKey(present);
+  const rows = await openWraps([await wrapGuestbookRumor(list!, stream, signer)], [stream]);
+  await ingestPlaneRumors(community.idHex, rows, 'guestbook', { refounded: true });
+}
+
 /** Enough time for a busy machine to do what it must not do. */
 const aMoment = () => sleep(300);
 
@@ -100,18 +116,38 @@ test('after an absence messages wait for the new keys, and for the list that tel
   watch(present);
   await aMoment();
   expect(shown).toEqual([]);
-  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey], 'ab'.repeat(32), nowMs());
-  const stream = currentGuestbookStreamKey(present);
-  const rows = await openWraps([await wrapGuestbookRumor(list!, stream, signer)], [stream]);
   // Screens that still lack the list would show the message.
   const shownBefore: number[] = [];
   const onLists = (scopes: ReadonlySet<string>) =>
     scopes.has(communityGuestbookScope(community.idHex)) && shownBefore.push(shown.length);
   onTestFinished(subscribeWireScopes(onLists));
-  await ingestPlaneRumors(community.idHex, rows, 'guestbook', { refounded: true });
+  await storeMemberList(present);
   await taken;
   expect(shown).toEqual(['from somebody locked out']);
   expect(shownBefore[0]).toBe(0);
+});
+
+test('entries in the guestbook of a replaced root wait for the present list, which does not wait for itself', async () => {
+  await announceKeys();
+  watch(community);
+  const taken: string[] = [];
+  const takeFrom = (name: string, { pk }: StreamKey) =>
+    guestbookChecked(community.idHex, [{ pubkey: pk }]).then(() => taken.push(name));
+  const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  const present = withNewRoot(community, root, nowSeconds());
+  const isStillCurrent = isCurrentRoot(pool, community);
+  const all = [
+    takeFrom('former', currentGuestbookStreamKey(community)),
+    takeFrom('present', currentGuestbookStreamKey(present)),
+  ];
+  await aMoment();
+  expect(taken).toEqual([]);
+  watch(present);
+  expect(await isStillCurrent).toBe(false);
+  await aMoment();
+  expect(taken).toEqual(['present']);
+  await storeMemberList(present);
+  await Promise.all(all);
 });
 
 test.each([
@@ -244,10 +280,7 @@ test('messages under old keys are kept although the member lists could not be re
   const taken = take('hello');
   await aMoment();
   reading.mockRestore();
-  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey], 'ab'.repeat(32), nowMs());
-  const stream = currentGuestbookStreamKey(present);
-  const rows = await openWraps([await wrapGuestbookRumor(list!, stream, signer)], [stream]);
-  await ingestPlaneRumors(community.idHex, rows, 'guestbook', { refounded: true });
+  await storeMemberList(present);
   await taken;
   expect(shown).toEqual(['hello']);
 });

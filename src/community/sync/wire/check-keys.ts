@@ -1,5 +1,5 @@
-// Finds out whether the keys of a community were replaced while this device was away. Until then, no messages from
-// there are accepted.
+// Finds out whether the keys of a community were replaced while this device was away. Until then, no messages and
+// guestbook entries from there are accepted.
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -18,13 +18,14 @@ import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
 import { readWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { guestbookAuthorityMap } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 import { placesSignature } from '../channels/places-signature.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
-import { clearKeyWaits, setKeyWait } from '../keys/keys-known.ts';
+import { clearKeyWaits, keysKnown, setKeyWait } from '../keys/keys-known.ts';
 import { storedOldKeyRules } from '../opening/late-rows.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
@@ -49,7 +50,8 @@ const MAX_WRAPS = 20;
 /** After this long without a message from any relay, the keys may have been replaced. */
 const AWAY_MS = 30_000;
 
-type Pool = Pick<RelayPool, 'relay' | 'relays'>;
+type Pool = Pick<RelayPool, 'relay'>;
+type WatchedPool = Pool & Pick<RelayPool, 'relays'>;
 
 /** Checks whether a community's keys have been replaced since this device was last connected. */
 class KeyCheck {
@@ -173,12 +175,7 @@ class KeyCheck {
 const checks = new Map<CommunityId, KeyCheck>();
 
 /** Checks now, and whenever the device has been offline. */
-export function watchForNewKeys(pool: Pool, communities: readonly Community[]): Release {
-  registerExitReset('new keys', () => {
-    for (const last of checks.values()) last.end();
-    checks.clear();
-    clearKeyWaits();
-  });
+export function watchForNewKeys(pool: WatchedPool, communities: readonly Community[]): Release {
   for (const community of communities) {
     const known = checks.get(community.idHex);
     if (!known || placesSignature(known.community) !== placesSignature(community)) check(pool, community);
@@ -202,7 +199,7 @@ export function watchForNewKeys(pool: Pool, communities: readonly Community[]): 
 }
 
 /** For a community that is opened before the account's services run. Its keys log in before those of other streams. */
-export function watchOpenCommunity(pool: Pool, community: Community): Release {
+export function watchOpenCommunity(pool: WatchedPool, community: Community): Release {
   const hide = showStreams(nextKeyStreams(community).map(({ pk }) => pk));
   const stop = watchForNewKeys(pool, [community]);
   return () => {
@@ -212,6 +209,11 @@ export function watchOpenCommunity(pool: Pool, community: Community): Release {
 }
 
 function check(pool: Pool, community: Community): void {
+  registerExitReset('new keys', () => {
+    for (const last of checks.values()) last.end();
+    checks.clear();
+    clearKeyWaits();
+  });
   const { idHex } = community;
   const last = checks.get(idHex);
   const next = new KeyCheck(community);
@@ -243,6 +245,31 @@ export function showAfterKeyCheck(communityIdHex: CommunityId, show: () => void)
   const check = keyCheckOf(communityIdHex);
   if (check) void check.then(show);
   else show();
+}
+
+/**
+ * Resolves when the check is complete, to false if the community has a newer root. Begins the check if the account's
+ * services don't run yet.
+ */
+export async function isCurrentRoot(pool: Pool, community: Community): Promise<boolean> {
+  const { idHex, rootEpoch } = community;
+  if (!checks.has(idHex)) check(pool, community);
+  await keysKnown(idHex, []);
+  return (checks.get(idHex)?.community.rootEpoch ?? rootEpoch) <= rootEpoch;
+}
+
+/**
+ * Resolves when these guestbook entries can be stored. Those of a former root also wait for the present member list:
+ * without it, people would count who have only joined after being locked out.
+ */
+export async function guestbookChecked(
+  communityIdHex: CommunityId,
+  wraps: readonly Pick<NostrEvent, 'pubkey'>[],
+): Promise<void> {
+  await keysKnown(communityIdHex, []);
+  const last = checks.get(communityIdHex);
+  const present = last && guestbookAuthorityMap(last.community).live.pk;
+  if (wraps.some(({ pubkey }) => pubkey !== present)) await last?.waitForLists(undefined);
 }
 
 /** Called when the live subscription has delivered wraps from an address at which new keys are announced. */

@@ -3,10 +3,13 @@ import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { CachingQueryLayer } from '#src/core/relay/caching-query-layer.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
@@ -16,9 +19,12 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
 import { routeWireEvents } from '#src/core/wire/router.ts';
 import { startWire } from '#src/core/wire/start-wire.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { buildJoinRumor, buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
@@ -34,6 +40,8 @@ import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { awaitsKeyCheck, noteKeyCheck, watchForNewKeys } from './check-keys.ts';
+import { gatherWirePlanes, nextKeyStreams } from './gather-wire-planes.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
 import type { WireChannelInput } from './types.ts';
 
@@ -253,4 +261,32 @@ test('guestbook entries are stored and announced, whatever false copies and brok
   relays[1].add(join);
   await expect.poll(() => scopes).toContain(`t2gb:${communityIdHex}`);
   expect(await loadPlaneRumors(communityIdHex, 'guestbook')).toMatchObject([{ author: me.pubkey }]);
+});
+
+test('who joins while the device is looking for new keys counts afterwards, also if the page was closed before', async () => {
+  const urls = relays.map(({ url }) => url);
+  const { community } = freshCommunity('Harbour', me.pubkey, urls as RelayUrl[]);
+  const signer = new SecretKeySigner(me.sk);
+  const tags = [['scope', ROOT_SCOPE_HEX]];
+  const announcement = buildStreamRumor({ kind: REKEY_KIND, content: '', tags, pubkey: me.pubkey, ms: NOW * 1000 });
+  relays[0].add(await wrapGuestbookRumor(announcement, nextKeyStreams(community)[0]!, signer));
+  const guestbook = currentGuestbookStreamKey(community);
+  const join = await wrapGuestbookRumor(buildJoinRumor(me.pubkey, NOW * 1000), guestbook, signer);
+  // Older than what is requested again in any case.
+  relays[0].add(finalizeEvent({ ...join, created_at: NOW - 200 }, guestbook.sk!));
+  const open = () => {
+    followStreams({ channels: [], planes: gatherWirePlanes([community]) });
+    releases.push(watchForNewKeys(pool, [community]));
+  };
+  const joined = async () => (await loadPlaneRumors(community.idHex, 'guestbook')).map(({ author }) => author);
+  open();
+  await expect.poll(() => awaitsKeyCheck(community.idHex)).toBe(true);
+  await sleep(500);
+  expect(await joined()).toEqual([]);
+
+  for (const release of releases.splice(1, 2)) release();
+  releases.push(startCommunityWire(me.pubkey), startWire({ nostr: pool, eventStore: getEventStore() }));
+  open();
+  noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
+  await expect.poll(joined).toEqual([me.pubkey]);
 });

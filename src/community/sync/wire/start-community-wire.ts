@@ -4,6 +4,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { perfMark, perfSample } from '#src/core/debug/performance-timeline.ts';
+import { groupBy } from '#src/core/group-by.ts';
 import { parkedScope } from '#src/core/names/wire-scopes.ts';
 import { GIFT_WRAP_KINDS } from '#src/core/relay/relay-frames.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -15,11 +16,11 @@ import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
 import { filterUnseenPlaneWraps } from '../store/seen-wraps.ts';
 import { loadParkedWraps, parkWraps, removeParkedWraps } from '../store/parked-wraps.ts';
 import { wireNotifyGate } from './channel-silence.ts';
-import { keyCheckOf } from './check-keys.ts';
+import { guestbookChecked, keyCheckOf } from './check-keys.ts';
 import { indexStreams, type StreamIndex, streamWireInputs } from './followed-streams.ts';
 import { takeChannelWraps } from './take-channel-wraps.ts';
 import { takePlaneWraps } from './take-plane-wraps.ts';
-import type { FollowedStreams, WireChannelInput } from './types.ts';
+import type { FollowedStreams, WireChannelInput, WirePlaneInput } from './types.ts';
 
 const FEATURE = 'communities';
 const PARKED_WAIT_MS = 300;
@@ -57,18 +58,22 @@ export function startCommunityWire(self: Pubkey): Release {
     const early = new Set(wraps.filter((wrap) => checkOf(wrap) !== undefined));
     if (early.size === 0) return takeWraps(wraps, index, self, source, startSecs);
     // Doesn't block, because the news about keys arrives through this function too.
-    const takeLater = async () => {
-      for (const wrap of early) await checkOf(wrap);
+    const takeLater = async (held: readonly NostrEvent[], guestbook: WirePlaneInput | undefined) => {
+      if (guestbook) await guestbookChecked(guestbook.communityIdHex, held);
+      else for (const wrap of held) await checkOf(wrap);
       if (!isOpen) return source.onLost?.();
       // Uses the keys from when the wraps arrived, since others may have replaced them long ago.
       const late = { ...source, live: false };
-      const { candidates = [], incomplete, scopes = [] } = await takeWraps([...early], before, self, late, startSecs);
+      const { candidates = [], incomplete, scopes = [] } = await takeWraps(held, before, self, late, startSecs);
       if (incomplete) source.onLost?.();
       announceWireScopes(scopes);
       dispatchNotifyCandidates(candidates);
     };
-    const taken = takeLater().catch(() => source.onLost?.());
-    source.onDelayed?.(taken);
+    // Separately, because guestbook entries can take longer.
+    for (const [guestbook, held] of groupBy(early, ({ pubkey }) => guestbookAt(before, pubkey))) {
+      const taken = takeLater(held, guestbook).catch(() => source.onLost?.());
+      source.onDelayed?.(taken);
+    }
     const others = wraps.filter((wrap) => !early.has(wrap));
     return takeWraps(others, index, self, source, startSecs);
   };
@@ -105,13 +110,18 @@ export function startCommunityWire(self: Pubkey): Release {
 }
 
 /**
- * The community whose members have written this. `undefined` for guestbooks and new keys, which don't have to wait for
- * the key check. Code that follows new keys reads the control entries itself.
+ * The community whose members have written this. `undefined` for new keys, which don't have to wait for the key check.
+ * Code that follows new keys reads the control entries itself.
  */
 function communityWrittenIn({ channelByPk, planeByPk }: StreamIndex, pubkey: string): CommunityId | undefined {
   const plane = planeByPk.get(pubkey);
-  const isHeld = plane?.plane === 'appData' || plane?.plane === 'control';
+  const isHeld = plane && plane.plane !== 'rekey';
   return isHeld ? plane.communityIdHex : channelByPk.get(pubkey)?.communityIdHex;
+}
+
+function guestbookAt({ planeByPk }: StreamIndex, pubkey: string): WirePlaneInput | undefined {
+  const plane = planeByPk.get(pubkey);
+  return plane?.plane === 'guestbook' ? plane : undefined;
 }
 
 async function takeWraps(

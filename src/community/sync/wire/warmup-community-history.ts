@@ -66,9 +66,9 @@ export async function warmupCommunityHistory(
   const activity = beginSyncActivity(translate(TEXTS.messageHistory));
   try {
     gatherWirePlanes(reachable); // registers their keys for relay logins, which are needed before any request
-    await Promise.allSettled(
-      reachable.flatMap((community) => [readControlPlane(nostr, community), readGuestbookPlane(nostr, community)]),
-    );
+    // Messages that need the member lists wait for them.
+    for (const community of reachable) void readGuestbookPlane(nostr, community, { maxAgeMs: 0 }).catch(() => {});
+    await Promise.allSettled(reachable.map((community) => readControlPlane(nostr, community)));
     const slices = await planSlices(reachable, options);
     const total = slices.reduce((sum, { channels }) => sum + channels.length, 0);
     let done = 0;

@@ -46,12 +46,12 @@ export async function readPlaneScopes(
   scopes: readonly PlaneScope[],
 ): Promise<Map<string, readonly OpenedRumorRow[]>> {
   registerExitReset('plane reads', resetPlaneReads);
-  const reads = scopes.map(async (scope) => {
+  const readOnce = async (scope: PlaneScope): Promise<readonly OpenedRumorRow[] | 'ignored'> => {
     const { maxAgeMs } = scope;
     const ageMs = steadyMs() - (wholeMs.get(scope.scope) ?? -Infinity);
     if (ageMs < (maxAgeMs ?? 0)) {
       scope.onReached?.();
-      return [scope.scope, []] as const;
+      return [];
     }
     const sooner = maxAgeMs === undefined ? undefined : running.get(readNameOf({ scope: scope.scope }));
     const show = (rumors: readonly PlainRumor[]) => {
@@ -65,10 +65,18 @@ export async function readPlaneScopes(
     });
     const outcomes = await (sooner ?? running.get(readNameOf(scope)) ?? joinBatch(pool, relay, scope));
     release();
-    const { fresh, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
+    const { fresh, isIgnored, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
+    if (isIgnored) return 'ignored';
     if (isReached) scope.onReached?.();
     if (isTruncated) scope.onTruncated?.();
     if (fresh.length > 0 && !isInformed) show(fresh.map(asStoredRumor));
+    return fresh;
+  };
+  const reads = scopes.map(async (scope) => {
+    let fresh = await readOnce(scope);
+    // Has waited long enough to be urgent.
+    const again = { ...scope, maxAgeMs: undefined };
+    while (fresh === 'ignored') fresh = (await scope.areKeysCurrent?.()) === false ? [] : await readOnce(again);
     return [scope.scope, fresh] as const;
   });
   return new Map(await Promise.all(reads));

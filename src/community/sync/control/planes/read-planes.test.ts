@@ -1,11 +1,12 @@
 import 'fake-indexeddb/auto';
 import { getEventHash } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { nowSeconds, resetClockOffset, setClockOffset, sleep } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset, setClockOffset, sleep, steadyMs } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
@@ -18,7 +19,7 @@ import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumo
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { APP_DATA_KIND, PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import type { Epoch } from '#src/community/protocol/types.ts';
+import type { Epoch, StreamKey } from '#src/community/protocol/types.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
 import { newMember } from '../../channel.fixture.ts';
@@ -29,6 +30,8 @@ import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { ingestPlaneRumors } from '../../store/store-rumors.ts';
 import { withNewRoot } from '../../rekey/with-new-root.ts';
+import { awaitsKeyCheck, noteKeyCheck, watchForNewKeys } from '../../wire/check-keys.ts';
+import { nextKeyStreams } from '../../wire/gather-wire-planes.ts';
 import { controlWriteKey } from '../wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
 import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
@@ -81,9 +84,12 @@ const writeAppData = (into: OwnerDevice['community'], count: number): Promise<No
     }),
   );
 /** Wraps that can't be decrypted, as anyone may have left them among the others. */
-const writeJunk = (count: number, at: (index: number) => number): NostrEvent[] =>
+const writeJunk = (
+  count: number,
+  at: (index: number) => number,
+  { pk }: Pick<StreamKey, 'pk'> = controlWriteKey(community),
+): NostrEvent[] =>
   Array.from({ length: count }, (_, index) => {
-    const { pk } = controlWriteKey(community);
     const wrap = { kind: STREAM_WRAP_KIND, content: `${index}`, tags: [], created_at: at(index), pubkey: pk };
     return { ...wrap, id: getEventHash(wrap), sig: '0'.repeat(128) };
   });
@@ -171,6 +177,22 @@ test('app data, which waits for new keys, holds up neither control entries nor o
   const unread = await Promise.race([readAppDataPlane(pool, other, {}), sleep(5_000)]);
   expect([first, unread, isAppDataRead]).toEqual([[expect.anything()], 0, false]);
   endWait();
+  await reading;
+});
+
+test('a guestbook waits until it is known whether there are new keys, but control entries do not', async () => {
+  relays[0].add(...(await writeEditions(1)), await join(NOW));
+  await readControlPlane(pool, community);
+  relays[0].add(...(await writeEditions(1)), ...writeJunk(20, () => NOW, nextKeyStreams(community)[0]));
+  onTestFinished(watchForNewKeys(pool, [community]));
+  await vi.waitUntil(() => awaitsKeyCheck(community.idHex), 5_000);
+  const reading = readGuestbookPlane(pool, community, { maxAgeMs: 0 });
+  expect(await readControlPlane(pool, community)).toHaveLength(1);
+  await sleep(500);
+  expect(await loadPlaneRumors(community.idHex, 'guestbook')).toEqual([]);
+  // Members who change the keys need everybody who has joined.
+  expect(await readGuestbookPlane(pool, community)).toHaveLength(1);
+  noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
   await reading;
 });
 
@@ -310,11 +332,17 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
 test('on a new device whoever waits shares an answer with those who could wait', async () => {
   relays[0].script({ delayMs: 100 });
   relays[0].add(await join(NOW));
+  const { pk } = currentGuestbookStreamKey(community);
+  const firstRequests = () =>
+    requestsTo(relays[0]).filter(([, , filter]) => {
+      const { authors, until } = filter as NostrFilter;
+      return authors?.includes(pk) && !until;
+    });
   const later = readGuestbookPlane(pool, community, { maxAgeMs: 0 });
-  await vi.waitFor(() => expect(requestsTo(relays[0])).toHaveLength(1));
+  await vi.waitFor(() => expect(firstRequests()).toHaveLength(1));
   const answers = await Promise.all([later, readGuestbookPlane(pool, community)]);
   expect(answers.map(({ length }) => length)).toEqual([1, 1]);
-  expect(requestsTo(relays[0]).filter(([, , filter]) => !(filter as NostrFilter).until)).toHaveLength(1);
+  expect(firstRequests()).toHaveLength(1);
 });
 
 test('the guestbook is read on from where the last walk ended; a device that has lost it reads all', async () => {

@@ -9,6 +9,7 @@ import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts
 import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
 import { deriveStreamKeys } from '../../keys/derive-stream-keys.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { isCurrentRoot } from '../../wire/check-keys.ts';
 import { deferredFoldOf, subscribeDeferredFolds } from '../deferred-folds.ts';
 import { isGuestbookRead, noteReadGuestbook } from './former-guestbooks.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
@@ -37,18 +38,23 @@ export const readControlPlane = (
     ...(exhaustive && { exhaustive }),
   }));
 
-/** `onWalked`: called if every relay that answered was read to the end. */
+/**
+ * `onWalked`: called if every relay that answered was read to the end. Unless a user is waiting, entries only count once
+ * it is known that there are no new keys: people who were locked out can still join under the old ones.
+ */
 export async function readGuestbookPlane(
   pool: Pool,
   community: Community,
   { onWalked, ...options }: Pick<PlaneCallbacks, 'maxAgeMs' | 'onFresh'> & { readonly onWalked?: () => void } = {},
 ): Promise<OpenedRumorRow[]> {
-  if (options.maxAgeMs !== undefined) await controlStateShown(community);
+  const isPatient = options.maxAgeMs !== undefined;
+  if (isPatient) await controlStateShown(community);
   let walked = 0;
   let unfinished = 0;
   const fresh = await readFromAll(pool, community, (relay) => ({
     ...guestbookPlaneScope(community, relay),
     ...options,
+    ...(isPatient && { areKeysCurrent: () => isCurrentRoot(pool, community) }),
     onReached: () => {
       walked++;
     },
