@@ -1,7 +1,7 @@
 // Catching up after an absence can require opening thousands of wraps. That happens in workers, which are terminated
 // after a short idle time.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
+import { cryptoWorkerCount, type CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
 import { PassingWorkers } from '#src/core/relay/passing-workers.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { verifyEvents } from '#src/core/relay/verify-events.ts';
@@ -15,9 +15,12 @@ const MIN_FOR_WORKERS = 16;
 /** Slow phones need several milliseconds per wrap. */
 const DEADLINE_MS = 50;
 
+/** With more, the page itself becomes slower. */
+const MOST_WORKERS = 3;
+
 const openers = new PassingWorkers(
   () => new Worker(new URL('./opening.worker.ts', import.meta.url), { type: 'module', name: 'opening' }),
-  { starting: 100, waiting: 200 },
+  { starting: 100, waiting: 200, count: Math.min(MOST_WORKERS, cryptoWorkerCount()) },
 );
 
 /** Call it before requesting what may be thousands of wraps. */

@@ -70,6 +70,8 @@ async function placeRows(
   addresses: Addresses,
   known: AddressedRows,
 ): Promise<readonly PlainRumor[]> {
+  // On a first visit, deriving the keys would delay the first messages.
+  if (rows.length === 0) return rows;
   const authorities = guestbookAuthorities(community);
   // Long member lists are checked in workers, because folding them would otherwise block the page.
   const listed = uncheckedSnapshotKeys(rows.filter(({ author }) => authorities.has(author)));

@@ -49,8 +49,19 @@ function answerTo(question: FolderQuestion): FolderAnswer {
   const change = changeBetween(answered?.state, state);
   communities.set(id, { rumors, answered: { settings, state } });
   // Often only the hints in the settings differ, and the state stays the same. Then the page needn't process it again.
-  return change ? { ...rest, state: change } : 'same';
+  return change ? { ...rest, state: answered ? change : { whole: withoutRumors(state) } } : 'same';
 }
+
+/** The page has the rumors, which are most of the state. */
+const withoutRumors = (state: ControlState) => ({
+  ...state,
+  headEditions: new Map(
+    Array.from(state.headEditions, ([entity, { opened, ...edition }]) => [
+      entity,
+      { ...edition, opened: opened.rumorId },
+    ]),
+  ),
+});
 
 const report = (message: WorkerReport<FolderAnswer>) => self.postMessage(message);
 

@@ -52,7 +52,7 @@ test('rumors sent ahead are not sent again', async () => {
 });
 
 test('a worker that has started anew gets everything again', async () => {
-  const whole = { whole: {} };
+  const whole = { whole: { headEditions: new Map() } };
   const answers = [{ state: whole, editionCount: 1 }, 'unknown', { state: whole, editionCount: 2 }];
   const ask = vi.fn<Parameters<typeof createControlFolder>[0]>(async (question) =>
     typeof question === 'object' && 'textOf' in question ? undefined : (answers.shift() as never),

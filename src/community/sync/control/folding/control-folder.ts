@@ -71,7 +71,7 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
       before = undefined;
       answer = await ask(wholeQuestion(id, input));
     }
-    const result = answer === 'same' ? before?.fold : isFold(answer) ? taken(before, answer) : undefined;
+    const result = answer === 'same' ? before?.fold : isFold(answer) ? taken(before, answer, rumors) : undefined;
     if (!result) return (await importFold()).foldEntries(input);
     visit.set(id, { rumors, settings, fold: result });
     // Questions are answered in order, so the state is still this one.
@@ -91,10 +91,22 @@ const wholeQuestion = (id: CommunityId, { rumors, ...settings }: ControlFoldInpu
 const isFold = (answer: FolderAnswer | undefined): answer is ChangedFold =>
   typeof answer === 'object' && 'state' in answer;
 
-const taken = (before: Sent | undefined, fold: ChangedFold): ControlFold => ({
+/** The worker leaves the rumors out of its first answer, because the page has them. */
+const taken = (before: Sent | undefined, fold: ChangedFold, rumors: readonly PlainRumor[]): ControlFold => ({
   ...fold,
-  state: applyChange(before?.fold?.state, fold.state) as ControlState,
+  state: before?.fold
+    ? (applyChange(before.fold.state, fold.state) as ControlState)
+    : withRumors(applyChange(undefined, fold.state) as ControlState, rumors),
 });
+
+function withRumors(state: ControlState, rumors: readonly PlainRumor[]): ControlState {
+  const byId = new Map<unknown, PlainRumor>(rumors.map((rumor) => [rumor.rumorId, rumor]));
+  const headEditions = Array.from(
+    state.headEditions,
+    ([entity, edition]) => [entity, { ...edition, opened: byId.get(edition.opened)! }] as const,
+  );
+  return { ...state, headEditions: new Map(headEditions) };
+}
 
 function noteText(state: ControlState, answer: FolderAnswer | undefined): void {
   if (typeof answer === 'object' && 'text' in answer) noteFoldedText(state, answer.text);
@@ -125,5 +137,5 @@ const askInPassing = createTimedWorker<FolderQuestion, FolderAnswer | undefined>
 export async function foldInPassing(id: CommunityId, input: ControlFoldInput): Promise<ControlFold | undefined> {
   const answer = await askInPassing(wholeQuestion(id, input));
   void askInPassing('forget');
-  return isFold(answer) ? taken(undefined, answer) : undefined;
+  return isFold(answer) ? taken(undefined, answer, input.rumors) : undefined;
 }

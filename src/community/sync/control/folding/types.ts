@@ -53,7 +53,10 @@ export interface TextRequest {
 /** `prepare` only starts the worker. */
 export type FolderQuestion = FoldQuestion | CollectRequest | TextRequest | 'forget' | 'prepare';
 
-/** `state`: the change since the last answer for this community. */
+/**
+ * `state`: the change since the last answer for this community. In the first one, the head editions have only the ids of
+ * their rumors.
+ */
 export type ChangedFold = Omit<ControlFold, 'state'> & { readonly state: Change };
 
 /**
