@@ -56,6 +56,8 @@ export async function sweepControlPlanes(
     ];
     return scopes.map((scope) => ({ ...scope, maxAgeMs: RECENT_READ_MS }));
   };
+  /** They wait for the key checks of their communities. */
+  const guestbooks: Promise<unknown>[] = [];
   const read = async (
     group: readonly Community[],
     relaysOf: (community: Community) => Promise<readonly RelayUrl[]>,
@@ -66,7 +68,16 @@ export async function sweepControlPlanes(
         batches.set(relay, [...(batches.get(relay) ?? []), ...scopesOf(community, relay)]);
       }
     }
-    await Promise.allSettled(Array.from(batches, ([relay, scopes]) => readPlaneScopes(pool, relay, scopes)));
+    const readPlane = (plane: PlaneScope['plane']) =>
+      Array.from(batches, ([relay, scopes]) =>
+        readPlaneScopes(
+          pool,
+          relay,
+          scopes.filter((scope) => scope.plane === plane),
+        ),
+      );
+    guestbooks.push(...readPlane('guestbook'));
+    await Promise.allSettled(readPlane('control'));
   };
   const isFirst = ({ idHex }: Community) => idHex === priorityIdHex;
   await read(communities.filter(isFirst), async ({ relays }) => relays);
@@ -74,6 +85,7 @@ export async function sweepControlPlanes(
     communities.filter((community) => !isFirst(community)),
     (community) => planeSweepRelays(community, KNOWN_RELAYS),
   );
+  await Promise.allSettled(guestbooks);
 
   const found = `tavrineControlTouched=${control.size} guestbookTouched=${guestbook.size}`;
   syncLog('sweep', `control-plane sweep done in ${elapsedText(startMs)}: ${found}`);

@@ -19,6 +19,7 @@ import { readWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { guestbookAuthorityMap } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
@@ -174,11 +175,14 @@ class KeyCheck {
 
 const checks = new Map<CommunityId, KeyCheck>();
 
+/** A root can be replaced by another one of the same epoch. */
+const placeNameOf = (community: Community): string => `${placesSignature(community)}:${rootNameOf(community)}`;
+
 /** Checks now, and whenever the device has been offline. */
 export function watchForNewKeys(pool: WatchedPool, communities: readonly Community[]): Release {
   for (const community of communities) {
     const known = checks.get(community.idHex);
-    if (!known || placesSignature(known.community) !== placesSignature(community)) check(pool, community);
+    if (!known || placeNameOf(known.community) !== placeNameOf(community)) check(pool, community);
   }
   const releases = [
     onLiveRequestAnswered((request) => {
@@ -255,7 +259,8 @@ export async function isCurrentRoot(pool: Pool, community: Community): Promise<b
   const { idHex, rootEpoch } = community;
   if (!checks.has(idHex)) check(pool, community);
   await keysKnown(idHex, []);
-  return (checks.get(idHex)?.community.rootEpoch ?? rootEpoch) <= rootEpoch;
+  const present = checks.get(idHex)?.community ?? community;
+  return present.rootEpoch < rootEpoch || rootNameOf(present) === rootNameOf(community);
 }
 
 /**

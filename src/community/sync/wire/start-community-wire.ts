@@ -69,9 +69,11 @@ export function startCommunityWire(self: Pubkey): Release {
       announceWireScopes(scopes);
       dispatchNotifyCandidates(candidates);
     };
-    // Separately, because guestbook entries can take longer.
-    for (const [guestbook, held] of groupBy(early, ({ pubkey }) => guestbookAt(before, pubkey))) {
-      const taken = takeLater(held, guestbook).catch(() => source.onLost?.());
+    // Each community has its own check, and of the guestbooks, only those of former roots wait for the member list.
+    const waitOf = ({ pubkey }: NostrEvent) =>
+      guestbookAt(before, pubkey) ? pubkey : communityWrittenIn(before, pubkey);
+    for (const held of groupBy(early, waitOf).values()) {
+      const taken = takeLater(held, guestbookAt(before, held[0]!.pubkey)).catch(() => source.onLost?.());
       source.onDelayed?.(taken);
     }
     const others = wraps.filter((wrap) => !early.has(wrap));

@@ -11,6 +11,8 @@ import type { PlaneScope } from './plane-scope.ts';
 
 /** How long entries may wait, because the next page can take long. */
 const HOLD_MS = 1_000;
+/** Relays often lack a few entries. */
+const NEARLY_ALL = 0.9;
 /** How long folding them and drawing the first screen usually takes. */
 const DRAWING_MS = 300;
 
@@ -76,7 +78,7 @@ export class ArrivingControl {
   /** `total`: how many the relay has sent. With fewer than are known, another one is still sending the rest. */
   passOn(read: string, total: number): void {
     const rumors = this.#rumors;
-    if (rumors.length > 0 && total >= rumors.length) {
+    if (rumors.length > 0 && total >= rumors.length * NEARLY_ALL) {
       this.#rumors = [];
       controlArrivals.notify(read, rumors);
     }

@@ -13,7 +13,7 @@ import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
-import { GUESTBOOK_SNAPSHOT_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
 import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
@@ -21,7 +21,7 @@ import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
 import { ingestPlaneRumors, rowsOfPlane } from '../../store/store-rumors.ts';
 import { prepareToOpen } from '../../opening/open-together.ts';
-import { keyCheckOf, showAfterKeyCheck } from '../../wire/check-keys.ts';
+import { showAfterKeyCheck } from '../../wire/check-keys.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import {
   type GuestbookCursor,
@@ -44,8 +44,6 @@ import { askForWraps, mayBeCutOff, PAGE_WRAPS, type PlaneWalkResult, walkPlanePa
 const OVERLAP_SECS = 3_600;
 const ATTEMPTS = 2;
 const RETRY_MS = 250;
-/** How long answers wait for the key check. It rarely takes longer, and others are waiting for the rest of the batch. */
-const KEY_CHECK_MS = 2_000;
 
 /**
  * Wraps that were opened since the page was loaded, and stored or are being stored. Each has its write, which resolves
@@ -64,8 +62,6 @@ export interface PlaneOutcome {
   readonly fresh: readonly OpenedRumorRow[];
   readonly isReached: boolean;
   readonly isTruncated: boolean;
-  /** The answer was ignored, because the keys may have been replaced. */
-  readonly isIgnored?: boolean;
 }
 
 /** The request for one scope, and its results so far. */
@@ -81,7 +77,6 @@ interface ScopeRead {
   announced: number;
   isReached: boolean;
   isTruncated: boolean;
-  isIgnored?: boolean;
   /** The writes of all wraps that this relay has sent, including those that another one had sent before. */
   readonly writes: Set<Promise<boolean>>;
   storeFailed: boolean;
@@ -126,9 +121,9 @@ export async function readPlaneBatch(
   await Promise.all(reads.flatMap(({ writes }) => [...writes]));
   for (const read of reads) announceNews(read);
   return new Map(
-    reads.map(({ fresh, isIgnored = false, isReached, isTruncated, scope }) => [
+    reads.map(({ fresh, isReached, isTruncated, scope }) => [
       scope.scope,
-      { fresh: [...fresh.values()], isIgnored, isReached, isTruncated },
+      { fresh: [...fresh.values()], isReached, isTruncated },
     ]),
   );
 }
@@ -201,10 +196,7 @@ async function tryBatch(
     syncLog('sweep', `${url}: empty page before the AUTHs settled — re-asking`);
     return false;
   }
-  const keyChecks = reads.map(({ scope }) => areKeysCurrent(scope, wraps));
-  for (const [at, read] of reads.entries()) {
-    read.isIgnored = !(await keyChecks[at]);
-    if (read.isIgnored) continue;
+  for (const read of reads) {
     const startMs = steadyMs();
     const { filter, fresh, isEmpty, pass, scope } = read;
     const authors = new Set(filter.authors);
@@ -231,6 +223,8 @@ async function tryBatch(
       ? await shareGuestbookWalk([...authors].join(), pass.began, walkDown)
       : await walkDown();
     arriving?.passOn(scope.scope, walk.total);
+    // Another relay may have sent the same before, but not have finished yet. Then screens haven't heard of it.
+    if (arriving && walk.total > 0 && fresh.size === 0) read.announced = -1;
     read.storeFailed = (await Promise.all(read.writes)).includes(false);
     const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
     syncLog('sweep', `${scope.scope} → ${summary} (${modeText(read, walk)}, authors×${scope.groups.length})`);
@@ -242,29 +236,6 @@ async function tryBatch(
     announceNews(read);
   }
   return true;
-}
-
-/** Resolves to false if this isn't known soon. */
-async function areKeysCurrent(scope: PlaneScope, wraps: readonly NostrEvent[]): Promise<boolean> {
-  if (!scope.areKeysCurrent) return true;
-  const checking = scope.areKeysCurrent();
-  if (scope.refounded && keyCheckOf(scope.communityIdHex)) await storeMemberLists(scope, wraps);
-  return Promise.race([checking, sleep(KEY_CHECK_MS).then(() => false)]);
-}
-
-/** Doesn't wait for the key check, because messages can't be judged without these lists. */
-async function storeMemberLists(
-  { communityIdHex, groups, plane, refounded }: PlaneScope,
-  wraps: readonly NostrEvent[],
-): Promise<void> {
-  const addresses = new Set<string>(groups.map(({ pk }) => pk));
-  const { rows } = await sortWraps(
-    wraps.filter(({ pubkey }) => addresses.has(pubkey)),
-    groups,
-  );
-  const lists = rows.filter(({ kind }) => kind === GUESTBOOK_SNAPSHOT_KIND);
-  await ingestPlaneRumors(communityIdHex, lists, plane, { refounded });
-  if (lists.length > 0) announceWireScopes([PLANE_SCOPES[plane](communityIdHex)]);
 }
 
 function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }: PlaneWalkResult): string {

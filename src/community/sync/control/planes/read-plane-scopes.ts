@@ -5,9 +5,9 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { translate } from '#src/i18n/translate.ts';
-import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
-import { showAfterKeyCheck } from '../../wire/check-keys.ts';
+import { keyCheckOf, showAfterKeyCheck } from '../../wire/check-keys.ts';
 import { asStoredRumor } from '../../store/community-store.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { controlArrivals } from './arriving-control.ts';
@@ -46,7 +46,7 @@ export async function readPlaneScopes(
   scopes: readonly PlaneScope[],
 ): Promise<Map<string, readonly OpenedRumorRow[]>> {
   registerExitReset('plane reads', resetPlaneReads);
-  const readOnce = async (scope: PlaneScope): Promise<readonly OpenedRumorRow[] | 'ignored'> => {
+  const read = async (scope: PlaneScope): Promise<readonly OpenedRumorRow[]> => {
     const { maxAgeMs } = scope;
     const ageMs = steadyMs() - (wholeMs.get(scope.scope) ?? -Infinity);
     if (ageMs < (maxAgeMs ?? 0)) {
@@ -54,30 +54,28 @@ export async function readPlaneScopes(
       return [];
     }
     const sooner = maxAgeMs === undefined ? undefined : running.get(readNameOf({ scope: scope.scope }));
-    const show = (rumors: readonly PlainRumor[]) => {
-      if (scope.plane === 'control') showAfterKeyCheck(scope.communityIdHex, () => scope.onFresh?.(rumors));
-      else scope.onFresh?.(rumors);
-    };
     let isInformed = false;
     const release = controlArrivals.subscribe(scope.scope, (rumors) => {
       isInformed = true;
-      show(rumors);
+      scope.onFresh?.(rumors);
     });
     const outcomes = await (sooner ?? running.get(readNameOf(scope)) ?? joinBatch(pool, relay, scope));
     release();
-    const { fresh, isIgnored, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
-    if (isIgnored) return 'ignored';
+    const { fresh, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
     if (isReached) scope.onReached?.();
     if (isTruncated) scope.onTruncated?.();
-    if (fresh.length > 0 && !isInformed) show(fresh.map(asStoredRumor));
+    const show = () => scope.onFresh?.(fresh.map(asStoredRumor));
+    if (fresh.length > 0 && !isInformed) {
+      if (scope.plane === 'control') showAfterKeyCheck(scope.communityIdHex, show);
+      else show();
+    }
     return fresh;
   };
   const reads = scopes.map(async (scope) => {
-    let fresh = await readOnce(scope);
-    // Has waited long enough to be urgent.
-    const again = { ...scope, maxAgeMs: undefined };
-    while (fresh === 'ignored') fresh = (await scope.areKeysCurrent?.()) === false ? [] : await readOnce(again);
-    return [scope.scope, fresh] as const;
+    const isChecking = scope.areKeysCurrent !== undefined && keyCheckOf(scope.communityIdHex) !== undefined;
+    if ((await scope.areKeysCurrent?.()) === false) return [scope.scope, []] as const;
+    // After that wait, it is urgent.
+    return [scope.scope, await read(isChecking ? { ...scope, maxAgeMs: undefined } : scope)] as const;
   });
   return new Map(await Promise.all(reads));
 }
