@@ -19,10 +19,9 @@ import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
 import { useSelfRemove } from './use-self-remove.ts';
 
-const member = newMember();
-
 /** The member opens the community after the owner has kicked them. `beforeOpening` can change what the device finds. */
 async function openAfterKick(beforeOpening?: (device: AdminDevice) => void) {
+  const member = newMember();
   const device = await openSignedInDevice({ member });
   const { community, pool, urls: relays, user: owner } = device;
   const queryClient = new QueryClient();
@@ -39,11 +38,11 @@ async function openAfterKick(beforeOpening?: (device: AdminDevice) => void) {
     return null;
   };
   onTestFinished(showScreen(<Page />, queryClient));
-  return { communityId: community.idHex, kickedMs, onRemoved, queryClient };
+  return { communityId: community.idHex, kickedMs, member, onRemoved, queryClient };
 }
 
 test('who was kicked while away is out since then, so that a later invite counts', async () => {
-  const { communityId, kickedMs, onRemoved, queryClient } = await openAfterKick();
+  const { communityId, kickedMs, member, onRemoved, queryClient } = await openAfterKick();
   await vi.waitFor(() => expect(onRemoved).toHaveBeenCalled(), 5_000);
   const { list } = queryClient.getQueryData<CommunityListQueryData>(communityListKey(member.pubkey))!;
   expect(list.tombstones).toEqual([{ community_id: communityId, removed_at: kickedMs, removed_by: 'kick' }]);

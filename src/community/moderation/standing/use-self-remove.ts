@@ -19,8 +19,8 @@ import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldKnownControl } from '#src/community/sync/control/fold-control.ts';
 import { readControlPlane, readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { keysKnown } from '#src/community/sync/keys/keys-known.ts';
 import type { CommunityRemoval } from '#src/community/sync/list/types.ts';
+import { isCurrentRoot } from '#src/community/sync/wire/check-keys.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
 import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
 import { communityRemovalOf } from './community-removal-of.ts';
@@ -50,6 +50,9 @@ export function useSelfRemove(community: Community | undefined, onRemoved: () =>
 
   const confirmAndRemove = useEffectEvent(async (isWanted: () => boolean) => {
     if (!community || !me) return;
+    // Under replaced keys, people who were locked out can kick members who were away.
+    await isCurrentRoot(pool, community);
+    if (!isWanted()) return;
     // The displayed state may be outdated. Removing a member by mistake is worse than a short delay.
     const confirmed = await readRemoval(pool, community, me, addedAtMs);
     if (!confirmed || !isWanted()) return;
@@ -62,12 +65,7 @@ export function useSelfRemove(community: Community | undefined, onRemoved: () =>
   useEffect(() => {
     if (!removal || !idHex) return undefined;
     let isWanted = true;
-    const remove = async () => {
-      // Under replaced keys, people who were locked out can kick members who were away.
-      await keysKnown(idHex);
-      if (isWanted) await confirmAndRemove(() => isWanted);
-    };
-    remove().catch(() => {}); // Opening the page again retries this.
+    confirmAndRemove(() => isWanted).catch(() => {}); // Opening the page again retries this.
     return () => {
       isWanted = false;
     };
