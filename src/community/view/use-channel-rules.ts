@@ -8,6 +8,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
 import { hasOldRows, type OldKeyRule, oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
@@ -144,7 +145,10 @@ function useStoredGuestbook(community: Community | undefined) {
   });
   const { data: rumors, isPending } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: [...guestbookQueryKey(idHex ?? null), 'stored'],
+    // What counts depends on the root. Until the entries have been judged under a new one, the previous result is shown.
+    queryKey: [...guestbookQueryKey(idHex ?? null), 'stored', community && rootNameOf(community)],
+    placeholderData: (before: readonly PlainRumor[] | undefined, last) =>
+      last?.queryKey[2] === idHex ? before : undefined,
     queryFn: async (): Promise<readonly PlainRumor[]> => {
       if (!community) return [];
       watchStoredPlanes(community.idHex);

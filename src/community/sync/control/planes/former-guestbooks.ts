@@ -24,13 +24,7 @@ const stuck = new Set<CommunityId>();
 const reads = new Listeners();
 const questions = new Listeners<[CommunityId]>();
 
-const rootNames = new WeakMap<Uint8Array, string>();
-
-function nameOfHeldRoot({ epoch, key }: Pick<HeldRoot, 'epoch' | 'key'>): string {
-  const name = rootNames.get(key) ?? rootNameOf({ root: key, rootEpoch: epoch });
-  rootNames.set(key, name);
-  return name;
-}
+const nameOfHeldRoot = ({ epoch, key }: Pick<HeldRoot, 'epoch' | 'key'>) => rootNameOf({ root: key, rootEpoch: epoch });
 
 /** The former roots whose guestbooks haven't been read yet, newest first. */
 export function unreadFormerRoots(community: Community): readonly HeldRoot[] {
