@@ -13,7 +13,6 @@ import { loadFoldedControlState } from '#src/community/sync/control/fold-control
 import { areDutiesOwed } from '#src/community/sync/duties/are-duties-owed.ts';
 import { purgeDeletedChannels } from '#src/community/sync/duties/purge/purge-deleted-channels.ts';
 import { startCommunityDuties } from '#src/community/sync/duties/start-community-duties.ts';
-import { keysKnown } from '#src/community/sync/keys/keys-known.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useRestoring } from '#src/community/sync/restore/use-restoring.ts';
@@ -88,12 +87,7 @@ function useDeletedChannelPurge(community: Community): void {
     if (access && state) await purgeDeletedChannels(access, community, state, localSecret);
   });
   useEffect(() => {
-    const purgeInTime = async () => {
-      // Under replaced keys, people who were locked out can delete channels.
-      await keysKnown(community.idHex);
-      await purge();
-    };
-    const start = () => void purgeInTime().catch(() => {}); // The next change tries again.
+    const start = () => void purge().catch(() => {}); // The next change tries again.
     start();
     return subscribeFolded((name) => {
       if (name === foldStateKey(community.idHex)) start();

@@ -13,7 +13,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
+import { buriedAnnouncement, deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
 import type { AdminDevice } from '../admin-device.fixture.ts';
 import { openSignedInDevice } from '../signed-in-device.fixture.ts';
 import { updateCommunityMetadata } from './update-community-metadata.ts';
@@ -79,6 +79,18 @@ test('members also keep the former relays if an announcement of new keys was del
   await device.changeList({ type: 'refresh-relays', communityId: idHex, relays: [former] });
   const { close, seen } = openCommunity();
   await vi.waitFor(() => expect([...seen.relays]).toEqual([former, `${former},${next}`]), 3_000);
+  await close();
+});
+
+test('nobody follows a move that may be by someone who was locked out while still checking for new keys', async () => {
+  const [former, next] = device.urls as [RelayUrl, RelayUrl];
+  for (const relay of device.relays) relay.add(...buriedAnnouncement(device.community));
+  await updateCommunityMetadata(device.access(), { relays: [next] });
+  await device.changeList({ type: 'refresh-relays', communityId: device.community.idHex, relays: [former] });
+  const { close, seen } = openCommunity();
+  await vi.waitFor(() => expect(seen.chosen).toBe(next), 3_000);
+  await sleep(1_500);
+  expect([...seen.relays]).toEqual([former]);
   await close();
 });
 

@@ -5,10 +5,10 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { readControlPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { keysKnown } from '#src/community/sync/keys/keys-known.ts';
 import { communityRelays } from '#src/community/sync/list/join-material.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
+import { isCurrentRoot } from '#src/community/sync/wire/check-keys.ts';
 import { newestControlState } from '../community-access.ts';
 
 /**
@@ -52,18 +52,17 @@ export function useFollowRelays(community: Community | undefined): void {
   });
   useEffect(() => {
     if (!hasMoved) return undefined;
-    const { idHex } = community;
     let isWanted = true;
     const followInTime = async () => {
       // Under replaced keys, people who were locked out can name other relays.
-      await keysKnown(idHex);
+      await isCurrentRoot(pool, community);
       if (isWanted) await follow(() => isWanted);
     };
     followInTime().catch(() => {}); // Opening the page again retries this.
     return () => {
       isWanted = false;
     };
-  }, [hasMoved, community]);
+  }, [pool, hasMoved, community]);
 }
 
 /** The relays chosen by the community; `undefined` if the account already uses them or the community names none. */

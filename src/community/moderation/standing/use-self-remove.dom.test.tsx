@@ -1,22 +1,19 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { nowMs, nowSeconds, sleep } from '#src/core/clock.ts';
-import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { nowMs, sleep } from '#src/core/clock.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { type AdminDevice, userOf } from '#src/community/admin/admin-device.fixture.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
 import { presentBundle } from '#src/community/admin/invites/present-bundle.ts';
 import { entryFromInviteBundle } from '#src/community/admin/join/invite-entry.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
-import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
+import { buriedAnnouncement, deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
 import { useSelfRemove } from './use-self-remove.ts';
 
 /** The member opens the community after the owner has kicked them. `beforeOpening` can change what the device finds. */
@@ -48,17 +45,11 @@ test('who was kicked while away is out since then, so that a later invite counts
   expect(list.tombstones).toEqual([{ community_id: communityId, removed_at: kickedMs, removed_by: 'kick' }]);
 });
 
-/** Enough wraps to hide an announcement of new keys, so that the device goes on looking for it. */
-function buryAnnouncement({ community, relays }: AdminDevice): void {
-  const { pk, sk } = deriveBaseRekeyPseudonymKey(community.root, community.id, community.rootEpoch + 1n);
-  const junk = Array.from({ length: 20 }, (_, index) =>
-    signWithSecretKey({ kind: STREAM_WRAP_KIND, content: `${index}`, tags: [], created_at: nowSeconds() }, sk, pk),
-  );
-  for (const relay of relays) relay.add(...junk);
-}
-
 test.each<[string, (device: AdminDevice) => void]>([
-  ['the device is still checking for new keys', buryAnnouncement],
+  [
+    'the device is still checking for new keys',
+    ({ community, relays }) => relays.forEach((relay) => relay.add(...buriedAnnouncement(community))),
+  ],
   ['their announcement was deleted', ({ community, relays }) => relays[1].add(deletedAnnouncement(community))],
 ])('a kick that may be by someone who was locked out removes nobody: %s', async (_, hideNewKeys) => {
   const { onRemoved } = await openAfterKick(hideNewKeys);

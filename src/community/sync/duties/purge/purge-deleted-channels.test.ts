@@ -2,17 +2,19 @@ import 'fake-indexeddb/auto';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { sleep } from '#src/core/clock.ts';
 import { channelDeletedName } from '#src/core/names/kv-prefixes.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { buildChannelEditionRaw } from '#src/community/protocol/editions/kind-editions.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
 import { foldControlFromStore } from '../../control/fold-control.ts';
 import { nextEditionFields } from '../../control/next-edition.ts';
 import { publishControlEdition } from '../../control/publish-control-edition.ts';
 import { outboxEntriesOf } from '../../outbox/channel-outbox.ts';
-import { deletedAnnouncement } from '../../rekey/deleted-announcement.fixture.ts';
+import { buriedAnnouncement, deletedAnnouncement } from '../../rekey/deleted-announcement.fixture.ts';
 import { SenderFixture } from '../../send/channel-sender.fixture.ts';
 import { sendChannelMessage } from '../../send/send-channel-message.ts';
 import { queryChannelPage } from '../../store/channel-queries.ts';
@@ -81,12 +83,15 @@ test('a deleted channel goes from the device once all relays agree, and from a r
   expect(wraps()).toEqual([0, 0]);
 });
 
-test('a channel stays on the device if it may have been deleted by someone who was locked out', async () => {
+test.each([
+  ['the announcement of new keys was deleted', (community: Community) => [deletedAnnouncement(community)]],
+  ['the device is still checking for new keys', buriedAnnouncement],
+])('a channel that may have been deleted by someone who was locked out stays: %s', async (_, hideNewKeys) => {
   await writeChannel({});
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
   await writeChannel({ deleted: true });
-  relays[1]!.add(deletedAnnouncement(fixture.community));
-  await purge();
+  for (const relay of relays) relay.add(...hideNewKeys(fixture.community));
+  await Promise.race([purge(), sleep(1_500)]);
   expect(await keptRows()).toBe(1);
 });
 

@@ -28,6 +28,7 @@ import { forgetDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { clearChannelSnapshots } from '../../store/local/timeline-snapshots.ts';
 import { removeStoredRumors } from '../../store/remove-rumors.ts';
 import { forgetCachedSeals } from '../../store/seal-cache.ts';
+import { isCurrentRoot } from '../../wire/check-keys.ts';
 import { drainScrubQueue, queueScrub } from './scrub-queue.ts';
 
 const MAX_ROWS = 50_000;
@@ -82,7 +83,9 @@ async function findSurelyDeleted(
   const { idHex, relays } = community;
   const stored = await Promise.all(deleted.map((channel) => queryChannelPage(idHex, channel.idHex, { limit: 1 })));
   const owed = deleted.filter((_, index) => stored[index]!.length > 0);
-  if (owed.length === 0 || steadyMs() - (askedMs.get(idHex) ?? -Infinity) < RETRY_MS) return [];
+  // Under replaced keys, people who were locked out can delete channels.
+  if (owed.length === 0 || !(await isCurrentRoot(pool, community))) return [];
+  if (steadyMs() - (askedMs.get(idHex) ?? -Infinity) < RETRY_MS) return [];
   askedMs.set(idHex, steadyMs());
   const sinceMs = await Promise.all(owed.map((channel) => knownDeletedSince(idHex, channel.idHex)));
   const areOld = sinceMs.every((ms) => deviceMs() - ms > DOUBT_MS);
