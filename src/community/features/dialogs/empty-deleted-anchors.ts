@@ -5,6 +5,7 @@ import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { APP_DATA, appDataLabel } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
 import { findDeleted } from '#src/community/sync/restore/find-deleted.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { removeStoredRumors } from '#src/community/sync/store/remove-rumors.ts';
@@ -24,7 +25,7 @@ export interface AnchorAccess extends LinkAccess {
  * staff have deleted. The dialogs still continue in their threads.
  */
 export async function emptyDeletedAnchors(access: AnchorAccess): Promise<void> {
-  const { community, control, localSecret, user } = access;
+  const { community, control, localSecret, pool, user } = access;
   const { idHex } = community;
   const label = appDataLabel(APP_DATA.dialogs, idHex);
   const me = user.pubkey;
@@ -38,7 +39,11 @@ export async function emptyDeletedAnchors(access: AnchorAccess): Promise<void> {
   const isLeft = (anchor: ReadAnchor) => anchor.rumor.author === me || !replaced.has(anchor);
   const anchors = all.filter((anchor) => holdsMessage(anchor) && isLeft(anchor));
   const messages = anchors.map(({ entry }) => ({ rumorId: entry.anchor.id, kind: CHAT_MESSAGE_KIND, tags: [] }));
-  const deleted = await findDeleted({ community, control, me }, messages as unknown as PlainRumor[]);
+  const findDeletedBy = (staff: { readonly control?: ControlState }) =>
+    findDeleted({ community, me, ...staff }, messages as unknown as PlainRumor[]);
+  let deleted = await findDeletedBy({ control });
+  // Nothing restores the message in the entry, and people who were locked out can still appear to be staff.
+  if (deleted.size > 0 && (await wereNewKeysDeleted(pool, community))) deleted = await findDeletedBy({});
   for (const anchor of anchors.filter(({ entry }) => deleted.has(entry.anchor.id))) {
     const { entry, rumor } = anchor;
     if (!replaced.has(anchor) && !(await publishAppData(access, APP_DATA.dialogs, withoutMessage(entry)))) return;

@@ -101,8 +101,14 @@ test('a thread without its first message is believed, and whoever deletes that t
   // A device can receive the message with the entry, and learn only then that staff have deleted it.
   await ingestChannelMessages(general.communityIdHex, [said], { local: true });
   expect([...(await readAs(ann.pubkey, byStaff, byMember)).provenAnchors]).toEqual([byStaff.rumorId]);
+  const storedMessages = () => queryChannelMessagesByIds(general.communityIdHex, general.idHex, [said.rumorId]);
+  const mayDelete = (member: string) => member === ann.pubkey;
+  const doubts = { mayDelete, isStaffDoubtful: async () => true };
+  const read = await readDialogs(general.communityIdHex, channels, { rumors: [full, byStaff], ...doubts });
+  expect(read.entries.map(({ rumor }) => rumor)).toEqual([byStaff]);
+  expect(await storedMessages()).toHaveLength(1);
   expect(await leftOf(full, byStaff)).toEqual([byStaff]);
-  expect(await queryChannelMessagesByIds(general.communityIdHex, general.idHex, [said.rumorId])).toEqual([]);
+  expect(await storedMessages()).toEqual([]);
 });
 
 test('answers by people who were locked out do not decide in which threads a dialog continues', async () => {

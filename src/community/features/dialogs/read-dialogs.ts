@@ -39,6 +39,8 @@ export interface DialogsToRead {
   /** By default, all replies count. */
   readonly counts?: DoesCount;
   readonly mayDelete: MayDelete;
+  /** Whether somebody who was locked out may still appear to be staff. By default, nobody does. */
+  readonly isStaffDoubtful?: () => Promise<boolean>;
 }
 
 interface InUse {
@@ -71,14 +73,15 @@ const parsed = new WeakMap<PlainRumor, DialogEntry | 'none'>();
 export async function readDialogs(
   communityIdHex: CommunityId,
   channels: readonly CommunityChannel[],
-  { counts = () => true, doubtful = [], isWrittenThen = () => false, mayDelete, rumors }: DialogsToRead,
+  toRead: DialogsToRead,
 ): Promise<ReadDialogs> {
+  const { counts = () => true, doubtful = [], isWrittenThen = () => false, rumors } = toRead;
   const known = await readEntries(communityIdHex, rumors);
   const strange = await readEntries(communityIdHex, doubtful);
-  const replaced = await removeReplaced(communityIdHex, anchorsAmong([...known, ...strange]), mayDelete);
+  const replaced = await removeReplaced(communityIdHex, anchorsAmong([...known, ...strange]), toRead);
   const isLeft = ({ rumor }: ReadDialogEntry) => !replaced.has(rumor.rumorId);
   const findProven = (entries: readonly ReadDialogEntry[]) =>
-    findProvenAnchors(communityIdHex, channels, anchorsAmong(entries), mayDelete, counts);
+    findProvenAnchors(communityIdHex, channels, anchorsAmong(entries), toRead.mayDelete, counts);
 
   const entries = known.filter(isLeft);
   const first = await findProven(entries);
@@ -108,10 +111,14 @@ export async function readDialogs(
 async function removeReplaced(
   communityIdHex: CommunityId,
   anchors: readonly ReadAnchor[],
-  mayDelete: MayDelete,
+  { isStaffDoubtful, mayDelete }: Pick<DialogsToRead, 'isStaffDoubtful' | 'mayDelete'>,
 ): Promise<ReadonlySet<EventId>> {
   const replaced = replacedAnchors(anchors, mayDelete);
-  for (const [source, group] of groupBy(replaced, ({ entry }) => entry.anchor.source)) {
+  const byAuthors = replacedAnchors(anchors, () => false);
+  // The device wouldn't read the messages again.
+  const isDoubtful = replaced.length > byAuthors.length && (await isStaffDoubtful?.());
+  const removed = isDoubtful ? byAuthors : replaced;
+  for (const [source, group] of groupBy(removed, ({ entry }) => entry.anchor.source)) {
     const authors = new Set(group.map(({ entry, rumor }) => `${entry.anchor.id}:${rumor.author}`));
     const named = group.map(({ entry }) => entry.anchor.id);
     const messages = (await queryChannelMessagesByIds(communityIdHex, source, named))

@@ -16,6 +16,7 @@ import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { unreadFormerRoots } from '#src/community/sync/control/planes/former-guestbooks.ts';
+import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
 import { foldOnce } from '#src/community/view/fold-once.ts';
 import { revisionOf } from '#src/community/view/revision-of.ts';
 import { oldKeyRulesOf, useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
@@ -83,6 +84,7 @@ export function useKnownDialogs(
   channels: readonly CommunityChannel[],
   isAwaited = false,
 ): KnownDialogs {
+  const { nostr } = useNostr();
   const { data: control } = useControlState(community, false);
   const { history } = useGuestbook(community, { poll: false });
   const { doubtful, entries, isLoading, isReady } = useAppData(community, APP_DATA.dialogs, isAwaited);
@@ -104,7 +106,9 @@ export function useKnownDialogs(
       const isWrittenThen = writtenThenIn(community, control, given);
       const mayDelete = deletionRightsIn(control);
       const { counts } = oldKeyRulesOf(community, given, control);
-      return readDialogs(community.idHex, channels, { rumors: entries, doubtful, isWrittenThen, counts, mayDelete });
+      const isStaffDoubtful = () => wereNewKeysDeleted(nostr, community);
+      const rules = { isWrittenThen, counts, mayDelete, isStaffDoubtful };
+      return readDialogs(community.idHex, channels, { rumors: entries, doubtful, ...rules });
     },
     enabled: community !== undefined && control !== undefined && isReady,
     staleTime: Infinity,

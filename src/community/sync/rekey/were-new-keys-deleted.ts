@@ -1,9 +1,14 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
 const TIMEOUT_MS = 10_000;
+
+/** The addresses at which relays had a deletion. They keep it, so they aren't asked again. */
+const found = new Set<Pubkey>();
 
 /**
  * Whether relays were told to delete an announcement of the next root. People who were locked out do that to hide their
@@ -15,8 +20,14 @@ export async function wereNewKeysDeleted(
   { id, relays, root, rootEpoch }: Pick<Community, 'id' | 'relays' | 'root' | 'rootEpoch'>,
 ): Promise<boolean> {
   const { pk } = deriveBaseRekeyPseudonymKey(root, id, rootEpoch + 1n);
+  if (found.has(pk)) return true;
   const filter = { kinds: [DELETION_KIND], authors: [pk], limit: 1 };
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const answers = await Promise.allSettled(relays.map((relay) => pool.relay(relay).query([filter], { signal })));
-  return answers.some((answer) => answer.status === 'fulfilled' && answer.value.length > 0);
+  const isFound = answers.some((answer) => answer.status === 'fulfilled' && answer.value.length > 0);
+  if (isFound) {
+    registerExitReset('deleted announcements', () => found.clear());
+    found.add(pk);
+  }
+  return isFound;
 }

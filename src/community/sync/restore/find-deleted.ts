@@ -7,11 +7,11 @@ import { channelOf, communityStore } from '../store/community-store.ts';
 import type { RestoreContext } from './types.ts';
 
 /**
- * The rumors deleted by this account or by staff. Includes edits of deleted messages, because they contain the text
- * too.
+ * The rumors deleted by this account or by staff; if `control` is omitted, of staff only the owner counts. Includes edits
+ * of deleted messages, because they contain the text too.
  */
 export async function findDeleted(
-  { community, control, me }: Pick<RestoreContext, 'community' | 'control' | 'me'>,
+  { community, control, me }: Pick<RestoreContext, 'community' | 'me'> & Partial<Pick<RestoreContext, 'control'>>,
   own: readonly PlainRumor[],
 ): Promise<ReadonlySet<EventId>> {
   const namesOf = ({ kind, rumorId, tags }: PlainRumor) =>
@@ -21,7 +21,8 @@ export async function findDeleted(
   const deletions = await communityStore(community.idHex).query([{ kinds: [DELETION_KIND], '#e': ids }]);
   const rightful = deletions.filter((deletion) => {
     const deleter = deletion.pubkey as Pubkey;
-    return deleter === me || canManageMessagesOf(control, deleter, me, channelOf(deletion));
+    if (deleter === me || deleter === community.owner) return true;
+    return control !== undefined && canManageMessagesOf(control, deleter, me, channelOf(deletion));
   });
   const deleted = new Set<string>(rightful.flatMap(({ tags }) => targetsOf(tags)));
   return new Set(own.filter((rumor) => namesOf(rumor).some((id) => deleted.has(id))).map(({ rumorId }) => rumorId));
