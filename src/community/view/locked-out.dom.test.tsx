@@ -138,10 +138,12 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   // The latest messages and those that count are each read once for all lists.
   const reads = () => queryClient?.getQueryCache().findAll({ queryKey: ['tavrine-community-rumors'], type: 'active' });
   await vi.waitFor(() => expect(reads()).toHaveLength(2));
-  expect(new Set(members)).toEqual(new Set([owner.pubkey, guest.pubkey]));
-  const { ruledIds } = device.screen.channel.transport;
-  const unfolded = device.screen.channel.transport.messages.filter(({ id }) => !ruledIds?.has(id));
-  expect(unfolded.map(({ pubkey }) => pubkey)).not.toContain(puppet.pubkey);
+  await vi.waitFor(() => expect(new Set(members)).toEqual(new Set([owner.pubkey, guest.pubkey])));
+  await vi.waitFor(() => {
+    const { messages, ruledIds } = device.screen.channel.transport;
+    const unfolded = messages.filter(({ id }) => !ruledIds?.has(id));
+    expect(unfolded.map(({ pubkey }) => pubkey)).not.toContain(puppet.pubkey);
+  });
   device.close();
 
   // Reading the history again would bring the event.

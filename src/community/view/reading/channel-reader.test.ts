@@ -20,6 +20,7 @@ import { clearChannelSyncContexts } from '#src/community/sync/history/channel-sy
 import { syncChannelRound } from '#src/community/sync/history/sync-channel-round.ts';
 import { communityStore, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
+import { handOutRows } from '#src/community/sync/store/live-rows.ts';
 import { queryChannelRumors } from '#src/community/sync/store/query-channel-rumors.ts';
 import { resetCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { ChannelReader } from './channel-reader.ts';
@@ -143,6 +144,16 @@ test('what came while the channel was closed stands where it belongs', async () 
   expect(reader.loaded.rows).toHaveLength(295);
   await reader.pager.loadOlder();
   expect(shown(reader)).toEqual(names(0, 300));
+});
+
+test('a message that is being stored while older ones are loaded is shown among them', async () => {
+  await store(0, 150);
+  await store(151, 300);
+  const reader = await open();
+  const release = handOutRows(await openChatBatch(messages.slice(150, 151), fixture.channel()));
+  await reader.pager.loadOlder();
+  release();
+  expect(shown(reader)).toContain('m150');
 });
 
 test('a message that has arrived stays the same row when the store is read again', async () => {

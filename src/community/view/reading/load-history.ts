@@ -5,6 +5,8 @@ import { loadScopeCursor, updateScopeCursor } from '#src/community/sync/history/
 import { channelStreamsSignature } from '#src/community/sync/history/channel-sources.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { queryChannelBefore, queryChannelRange } from '#src/community/sync/store/channel-queries.ts';
+import { toChannelRumor, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import { liveChannelRumors, subscribeChannelRumors } from '#src/community/sync/store/live-rows.ts';
 import { adaptiveRangeRead, type RangeRead } from './adaptive-range-read.ts';
 import { ABOVE_ALL, type ChannelFloor, floorOf, lowerFloor } from './channel-floor.ts';
 import { type ChannelPager, isTopLevel } from './channel-pager.ts';
@@ -84,10 +86,15 @@ async function readBelow(
   const { channelIdHex, communityIdHex } = pager.loaded;
   const { ids, until } = bottomOf(pager) ?? ABOVE_ALL;
   const below = { until, skip: ids, limit, signal };
-  const { events, full } = await queryChannelBefore(communityIdHex, channelIdHex, below);
+  // Messages that are being stored may be missing in the result. The newest rows leave them out, as they are below the
+  // present floor.
+  const arrived = liveChannelRumors(channelIdHex);
+  const stop = subscribeChannelRumors(channelIdHex, (rows) => arrived.push(...rows));
+  const { events, full } = await queryChannelBefore(communityIdHex, channelIdHex, below).finally(stop);
   if (signal.aborted) return { count: 0, full: false };
-  pager.loaded.add(events);
   const bottom = lowerFloor(bottomOf(pager), floorOf(events));
+  const covered = arrived.filter(({ createdAt }) => bottom && createdAt >= bottom.until);
+  pager.loaded.add([...events, ...covered.map((row) => toChannelRumor(toUnsignedEvent(row), channelIdHex))]);
   if (!pager.window) pager.loaded.floor = bottom;
   else if (bottom) pager.window = { ...pager.window, bottom };
   pager.publish();
