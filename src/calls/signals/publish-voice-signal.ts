@@ -33,12 +33,16 @@ function nextMs(): number {
 /**
  * Sends a signal to all who can read the channel. Resolves to whether a relay accepted it. Rejects if the signer fails.
  */
-export async function publishVoiceSignal(
+export const publishVoiceSignal = async (...signal: Parameters<typeof prepareVoiceSignal>): Promise<boolean> =>
+  (await prepareVoiceSignal(...signal))();
+
+/** Returns a function that sends the signal. Members who receive it several times only notice the first. */
+export async function prepareVoiceSignal(
   { channel, community, pool, user }: VoicePlace,
   kind: number,
   content: string,
   tags: readonly string[][],
-): Promise<boolean> {
+): Promise<() => Promise<boolean>> {
   const { epoch, group } = channel.current;
   const rumor = buildStreamRumor({
     kind,
@@ -49,11 +53,13 @@ export async function publishVoiceSignal(
   });
   // Not `signalSigner`, which gives up on a slow signer: members who aren't announced can't be heard.
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, user.signer);
-  const wrap = await wrapStreamSeal(seal, group, nowSeconds(), { ephemeral: true });
-  const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
-  const deliveries = community.relays.map(async (url) => pool.relay(url).event(wrap, { signal }));
-  return Promise.any(deliveries).then(
-    () => true,
-    () => false,
-  );
+  return async () => {
+    const wrap = await wrapStreamSeal(seal, group, nowSeconds(), { ephemeral: true });
+    const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
+    const deliveries = community.relays.map(async (url) => pool.relay(url).event(wrap, { signal }));
+    return Promise.any(deliveries).then(
+      () => true,
+      () => false,
+    );
+  };
 }

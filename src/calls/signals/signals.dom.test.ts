@@ -122,6 +122,17 @@ test('everybody sees who comes, how they take part, and who goes', async () => {
   await vi.waitFor(() => expect(identities()).toEqual([]));
 });
 
+test('whoever misses the signal of a member who leaves gets it again', async () => {
+  const { leave } = enter(ana, 'one');
+  await vi.waitFor(() => expect(identities()).toEqual(['one']));
+  for (const relay of relays) relay.script({ forget: true });
+  const counts = relays.map((relay) => framesOf(relay, 'EVENT').length);
+  leave();
+  await vi.waitUntil(() => relays.every((relay, at) => framesOf(relay, 'EVENT').length > counts[at]!));
+  for (const relay of relays) relay.script();
+  await vi.waitFor(() => expect(identities()).toEqual([]));
+});
+
 test('whoever claims the connection of somebody else takes it from nobody who has heard the first claim', async () => {
   const claimed = () => voiceRosterOf(channel).claims.get('one');
   enter(ana, 'one');

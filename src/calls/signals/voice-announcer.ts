@@ -11,7 +11,7 @@ import {
   voicePresenceTags,
   voiceReactionTag,
 } from './presence.ts';
-import { publishVoiceSignal, type VoicePlace } from './publish-voice-signal.ts';
+import { prepareVoiceSignal, publishVoiceSignal, type VoicePlace } from './publish-voice-signal.ts';
 import { onVoiceJoin, onVoiceLeave, voicePresenceMapFor } from './voice-events.ts';
 
 const ANNOUNCE_FAILED = {
@@ -21,7 +21,7 @@ const ANNOUNCE_FAILED = {
 
 const ANNOUNCE_MS = 30_000;
 const LONGEST_ECHO_MS = 1_500;
-/** A page that has just opened may not be subscribed yet, and relays don't store these signals. */
+/** A page may not be subscribed at this moment, and relays don't store these signals. */
 const AGAIN_AFTER_MS = 3_000;
 
 /** Varies by device, so that relays don't receive all signals at once. */
@@ -31,6 +31,13 @@ interface Connection {
   readonly place: VoicePlace;
   readonly identity: MediaIdentity;
   readonly broker: BrokerOrigin;
+}
+
+/** Otherwise, members who miss the signal would see the user in the call for another minute and a half. */
+async function announceLeaving(place: VoicePlace): Promise<void> {
+  const send = await prepareVoiceSignal(place, VOICE_PRESENCE_KIND, 'left', []);
+  setTimeout(() => void send(), AGAIN_AFTER_MS);
+  await send();
 }
 
 /** Announces again and again that the user is in the call, and how they take part. */
@@ -77,7 +84,7 @@ export class VoiceAnnouncer {
       // After some time without relays, nobody counts as present any more.
       onRelaySocketOpen((url) => place.community.relays.some((relay) => relay === url) && announceSoon()),
     ];
-    const leave = () => void publishVoiceSignal(place, VOICE_PRESENCE_KIND, 'left', []).catch(() => {});
+    const leave = () => void announceLeaving(place).catch(() => {});
     addEventListener('pagehide', leave);
     for (const url of place.community.relays) hurryGroupWraps(place.pool, url);
     goOn();
