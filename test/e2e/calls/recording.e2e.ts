@@ -79,6 +79,9 @@ async function pitchOf(download: Download, page: Page): Promise<number> {
     const bytes = Uint8Array.from(atob(content), (letter) => letter.charCodeAt(0));
     const audio = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(bytes.buffer);
     const last = audio.getChannelData(0).slice(-60_000, -12_000);
-    return last.filter((sample, index) => sample > 0 && (last[index - 1] ?? 1) <= 0).length;
+    const starts = [...last.keys()].filter((at) => last[at]! > 0 && (last[at - 1] ?? 1) <= 0);
+    const waves = starts.slice(1).map((start, index) => start - starts[index]!);
+    // The median, because a busy machine leaves gaps in the tone.
+    return 48_000 / waves.toSorted((a, b) => a - b)[Math.floor(waves.length / 2)]!;
   }, file);
 }

@@ -29,6 +29,11 @@ async function writeReport(page: Page, reported: Locator, details: string): Prom
 test('the staff read what a member reports, also before and during a ban, and nobody else does', async () => {
   const [owner, greta] = await Promise.all([arrive('owner'), arrive('greta')]);
   const message = (text: string) => greta.getByRole('article').filter({ hasText: text }).last();
+  // Menus get more items while the page is still loading. That moves a submenu's row away from the pointer, and closes
+  // the submenu.
+  await message('Ours only reaches the stairs').click({ button: 'right' });
+  await greta.getByRole('menuitem', { name: 'Select messages' }).waitFor();
+  await greta.keyboard.press('Escape');
   await (await writeReport(greta, message('Ours only reaches the stairs'), 'He promised a longer one.')).click();
   await greta.getByText('Report sent').waitFor();
   const inMemberList = greta.getByRole('complementary').getByText('Sven Aas');

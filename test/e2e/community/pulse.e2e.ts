@@ -110,6 +110,8 @@ test('by keyboard the figures say what members have recorded, and lead to what w
   await page.getByRole('radio', { name: 'Messages' }).press('Space');
   const messages = chart(page, 'Messages');
   await messages.press('End');
+  // Before the messages have been read, the point leads nowhere.
+  await expect.poll(() => readout(page).innerText()).toMatch(/^[1-9]/);
   await messages.press('Enter');
   const list = page.getByRole('dialog');
   await list.getByRole('button').first().press('Enter');

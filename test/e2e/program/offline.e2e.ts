@@ -6,7 +6,7 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { serveFolder } from '../../network/app-server.ts';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
-import { openBrowser } from '../support/open-browser.ts';
+import { openBrowser, PATIENCE_MS } from '../support/open-browser.ts';
 import { freePortBase } from '../support/free-port-base.ts';
 import { buildIn, writeNextBuild } from '../support/next-build.ts';
 import { enterKey, mainChat, member, signIn } from '../support/steps.ts';
@@ -69,7 +69,7 @@ async function untilKept(build: string): Promise<void> {
       const isSettled = active?.state === 'activated' && !waiting && !installing;
       return isSettled && (await caches.match('/', { cacheName })) !== undefined;
     }, `sarvik-shell-${build}`);
-  await expect.poll(isKept, { timeout: 30_000 }).toBe(true);
+  await expect.poll(isKept, { timeout: PATIENCE_MS }).toBe(true);
 }
 
 test('without the web server the chat opens and takes a message, which leaves with the network', async () => {

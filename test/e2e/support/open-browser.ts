@@ -7,6 +7,13 @@ import { CHROMIUM_ARGS, chromiumPath } from '../../chromium.ts';
  */
 const COMPILE_ENGINE_ONCE = '--js-flags=--liftoff-only';
 
+/** How long pages may take for each step, because other tests keep the machine busy. */
+export const PATIENCE_MS = 90_000;
+
 /** Launches a browser for many short visits. Tests that measure time launch theirs without this option. */
-export const openBrowser = (...args: readonly string[]): Promise<Browser> =>
-  chromium.launch({ executablePath: chromiumPath(), args: [...CHROMIUM_ARGS, COMPILE_ENGINE_ONCE, ...args] });
+export async function openBrowser(...args: readonly string[]): Promise<Browser> {
+  const options = [...CHROMIUM_ARGS, COMPILE_ENGINE_ONCE, ...args];
+  const browser = await chromium.launch({ executablePath: chromiumPath(), args: options });
+  browser.on('context', (device) => device.setDefaultTimeout(PATIENCE_MS));
+  return browser;
+}

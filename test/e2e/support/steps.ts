@@ -2,6 +2,7 @@
 import axe from 'axe-core';
 import type { FileChooser, Locator, Page } from 'playwright-core';
 import { expect, inject } from 'vitest';
+import { PATIENCE_MS } from './open-browser.ts';
 
 /** A seeded user of the local network. */
 export function member(name: string) {
@@ -9,9 +10,6 @@ export function member(name: string) {
   if (!found) throw new Error(`The network has no ${name}`);
   return found;
 }
-
-/** Other tests keep the machine busy. */
-const PATIENCE_MS = 90_000;
 
 /** Opens the login page from the landing page. */
 export async function openLogin(page: Page): Promise<void> {

@@ -87,14 +87,17 @@ test('draws of custom emoji what it has read, and no drawing that could stop the
   const picture = await paintPicture(24, 24);
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="24" height="24"><path d="M0 0h9v9z"/></svg>';
   const headers = { 'content-type': 'image/svg+xml' };
+  // The other tests' requests for their pictures may still be waiting for an answer.
+  const [wave, purr] = [WAVE, PURR].map((emoji) => ({ ...emoji, url: emoji.url.replace('pictures', 'drawings') }));
   const fetched = vi
     .spyOn(globalThis, 'fetch')
-    .mockImplementation(async (url) => new Response(url === WAVE.url ? picture : drawing, { headers }));
-  const { inside } = await showPicker({ customEmojis: [WAVE, PURR] });
+    .mockImplementation(async (url) => new Response(url === wave!.url ? picture : drawing, { headers }));
+  const { inside } = await showPicker({ customEmojis: [wave!, purr!] });
   const sources = () =>
     [...(inside()?.querySelectorAll('.category img') ?? [])].map((image) => image.getAttribute('src'));
   await vi.waitFor(() => expect(sources()).toEqual([expect.stringMatching(/^blob:/), null]));
-  expect(fetched).toHaveBeenCalledTimes(2);
+  const asked = fetched.mock.calls.filter(([url]) => url === wave!.url || url === purr!.url);
+  expect(asked).toHaveLength(2);
   fetched.mockRestore();
 });
 
