@@ -18,7 +18,7 @@ import { advanceWireCursor } from '#src/core/wire/wire-cursors.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { REKEY_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
-import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { buildBanListEdition, buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -84,10 +84,10 @@ let take: (...contents: readonly string[]) => Promise<boolean>;
 
 const watch = (present: Community) => onTestFinished(watchForNewKeys(pool, [present]));
 
-async function announceKeys(kind = REKEY_KIND, scope = ROOT_SCOPE_HEX): Promise<void> {
+async function announceKeys(kind = REKEY_KIND, scope = ROOT_SCOPE_HEX, after = community): Promise<void> {
   const tags = [['scope', scope]];
   const rumor = buildStreamRumor({ kind, content: '', tags, pubkey: owner.pubkey, ms: nowMs() });
-  relay.add(await wrapGuestbookRumor(rumor, nextKeyStreams(community)[0]!, signer));
+  relay.add(await wrapGuestbookRumor(rumor, nextKeyStreams(after)[0]!, signer));
 }
 
 async function storeMemberList(present: Community): Promise<void> {
@@ -95,6 +95,13 @@ async function storeMemberList(present: Community): Promise<void> {
   const stream = currentGuestbookStreamKey(present);
   const rows = await openWraps([await wrapGuestbookRumor(list!, stream, signer)], [stream]);
   await ingestPlaneRumors(community.idHex, rows, 'guestbook', { refounded: true });
+}
+
+async function storeBans(present: Community): Promise<void> {
+  const fields = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() };
+  const key = controlWriteKey(present);
+  const wrap = await wrapControlEdition(buildBanListEdition(community.id, [], fields), key, signer);
+  await ingestPlaneRumors(community.idHex, await openWraps([wrap], [key]), 'control', { refounded: true });
 }
 
 /** Enough time for a busy machine to do what it must not do. */
@@ -106,7 +113,7 @@ test('messages come at once when no new keys were announced', async () => {
   expect(shown).toEqual(['hello']);
 });
 
-test('after an absence messages wait for the new keys, and for the list that tells strangers from members', async () => {
+test('after an absence messages wait for the new keys, for the list that tells strangers from members, and for the bans', async () => {
   await announceKeys();
   watch(community);
   const taken = take('from somebody locked out');
@@ -122,6 +129,9 @@ test('after an absence messages wait for the new keys, and for the list that tel
     scopes.has(communityGuestbookScope(community.idHex)) && shownBefore.push(shown.length);
   onTestFinished(subscribeWireScopes(onLists));
   await storeMemberList(present);
+  await aMoment();
+  expect(shown).toEqual([]);
+  await storeBans(present);
   await taken;
   expect(shown).toEqual(['from somebody locked out']);
   expect(shownBefore[0]).toBe(0);
@@ -147,6 +157,7 @@ test('entries in the guestbook of a replaced root wait for the present list, whi
   await aMoment();
   expect(taken).toEqual(['present']);
   await storeMemberList(present);
+  await storeBans(present);
   await Promise.all(all);
 });
 
@@ -199,12 +210,19 @@ test.each<[string, (wrap: NostrEvent) => Promise<unknown>]>([
   await vi.waitFor(() => expect(isShown).toBe(true));
 });
 
+/** As if the device had been connected before. */
+function readBefore(): void {
+  const filter = { kinds: [STREAM_WRAP_KIND], authors: nextKeyStreams(community).map(({ pk }) => pk) };
+  advanceWireCursor(relay.url, [filter], nowSeconds() - 60);
+}
+
 /** Timers are fake from here on. `taken` resolves when the message is no longer held back. */
-async function takeDuringCheck(): Promise<{ readonly taken: Promise<unknown> }> {
+async function takeDuringCheck(junkCount = 0): Promise<{ readonly taken: Promise<unknown> }> {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   await announceKeys();
   watch(community);
+  if (junkCount > 0) noteKeyNews(community.idHex, junkCount, []);
   const taken = take('hello');
   await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
   return { taken };
@@ -222,10 +240,15 @@ test('messages wait as long as a busy device follows the new keys, however much 
   expect(shown).toEqual(['hello']);
 });
 
-test('a flood of announcements does not prolong the check', async () => {
-  const { taken } = await takeDuringCheck();
-  noteKeyNews(community.idHex, 1_000, []);
+test.each([
+  ['does not prolong the check on a new device', false, ['hello']],
+  ['lets nobody who was locked out through to those who come back', true, []],
+])('a flood of announcements %s', async (_, isReturning, shownSoon) => {
+  if (isReturning) readBefore();
+  const { taken } = await takeDuringCheck(1_000);
   await vi.advanceTimersByTimeAsync(16_000);
+  expect(shown).toEqual(shownSoon);
+  await vi.advanceTimersByTimeAsync(45_000);
   await taken;
   expect(shown).toEqual(['hello']);
 });
@@ -245,6 +268,16 @@ test('a returning device waits until it has opened what another relay has sent',
   finish();
   await taken;
   expect(shown).toEqual(['hello']);
+});
+
+test('a device that was away during two changes of keys finds the second one, too', async () => {
+  readBefore();
+  watch(community);
+  const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  const present = withNewRoot(community, root, nowSeconds());
+  await announceKeys(REKEY_KIND, ROOT_SCOPE_HEX, present);
+  watch(present);
+  await vi.waitFor(() => expect(awaitsKeyCheck(community.idHex)).toBe(true));
 });
 
 test('a relay that is down does not speak for a slow one', async () => {
@@ -281,6 +314,7 @@ test('messages under old keys are kept although the member lists could not be re
   await aMoment();
   reading.mockRestore();
   await storeMemberList(present);
+  await storeBans(present);
   await taken;
   expect(shown).toEqual(['hello']);
 });

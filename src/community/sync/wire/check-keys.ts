@@ -7,7 +7,12 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { channelRekeysScope, communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import {
+  channelRekeysScope,
+  communityControlScope,
+  communityGuestbookScope,
+  communityRekeyScope,
+} from '#src/core/names/wire-scopes.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { settleWithGrace } from '#src/core/relay/settle-with-grace.ts';
@@ -18,6 +23,7 @@ import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
 import { readWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { guestbookAuthorityMap } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -28,6 +34,7 @@ import { openWraps } from '../control/planes/open-wraps.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { clearKeyWaits, keysKnown, setKeyWait } from '../keys/keys-known.ts';
 import { storedOldKeyRules } from '../opening/late-rows.ts';
+import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
 /** Limits the check, because messages may be waiting for it. */
@@ -36,7 +43,7 @@ const LONGEST_MS = 15_000;
 const LONGEST_WITH_NEWS_MS = 60_000;
 /**
  * With more wraps than an announcement for a large community has, people who were locked out are flooding the address.
- * The check isn't prolonged for them, because new devices show nothing until it ends.
+ * The check isn't prolonged for them on new devices, because these show nothing until it ends.
  */
 const FLOOD_WRAPS = 300;
 /** How long after the first announcement further ones are awaited as well. Otherwise, junk could prolong the check. */
@@ -73,11 +80,18 @@ class KeyCheck {
   readonly #hasBeenThere: Promise<boolean>;
   #lists: Promise<void> | undefined;
 
-  constructor(community: Community) {
+  /** Whether the device had the community before this page was opened. */
+  readonly #isReturning: Promise<boolean>;
+
+  constructor(community: Community, last?: KeyCheck) {
     this.community = community;
     this.#keys = nextKeyStreams(community);
     const isRead = (relay: RelayUrl) => readWireCursor(relay, this.#filter) !== undefined;
-    this.#hasBeenThere = wireCursorsReady().then(() => community.relays.some(isRead));
+    const isKnown = wireCursorsReady().then(() => community.relays.some(isRead));
+    // If the device has just followed the community to this root, the next one may have been announced long ago.
+    const hasMoved = last !== undefined && rootNameOf(last.community) !== rootNameOf(community);
+    this.#hasBeenThere = isKnown.then((is) => is && !hasMoved);
+    this.#isReturning = last ? last.#isReturning : isKnown;
   }
 
   get isRunning(): boolean {
@@ -158,7 +172,8 @@ class KeyCheck {
 
   async #endInTime(): Promise<void> {
     await sleep(LONGEST_MS, this.#end.signal);
-    if (this.hasNews && this.#wrapCount < FLOOD_WRAPS) await sleep(LONGEST_WITH_NEWS_MS - LONGEST_MS, this.#end.signal);
+    const isPatient = this.#wrapCount < FLOOD_WRAPS || (await this.#isReturning);
+    if (this.hasNews && isPatient) await sleep(LONGEST_WITH_NEWS_MS - LONGEST_MS, this.#end.signal);
     this.end();
   }
 
@@ -220,7 +235,7 @@ function check(pool: Pool, community: Community): void {
   });
   const { idHex } = community;
   const last = checks.get(idHex);
-  const next = new KeyCheck(community);
+  const next = new KeyCheck(community, last);
   checks.set(idHex, next);
   last?.end();
   setKeyWait(idHex, async (rows) => {
@@ -305,20 +320,23 @@ export function rekeyScopes(communityIdHex: CommunityId, rows: readonly PlainRum
 }
 
 /**
- * Waits for the member lists, which show who is a member. They arrive some time after new keys. Never rejects, because
- * messages that wait for them would be lost.
+ * Waits for the member lists, which show who is a member, and for the entries with the bans: earlier lists also name
+ * people who were locked out. They arrive some time after new keys. Never rejects, because messages that wait for them
+ * would be lost.
  */
 async function listsKnown(community: Community): Promise<void> {
   const timeout = AbortSignal.timeout(LONGEST_MS);
+  const { idHex } = community;
+  const entries = currentControlStreamKey(community).pk;
   const areStored = () =>
-    storedOldKeyRules(community).then(
-      ({ given }) => given !== undefined,
+    Promise.all([storedOldKeyRules(community), controlSnapshotIds(idHex, entries)]).then(
+      ([{ given }, ids]) => given !== undefined && ids !== undefined,
       () => false,
     );
   if (await areStored()) return;
   do await sleep(LISTS_CHECK_MS, timeout);
   while (!timeout.aborted && !(await areStored()));
-  // Screens have to read the lists before the messages. The live subscription only announces both together.
-  announceWireScopes([communityGuestbookScope(community.idHex)]);
+  // Screens have to read them before the messages. The live subscription only announces all together.
+  announceWireScopes([communityGuestbookScope(idHex), communityControlScope(idHex)]);
   await sleep(SCREENS_READ_MS);
 }
