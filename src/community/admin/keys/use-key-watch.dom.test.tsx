@@ -3,19 +3,24 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { steadyMs } from '#src/core/clock.ts';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import type { RootStanding } from '#src/community/sync/rekey/follow-root.ts';
+import type { KeyAccess } from '#src/community/sync/rekey/types.ts';
 import { useStranded } from '#src/community/sync/rekey/use-stranded.ts';
+import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import { useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
 
 const { community } = freshCommunity('Harbour', newMember().pubkey, []);
-const followRoot = vi.hoisted(() => vi.fn<() => Promise<RootStanding>>());
+const followRoot = vi.hoisted(() => vi.fn<(access: KeyAccess) => Promise<RootStanding>>());
+const { keyAccess } = vi.hoisted(() => ({ keyAccess: { entryNow: () => ({}), pool: {}, changeList: async () => {} } }));
 vi.mock('#src/community/sync/rekey/follow-root.ts', () => ({ followRoot }));
-vi.mock('./use-key-access.ts', () => ({ useKeyAccess: () => ({ entryNow: () => ({}), pool: {} }) }));
+vi.mock('./use-key-access.ts', () => ({ useKeyAccess: () => keyAccess }));
 
 function Page({ isListening }: { readonly isListening: boolean }) {
   useRootRekeyWatch(community, { isOpen: true });
@@ -30,6 +35,11 @@ function Page({ isListening }: { readonly isListening: boolean }) {
 /** Mounted some time after the page. */
 function Listener() {
   useKeyNews(community);
+  return null;
+}
+
+function Watch({ shown }: { readonly shown: Community }) {
+  useRootRekeyWatch(shown, { isOpen: true });
   return null;
 }
 
@@ -88,5 +98,34 @@ test('an open page looks for new keys as soon as they are announced, also before
   followRoot.mockResolvedValue('current');
   announce();
   await expectText('current');
+  act(() => root.unmount());
+});
+
+test('a device that was away during two changes of keys looks for the second one at once', async () => {
+  const { community: first } = freshCommunity('Quay', newMember().pubkey, []);
+  const next = { epoch: 1n, key: randomKey32(), refounder: first.owner };
+  const isHasty: boolean[] = [];
+  let isMoving = false;
+  followRoot.mockReset().mockImplementation(async ({ changeList, pool }) => {
+    isHasty.push(pool === keyAccess.pool);
+    await changeList({} as never);
+    isMoving = true;
+    // The account's list changes before the check has ended.
+    return new Promise(() => {});
+  });
+  const root = createRoot(document.createElement('div'));
+  const client = new QueryClient();
+  const show = (shown: Community) =>
+    act(() =>
+      root.render(
+        <QueryClientProvider client={client}>
+          <Watch shown={shown} />
+        </QueryClientProvider>,
+      ),
+    );
+  show(first);
+  await act(() => vi.waitFor(() => expect(isMoving).toBe(true)));
+  show(withNewRoot(first, next, nowSeconds()));
+  await act(() => vi.waitFor(() => expect(isHasty).toEqual([false, true])));
   act(() => root.unmount());
 });

@@ -148,8 +148,15 @@ const onKeyNews = (idHex: CommunityId, listener: () => void): Release =>
     if (NEWS.some(({ scopeOf }) => scopes.has(scopeOf(idHex)))) listener();
   });
 
-const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess =>
-  moving.has(idHex) || awaitsKeyCheck(idHex) ? access : { ...access, pool: patientPool(access.pool) };
+const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess => ({
+  ...access,
+  ...(!moving.has(idHex) && !awaitsKeyCheck(idHex) && { pool: patientPool(access.pool) }),
+  changeList: (action) => {
+    // With the list, the check for the next keys begins, which screens wait for as well.
+    moving.add(idHex);
+    return access.changeList(action);
+  },
+});
 
 /**
  * Loads the community's state, which determines whose announcements count. `undefined` once the community is dissolved.
