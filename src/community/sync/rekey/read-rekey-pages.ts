@@ -6,6 +6,9 @@ import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 
 export const REKEY_PAGE = 50;
 
+const LARGEST_PAGE = 500;
+/** The length of a page of announcements in a large community. */
+const PAGE_CHARS = 3_000_000;
 const SILENT_MS = 15_000;
 const MAX_PAGES = 40;
 const SECOND_LIMIT = 5_000;
@@ -28,8 +31,10 @@ export interface RekeyWalk {
 export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
   const { filter, firstPage, onPage, relay, signal, stopsAtKnown } = walk;
   const take = async (events: readonly NostrEvent[]) => events.length > 0 && onPage(events, oldestOf(events));
-  const ask = async (bounds: NostrFilter & { readonly until: number }): Promise<NostrEvent[]> => {
-    const events = await readRekeyPage(relay, [{ ...filter, limit: REKEY_PAGE, ...bounds }], signal);
+  const ask = async (
+    bounds: NostrFilter & { readonly until: number; readonly limit: number },
+  ): Promise<NostrEvent[]> => {
+    const events = await readRekeyPage(relay, [{ ...filter, ...bounds }], signal);
     return events.filter(
       ({ created_at, kind, pubkey }) =>
         created_at <= bounds.until &&
@@ -41,12 +46,14 @@ export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
   const hasNews = await take(firstPage);
   if (firstPage.length < (filter.limit ?? REKEY_PAGE) || (stopsAtKnown && !hasNews)) return true;
   let until = oldestOf(firstPage);
+  let limit = nextLimit(firstPage);
   let isProven = true;
   try {
     for (let page = 0; page < MAX_PAGES; page++) {
-      const events = await ask({ until });
+      const events = await ask({ until, limit });
       const isNew = await take(events);
       if (events.length < REKEY_PAGE || (stopsAtKnown && !isNew)) return isProven;
+      limit = nextLimit(events);
       const oldest = oldestOf(events);
       if (oldest < until) {
         until = oldest;
@@ -63,6 +70,15 @@ export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
     // What was read counts. The rest is requested again.
   }
   return false;
+}
+
+/**
+ * People who were locked out can hide an announcement behind hundreds of short events, and relays allow few requests. So
+ * pages have more events if these are short.
+ */
+function nextLimit(events: readonly NostrEvent[]): number {
+  const chars = events.reduce((sum, { content }) => sum + content.length, 1);
+  return Math.max(REKEY_PAGE, Math.min(LARGEST_PAGE, Math.floor((PAGE_CHARS * events.length) / chars)));
 }
 
 /** Reads one page. Rejects if the relay falls silent before it is complete. */

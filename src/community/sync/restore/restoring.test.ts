@@ -386,27 +386,35 @@ test('a root that has lost against another stays lost, also when the founder of 
   expect(bob.community.root).toEqual(owner.community.root);
 }, 60_000);
 
-test('junk where new keys are announced only delays those who look for them', async () => {
-  const { deviceOf, relays } = harbour;
-  const [owner, bob] = [await deviceOf('owner'), await deviceOf('bob')];
-  for (const device of [owner, bob]) await device.join();
-  const { id, root } = bob.community;
-  const [first, ...others] = relays;
-  for (const relay of others) relay.script({ refuseEvents: 'blocked: full' });
-  await owner.refound({});
-  const { pk, sk } = deriveBaseRekeyPseudonymKey(root, id, 1n);
-  await loadSignatureEngine();
-  const nowSecs = Math.floor(Date.now() / 1000);
-  const junk = Array.from({ length: 2_100 }, (_, index) =>
-    signWithSecretKey({ kind: STREAM_WRAP_KIND, content: '', tags: [], created_at: nowSecs + 3_600 - index }, sk, pk),
-  );
-  first!.add(...junk);
-  pass(60 * MINUTE_MS);
-  await bob.follow();
-  expect(bob.community.rootEpoch).toBe(0n);
-  await bob.follow();
-  expect(bob.community.root).toEqual(owner.community.root);
-}, 60_000);
+test.each([
+  ['only delays those who look for them on relays that return few events at a time', 50, 0n],
+  ['hides them from nobody elsewhere', undefined, 1n],
+])(
+  'junk where new keys are announced %s',
+  async (_, maxEvents, foundFirst) => {
+    const { deviceOf, relays } = harbour;
+    const [owner, bob] = [await deviceOf('owner'), await deviceOf('bob')];
+    for (const device of [owner, bob]) await device.join();
+    const { id, root } = bob.community;
+    const [first, ...others] = relays;
+    for (const relay of others) relay.script({ refuseEvents: 'blocked: full' });
+    await owner.refound({});
+    const { pk, sk } = deriveBaseRekeyPseudonymKey(root, id, 1n);
+    await loadSignatureEngine();
+    const nowSecs = Math.floor(Date.now() / 1000);
+    const junk = Array.from({ length: 2_100 }, (_, index) =>
+      signWithSecretKey({ kind: STREAM_WRAP_KIND, content: '', tags: [], created_at: nowSecs + 3_600 - index }, sk, pk),
+    );
+    first!.add(...junk);
+    first!.script({ maxEvents });
+    pass(60 * MINUTE_MS);
+    await bob.follow();
+    expect(bob.community.rootEpoch).toBe(foundFirst);
+    await bob.follow();
+    expect(bob.community.root).toEqual(owner.community.root);
+  },
+  60_000,
+);
 
 test('keys of private channels come to their members, though somebody has had them deleted', async () => {
   const { backRoom, deviceOf, members } = harbour;
