@@ -23,6 +23,7 @@ import { ingestHistoryDeliveries, parseHistoryDelivery } from '../keys/history-d
 import { isSuppressed, suppressRetry } from '../keys/retry-suppression.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
 import { epochsFrom, openChannelKey } from './adopt-channel-keys.ts';
+import { hasNewRoot } from './follow-root.ts';
 import { type KeyReader, keyReaderOf } from './key-reader.ts';
 import { accessDeliveriesOf, readChannelAccessDeliveries } from './read-access-deliveries.ts';
 import { readRekeyScopes, storedRekeyChunks, type WantedRotation } from './read-rekey-scopes.ts';
@@ -221,12 +222,13 @@ const endsLater = ([, a]: KeysBefore, [, b]: KeysBefore): boolean => (a?.retired
 
 /** Adds keys that others have sent for these channels to the account's list. Resolves to their number. */
 export async function adoptDeliveredKeys(
-  { changeList, pool, user }: KeyAccess,
+  access: KeyAccess,
   community: Community,
   state: ControlState,
   wanted: readonly ChannelId[],
   signal?: AbortSignal,
 ): Promise<number> {
+  const { changeList, pool, user } = access;
   const reader = keyReaderOf(user);
   if (!reader) return 0;
   const deliveries = accessDeliveriesOf(await readChannelAccessDeliveries(pool, community, wanted, signal));
@@ -238,7 +240,7 @@ export async function adoptDeliveredKeys(
   if ((await findKeys(state)).length === 0) return 0;
   const keys = await findKeys(await refreshState(pool, community, state));
   signal?.throwIfAborted();
-  if (keys.length === 0) return 0;
+  if (keys.length === 0 || (await hasNewRoot(access, community, state, signal))) return 0;
   const channels = encodePrivateChannelEntries(keys);
   await changeList({ type: 'refresh-channels', communityId: community.idHex, channels, upsert: true });
   return keys.length;

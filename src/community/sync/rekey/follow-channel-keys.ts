@@ -15,6 +15,7 @@ import { adoptDeliveredKeys, channelsWithOldKey } from './adopt-delivered-keys.t
 import { channelKeyPlaces, type KeyPlace } from './channel-key-places.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { hasNewRoot } from './follow-root.ts';
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
@@ -63,6 +64,7 @@ export async function followChannelKeys(
     const left = channelsWithOldKey(state, community, reader.pubkey);
     return left.length > 0 && (await adoptDeliveredKeys(access, community, state, left, signal)) > 0;
   }
+  if (await hasNewRoot(access, community, state, signal)) return false;
   const { cuts, renewed } = changes;
   const channels = encodePrivateChannelEntries(renewed);
   await changeList({

@@ -1,6 +1,8 @@
 // Checks whether another member has founded a new root, and moves to it.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { steadyMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
@@ -21,6 +23,10 @@ import type { KeyAccess } from './types.ts';
 
 /** Up to this number, parts can be read again without much cost. */
 const FEW_PARTS = 4;
+
+const RECENT_MS = 20_000;
+/** When this page last found that there is no root after this one. */
+const currentMs = new Map<string, number>();
 
 /**
  * `moved`: there is another root. `cut`: this account was locked out. `stranded`: the community had a new root before
@@ -56,6 +62,22 @@ export async function followRoot(
   });
 }
 
+/**
+ * Check this before saving channel keys from others. People who were locked out can have relays delete their ban, and
+ * then announce keys to members who were away. These would never find back to the right ones.
+ */
+export async function hasNewRoot(
+  access: KeyAccess,
+  community: Community,
+  state: ControlState,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const entry = access.entryNow(community.idHex);
+  const isKnown = steadyMs() - (currentMs.get(rootNameOf(community)) ?? -Infinity) < RECENT_MS;
+  if (!entry || isKnown) return false;
+  return (await followRoot(access, community, state, entry, signal)) === 'moved';
+}
+
 async function checkRoot(
   access: KeyAccess,
   community: Community,
@@ -83,7 +105,11 @@ async function checkRoot(
   const findPreferred = async (rights: ControlState) =>
     prior && findRivalRoot(rivals, community, prior, rights, reader);
   const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
-  if (announced.length === 0 && !(await findPreferred(state))) return { standing: 'current' };
+  if (announced.length === 0 && !(await findPreferred(state))) {
+    registerExitReset('looks for new roots', () => currentMs.clear());
+    currentMs.set(rootNameOf(community), steadyMs());
+    return { standing: 'current' };
+  }
 
   const newest = await refreshState(pool, community, state);
   signal?.throwIfAborted();

@@ -134,16 +134,13 @@ export class KeyDevice {
       followRoot(this.access, this.community, known ?? (await this.state()), this.access.entryNow(this.#idHex)!);
     let standing = await followOnce();
     while (standing === 'moved') standing = await followOnce();
-    while (
-      await followChannelKeys(
-        this.access,
-        this.community,
-        known ?? (await this.state()),
-        this.access.entryNow(this.#idHex)!,
-      )
-    );
+    while (await this.followChannels(known));
     return standing;
   }
+
+  /** Without looking for a new root. In the app, the two checks run concurrently. */
+  followChannels = async (known?: ControlState): Promise<boolean> =>
+    followChannelKeys(this.access, this.community, known ?? (await this.state()), this.access.entryNow(this.#idHex)!);
 
   wasLeftBehind = (): Promise<boolean> =>
     wasLeftBehind(this.access.pool, this.access.user, this.access.entryNow(this.#idHex)!);

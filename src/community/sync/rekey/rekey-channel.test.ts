@@ -1,12 +1,15 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { nowMs } from '#src/core/clock.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { mintedKey } from '#src/core/names/kv-prefixes.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { wrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
 import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { epochKeyCommitment, grantEntityId, tenureEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
@@ -15,6 +18,7 @@ import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts'
 import { MANAGER_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { serializeTenure } from '#src/community/protocol/roster/tenure-content.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { controlWriteKey } from '../control/wrap-control-edition.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
 import type { KeyDevice } from './key-device.fixture.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
@@ -154,6 +158,32 @@ test('whoever is banned and has old keys ends no history of those who were away'
   await alice.follow();
   expect(await alice.read(backRoom)).toEqual(['first', 'second', 'third']);
 });
+
+test('whoever was locked out gives no channel keys to those who were away, although relays have lost the ban', async () => {
+  const { backRoom, community, deviceOf, members, relays } = harbour;
+  const [owner, mod, alice] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('alice')];
+  for (const device of [owner, mod, alice]) await device.join();
+  const entriesOn = (relay: (typeof relays)[number]) =>
+    relay.events.filter(({ pubkey }) => pubkey === currentControlStreamKey(community).pk);
+  const before = new Set(entriesOn(relays[0]!).map(({ id }) => id));
+  await owner.ban(members.mod.pubkey);
+  const bans = entriesOn(relays[0]!).filter(({ id }) => !before.has(id));
+  const keepRecipients = [members.owner, members.alice].map(({ pubkey }) => pubkey);
+  const request = { channelIdHex: backRoom, keepRecipients, removedTargets: [members.mod.pubkey] };
+  await owner.refound({ exclude: [members.mod.pubkey] });
+  await owner.rekeyChannel(request);
+  await owner.say(backRoom, 'without mod');
+
+  const { pk, sk } = controlWriteKey(community);
+  const tags = bans.map(({ id }) => ['e', id]);
+  const deletion = signWithSecretKey({ kind: DELETION_KIND, content: '', tags, created_at: nowSeconds() }, sk, pk);
+  for (const relay of relays) relay.add(deletion);
+  for (let count = 0; count < 3; count++) await mod.rekeyChannel({ ...request, removedTargets: [] });
+
+  while (await alice.followChannels());
+  await alice.follow();
+  expect(await alice.read(backRoom)).toEqual(['without mod']);
+}, 60_000);
 
 /** Removes the member's roles. The member's earlier decisions stay in force. */
 async function retire(owner: KeyDevice, member: Pubkey): Promise<void> {
