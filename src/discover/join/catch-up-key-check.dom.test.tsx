@@ -3,7 +3,9 @@ import { QueryClient } from '@tanstack/react-query';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
+import { sleep } from '#src/core/clock.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { userOf } from '#src/community/admin/admin-device.fixture.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { presentBundle } from '#src/community/admin/invites/present-bundle.ts';
@@ -21,6 +23,7 @@ import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
+import { deletedAnnouncement } from '#src/community/sync/rekey/deleted-announcement.fixture.ts';
 import { CatchUpKeyCheck } from './catch-up-key-check.tsx';
 
 test('a member takes up the key that the owner sends, nothing else of the invite, and no key of a banned member', async () => {
@@ -58,10 +61,21 @@ test('a member takes up the key that the owner sends, nothing else of the invite
     .filter(({ id }) => id === channelIdHex)
     .map((channel) => ({ ...channel, epoch: channel.epoch + 1, key: 'e1'.repeat(32) }));
   const forged = { ...invite, wrapId: 'forged', sender: mate.pubkey, bundle: { ...bundle, channels } };
+  let close = showScreen(<CatchUpKeyCheck invite={forged} />, queryClient);
+  // People who were locked out have relays delete their ban and the new keys.
+  for (const relay of device.relays) relay.add(deletedAnnouncement(device.community));
+  await vi.waitFor(() => expect(getCatchUpJudgement('forged')?.verdict).toBe('adopt'));
+  const isAsked = ([type, , filter]: readonly unknown[]) =>
+    type === 'REQ' && (filter as NostrFilter).kinds?.includes(DELETION_KIND) === true;
+  await vi.waitFor(() => expect(device.relays.every(({ received }) => received.some(isAsked))).toBe(true), 5_000);
+  await sleep(500);
+  expect(held()?.channels).toEqual([]);
+  close();
+
   const { id } = device.community;
   const fields = nextEditionFields(state, id, device.owner.pubkey, banListEntityId(id));
   await device.writeByHand(device.owner, buildBanListEdition(id, [mate.pubkey], fields));
-  let close = showScreen(<CatchUpKeyCheck invite={forged} />, queryClient);
+  close = showScreen(<CatchUpKeyCheck invite={forged} />, queryClient);
   await vi.waitFor(() => expect(getCatchUpJudgement('forged')?.verdict).toBe('sender-banned'));
   expect(held()?.channels).toEqual([]);
   close();

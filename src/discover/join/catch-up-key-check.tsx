@@ -22,6 +22,8 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { useCommunity, useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { refreshState } from '#src/community/sync/rekey/refresh-state.ts';
+import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
+import { isCurrentRoot } from '#src/community/sync/wire/check-keys.ts';
 
 const MESSAGES = messageDescriptorMap({
   channelsAdded: {
@@ -97,6 +99,11 @@ function useAdoption(
         await invalidateControlQuery(queryClient, community.idHex);
         return;
       }
+      // They can also have relays delete their ban, and a wrong key would replace the right one for good.
+      const isSure =
+        sender === community.owner ||
+        ((await isCurrentRoot(pool, community)) && !(await wereNewKeysDeleted(pool, community)));
+      if (!isSure) throw new Error('The sender may have been banned');
       const names = await takeChannelKeys({ changeList, pool }, invite, entry, channelIds);
       const channels = formatList(names.map((name) => `#${name}`));
       toast({
