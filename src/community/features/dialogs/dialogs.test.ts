@@ -4,7 +4,7 @@ import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { changedFields } from './changed-fields.ts';
 import { dialogActivity } from './dialog-activity.ts';
 import { dialogIdOf, normalizeDialogTags, parseDialogEntry } from './dialog-entries.ts';
-import { foldDialogs, messageTagsKey } from './fold-dialogs.ts';
+import { foldDialogs, messageTagsKey, wasMemberAt } from './fold-dialogs.ts';
 
 const hex = (letter: string) => letter.repeat(64);
 const COMMUNITY = hex('0') as CommunityId;
@@ -182,6 +182,20 @@ test('whoever saves a dialog writes down only what they have changed', () => {
   const input = { title: 'Roofs', tags: ['tin', 'rain'], topicIds: [], color: null, image: { ...IMAGE } };
   expect(changedFields(before as never, input as never)).toEqual({ tags: ['tin', 'rain'] });
   expect(changedFields(before as never, { ...input, image: null } as never)).toHaveProperty('image', null);
+});
+
+test('whoever was carried over to new keys was a member before, for devices that joined since then too', () => {
+  const entry = (state: 'join' | 'leave', ms: number, fromSnapshot = false) => ({ state, ms, fromSnapshot });
+  const history = new Map([
+    [ANN, [entry('join', 5, true)]],
+    [BEN, [entry('join', 5)]],
+    [STAFF, [entry('leave', 1), entry('join', 5, true)]],
+  ]) as never;
+  const wasMember = (ms: number) => [ANN, BEN, STAFF].map((member) => wasMemberAt(history, member as Pubkey, ms));
+  expect([wasMember(2), wasMember(5)]).toEqual([
+    [true, false, false],
+    [true, true, true],
+  ]);
 });
 
 test('answers of answers count, each thread as a branch', () => {

@@ -2,6 +2,7 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { type PlaceVerdict, channelMessageKey } from '../shared-place.ts';
 import { compareEntries } from '../topics/topic-moves.ts';
@@ -137,6 +138,16 @@ function anchorsThatCount(all: readonly DialogAnchor[], answered: ReadonlySet<Ev
     }),
   );
   return distinct.filter((anchor) => counting.has(anchor));
+}
+
+/**
+ * Whoever is on the list of a new root was a member before. Devices that joined since then have read no earlier
+ * guestbook.
+ */
+export function wasMemberAt(history: GuestbookHistory, member: Pubkey, ms: number): boolean {
+  const entries = history.get(member) ?? [];
+  const entry = entries.findLast((earlier) => earlier.ms <= ms);
+  return entry ? entry.state === 'join' : entries[0]?.fromSnapshot === true;
 }
 
 /** The id of a dialog proves who made it. Those of older versions have no salt, and prove nothing. */

@@ -34,7 +34,14 @@ import {
   MAX_TITLE_LENGTH,
   normalizeDialogTags,
 } from './dialog-entries.ts';
-import { type FoldedDialog, type FoldedDialogs, foldDialogs, mergeDialogMessages, NO_DIALOGS } from './fold-dialogs.ts';
+import {
+  type FoldedDialog,
+  type FoldedDialogs,
+  foldDialogs,
+  mergeDialogMessages,
+  NO_DIALOGS,
+  wasMemberAt,
+} from './fold-dialogs.ts';
 import { directTagsOf } from './message-tags.ts';
 import { type ReadDialogs, readDialogs, writtenThenIn } from './read-dialogs.ts';
 
@@ -237,8 +244,7 @@ const foldRead = foldOnce(
     const { banned, ownerHex, roster } = control;
     return foldDialogs(entries, {
       judgePlace: judgePlaces(channels, control),
-      wasMember: (author, ms) =>
-        author === ownerHex || history.get(author)?.findLast((entry) => entry.ms <= ms)?.state === 'join',
+      wasMember: (author, ms) => author === ownerHex || wasMemberAt(history, author, ms),
       isBanned: (author) => banned.has(author),
       isModerator: (author) => hasMoveMessagesRight(roster, ownerHex, author),
       provenAnchors,
