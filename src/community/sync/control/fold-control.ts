@@ -18,9 +18,12 @@ import {
 } from './control-memory.ts';
 import { foldInWorker } from './folding/control-folder.ts';
 import type { ControlFold } from './folding/types.ts';
-import { forgetControlFloors } from './planes/plane-floors.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
+
+/** Entries are only incomplete after they have been read, so this is usually loaded by then. */
+const loadFloors = lazyModule('following', () => import('./planes/plane-floors.ts'));
 
 /** `snapshotIds`: the rumors at the current control address, if the community has changed its root. */
 const foldControlRumors = (
@@ -37,13 +40,18 @@ export const foldAndRemember = (
 ): Promise<ControlState> =>
   fold(community, rumors, snapshotIds, ({ editionCount, hints, state }) => {
     rememberFold(community.idHex, controlFloorsFor(community), state.heads, hints);
-    if (state.incomplete.size > 0) void forgetControlFloors(community);
+    if (state.incomplete.size > 0) void readWhole(community).catch(() => {}); // The next fold tries again.
     const { banned, channels, heads, metadata } = state;
     const counts = `channels=${channels.size} banned=${banned.size} heads=${heads.size}`;
     const name = `name=${metadata?.name ?? '∅'} icon=${metadata?.['icon'] ? 'yes' : 'no'}`;
     const opened = `${rumors.length} opened → ${editionCount} edition(s)`;
     syncLog('fold', `${community.idHex.slice(0, 8)}: ${opened}; ${name} ${counts}`);
   });
+
+async function readWhole(community: Community): Promise<void> {
+  const { forgetControlFloors } = await loadFloors();
+  await forgetControlFloors(community);
+}
 
 /** Folds run one after another, because each may depend on the previous one. */
 function fold(
