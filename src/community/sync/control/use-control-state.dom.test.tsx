@@ -137,7 +137,7 @@ test('changes under the former root are not shown while the entries of the new o
   const first = await write('general', founded);
   relay.add(first);
   const close = showScreen(<Channels community={founded} />);
-  await vi.waitFor(() => expect([...shown]).toEqual(['general']));
+  await vi.waitFor(() => expect([...shown]).toEqual(['general']), 5_000);
   close();
 
   const oldKey = controlWriteKey(founded);

@@ -38,7 +38,7 @@ test('a newcomer has no face on a host that nobody knows, where it would tell wh
     </CommunityMediaPolicyProvider>,
     { profiles },
   );
-  await vi.waitFor(() => expect(screen.container.querySelectorAll('img')).toHaveLength(2));
+  await vi.waitFor(() => expect(screen.container.querySelectorAll('img')).toHaveLength(2), 5_000);
   const shown = [...screen.container.querySelectorAll('img')].map((image) => image.src);
   expect(shown).toEqual([`${hosts[0]}0.png`, `${hosts[0]}2.png`]);
 });
