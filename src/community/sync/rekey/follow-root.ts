@@ -25,8 +25,10 @@ import type { KeyAccess } from './types.ts';
 const FEW_PARTS = 4;
 
 const RECENT_MS = 20_000;
-/** When this page last found that there is no root after this one. */
+/** When this page last found that a community has no later root, by its place. */
 const currentMs = new Map<string, number>();
+/** The first roots of all communities have the same name. */
+const placeOf = (community: Community): string => `${community.idHex}@${rootNameOf(community)}`;
 
 /**
  * `moved`: there is another root. `cut`: this account was locked out. `stranded`: the community had a new root before
@@ -73,7 +75,7 @@ export async function hasNewRoot(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const entry = access.entryNow(community.idHex);
-  const isKnown = steadyMs() - (currentMs.get(rootNameOf(community)) ?? -Infinity) < RECENT_MS;
+  const isKnown = steadyMs() - (currentMs.get(placeOf(community)) ?? -Infinity) < RECENT_MS;
   if (!entry || isKnown) return false;
   return (await followRoot(access, community, state, entry, signal)) === 'moved';
 }
@@ -107,7 +109,7 @@ async function checkRoot(
   const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
   if (announced.length === 0 && !(await findPreferred(state))) {
     registerExitReset('looks for new roots', () => currentMs.clear());
-    currentMs.set(rootNameOf(community), steadyMs());
+    currentMs.set(placeOf(community), steadyMs());
     return { standing: 'current' };
   }
 
