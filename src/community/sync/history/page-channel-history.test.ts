@@ -1,10 +1,12 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture } from '../channel.fixture.ts';
 import { type HistoryOptions, pageChannelHistory } from './page-channel-history.ts';
+import type { HistoryChannel } from './types.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const general = new ChannelFixture();
@@ -25,9 +27,9 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-const read = (options?: HistoryOptions) => {
+const read = (options?: HistoryOptions, channel: HistoryChannel = general.channel()) => {
   const urls = relays.map(({ url }) => url);
-  return pageChannelHistory(pool, urls, general.channel(), new AbortController().signal, options);
+  return pageChannelHistory(pool, urls, channel, new AbortController().signal, options);
 };
 
 test('a slow relay is left behind, and has its turn when the others are done', async () => {
@@ -103,4 +105,51 @@ test('hands on page by page, and says how far it has come', async () => {
   expect(pages).toEqual([50, 50]);
   expect(covered).toEqual([NOW - 59]);
   expect(result).toMatchObject({ events: [], oldest: NOW - 109, newest: NOW - 10, reachedBottom: true });
+});
+
+describe('after a change of keys', () => {
+  const retiredAt = NOW - 1_000;
+  const channel = { streams: [general.stream(1n), { ...general.stream(0n), retiredAt }] };
+  /** One message per second. */
+  const write = async (count: number, newest: number, epoch: bigint) => {
+    const message = await general.seal('hello', { epoch });
+    const wraps = Array.from({ length: count }, (_, index) => general.wrap(message, { at: newest - index, epoch }));
+    relays[0].add(...wraps);
+    return wraps.map(({ id }) => id);
+  };
+  beforeEach(() => {
+    for (const relay of relays) relay.clear();
+  });
+
+  test('nothing waits for what is written under the former key since then, but that counts as unread', async () => {
+    const junk = await write(900, NOW, 0n);
+    const messages = [...(await write(60, NOW - 900, 1n)), ...(await write(30, retiredAt, 0n))];
+    const { coveredDownTo, events } = await read({ maxPages: 3 }, channel);
+    const ids = new Set(events.map(({ id }) => id));
+    expect(messages.filter((id) => !ids.has(id))).toEqual([]);
+    expect(junk.findIndex((id) => !ids.has(id))).toBe(NOW - coveredDownTo! + 1);
+    expect(await read({}, channel)).toMatchObject({ count: 990, exhausted: true });
+  });
+
+  test.each([
+    ['a moment ago', 3],
+    ['long ago', 70],
+  ])('messages under both keys come in order, also if they were changed %s', async (_, count) => {
+    // Some were written under the former key by members who didn't have the new one yet, or were sent again.
+    await Promise.all([
+      write(count, NOW, 1n),
+      write(3, NOW - 60, 0n),
+      write(120, retiredAt, 0n),
+      write(1, NOW - 1_050, 1n),
+    ]);
+    const pages: number[][] = [];
+    const onPage = (wraps: readonly NostrEvent[]) => pages.push(wraps.map(({ created_at }) => created_at));
+    expect(await read({ onPage }, channel)).toMatchObject({ count: count + 124, exhausted: true });
+    expect(pages[0]!.length).toBeGreaterThanOrEqual(50);
+    for (const [index, page] of pages.slice(1).entries()) {
+      expect(Math.max(...page)).toBeLessThan(Math.min(...pages[index]!));
+    }
+    const requests = relays[0].received.filter(([type]) => type === 'REQ');
+    expect(requests.length).toBeLessThanOrEqual(2 * Math.ceil((count + 124) / 50) + 1);
+  });
 });
