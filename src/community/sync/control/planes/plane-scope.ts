@@ -1,7 +1,7 @@
 import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { planeScopeName } from '#src/core/names/kv-prefixes.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { currentAppDataStreamKeys, heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, HeldRoot, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
@@ -49,8 +49,17 @@ export const formerGuestbookScope = (community: Community, { epoch, key }: HeldR
   maxAgeMs: 0,
 });
 
-export const appDataPlaneScope = (community: Community, relay: RelayUrl): PlaneScope =>
-  planeScope('appData', community, relay, heldAppDataStreamKeys(community), undefined);
+/**
+ * Entries under former keys have a scope of their own, after the others. People who were locked out can write any number
+ * of them.
+ */
+export function appDataPlaneScopes(community: Community, relay: RelayUrl): PlaneScope[] {
+  const present = currentAppDataStreamKeys(community);
+  const former = heldAppDataStreamKeys(community).filter(({ pk }) => present.every((key) => key.pk !== pk));
+  const scope = planeScope('appData', community, relay, present, undefined);
+  const formerName = planeScopeName('formerAppData', community.idHex, rootNameOf(community), relay);
+  return [scope, ...(former.length > 0 ? [{ ...scope, scope: formerName, groups: former }] : [])];
+}
 
 export type ReadCommunity = Pick<Community, 'idHex' | 'relays' | 'root' | 'rootEpoch'>;
 

@@ -14,7 +14,7 @@ import { deferredFoldOf, subscribeDeferredFolds } from '../deferred-folds.ts';
 import { isGuestbookRead, noteReadGuestbook } from './former-guestbooks.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
 import {
-  appDataPlaneScope,
+  appDataPlaneScopes,
   controlPlaneScope,
   guestbookPlaneScope,
   type PlaneCallbacks,
@@ -101,13 +101,16 @@ export async function readAppDataPlane(
   community: Community,
   options: Pick<PlaneCallbacks, 'maxAgeMs'>,
 ): Promise<number> {
-  let unread = community.relays.length;
-  const onReached = () => {
-    unread--;
-  };
   await deriveStreamKeys(appDataStreamInputs(community));
-  await readFromAll(pool, community, (relay) => ({ ...appDataPlaneScope(community, relay), ...options, onReached }));
-  return unread;
+  const unread = await Promise.all(
+    community.relays.map(async (relay) => {
+      const left = new Set(appDataPlaneScopes(community, relay));
+      const scopes = Array.from(left, (scope) => ({ ...scope, ...options, onReached: () => void left.delete(scope) }));
+      await readPlaneScopes(pool, relay, scopes);
+      return left.size > 0;
+    }),
+  );
+  return unread.filter(Boolean).length;
 }
 
 async function readFromAll(
