@@ -177,6 +177,19 @@ test('signing in brings the newest messages of all channels, from a relay that w
   expect(await communityStore(communities[0]!.idHex).count([{ kinds: [9] }])).toMatchObject({ count: 24 });
 });
 
+test('a flood under a former key displaces no newer messages of the channel', async () => {
+  const { pool, relay } = await openRelay();
+  const former = newCommunity(1, relay.url);
+  const privateChannels = former.privateChannels.map((held) =>
+    withNewChannelKey(held, { epoch: 2n, key: randomKey32() }, NOW - 600),
+  );
+  const community = { ...former, privateChannels };
+  const junk = Array.from({ length: 60 }, () => writeInChannel(buildCommunityChannelList(former)[0]!, 'junk', other));
+  const message = writeInChannel(buildCommunityChannelList(community)[0]!, 'hello', other, { at: NOW - 300 });
+  relay.add(...(await Promise.all([...junk, message])));
+  expect(await warmupCommunityHistory(pool, [community])).toMatchObject({ messages: 1 });
+});
+
 test('a community that comes back to the live subscription knows what it has missed', async () => {
   const { pool, relay } = await openRelay();
   const community = newCommunity(1, relay.url);

@@ -19,6 +19,7 @@ import { livingStreams, secretStreamKeys } from '../channels/living-streams.ts';
 import { readControlPlane, readGuestbookPlane } from '../control/planes/read-planes.ts';
 import { prepareStreamKeys } from '../keys/derive-stream-keys.ts';
 import { noteStoredWraps } from '../history/note-gap.ts';
+import { streamAuthors } from '../history/stream-lanes.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { pruneControlSnapshotMarks } from '../store/control-snapshot-marks.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
@@ -32,7 +33,8 @@ const TEXTS = messageDescriptorMap({
   channelProgress: { id: 'loginWarmup.channelProgress', defaultMessage: '{done}/{total} channels' },
 });
 const MAX_CHANNELS = 200;
-const SLICE_CHANNELS = 10;
+/** With one more for former keys, this makes ten filters. Some relays don't accept more in a request. */
+const SLICE_CHANNELS = 9;
 const PER_CHANNEL = 50;
 const QUERY_TIMEOUT_MS = 8_000;
 const RETRY_MS = 250;
@@ -133,10 +135,11 @@ async function readSlice(
   const wraps = [...new Map(answers.flat().map((wrap) => [wrap.id, wrap])).values()];
   const counts = await Promise.all(
     channels.map(async (channel) => {
-      const addresses = new Set<string>(livingStreams(channel).map(({ group }) => group.pk));
-      const matching = wraps.filter(({ pubkey }) => addresses.has(pubkey));
-      await noteStoredWraps(matching, [channel.idHex]);
-      const rows = await openChatBatch(matching, channel, { signal });
+      const { former, present } = streamAuthors(livingStreams(channel));
+      // Only the first gap is noted, and junk under former keys can have the newest.
+      const parts = [former, present].map((authors) => wraps.filter(({ pubkey }) => authors.includes(pubkey)));
+      for (const part of parts) await noteStoredWraps(part, [channel.idHex]);
+      const rows = await openChatBatch(parts.flat(), channel, { signal });
       if (await ingestChannelMessages(community.idHex, rows)) markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
       return rows.length;
     }),
@@ -151,11 +154,12 @@ async function askRelay(
   channels: readonly CommunityChannel[],
   signal?: AbortSignal,
 ): Promise<NostrEvent[]> {
-  const filters = channels.map((channel) => ({
-    kinds: [STREAM_WRAP_KIND],
-    authors: livingStreams(channel).map(({ group }) => group.pk),
-    limit: PER_CHANNEL,
-  }));
+  const addresses = channels.map((channel) => streamAuthors(livingStreams(channel)));
+  // People who were locked out can write any number of messages under former keys, so these have a separate limit.
+  const former = { authors: addresses.flatMap((of) => of.former), limit: PER_CHANNEL * channels.length };
+  const filters = [...addresses.map(({ present }) => ({ authors: present, limit: PER_CHANNEL })), former]
+    .filter(({ authors }) => authors.length > 0)
+    .map((filter) => ({ kinds: [STREAM_WRAP_KIND], ...filter }));
   const ask = async () => {
     await waitForStreamAuth(relay, () => channels.flatMap(secretStreamKeys));
     const timeout = AbortSignal.timeout(QUERY_TIMEOUT_MS);
