@@ -18,6 +18,7 @@ import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts'
 import { MANAGER_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { serializeTenure } from '#src/community/protocol/roster/tenure-content.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
 import { controlWriteKey } from '../control/wrap-control-edition.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
 import type { KeyDevice } from './key-device.fixture.ts';
@@ -180,6 +181,11 @@ test('whoever was locked out gives no channel keys to those who were away, altho
   for (const relay of relays) relay.add(deletion);
   for (let count = 0; count < 3; count++) await mod.rekeyChannel({ ...request, removedTargets: [] });
 
+  // Another community has no new keys, which says nothing about this one.
+  const quay = freshCommunity('Quay', members.alice.pubkey, community.relays).community;
+  const elsewhere = new (alice.constructor as typeof KeyDevice)(members.alice, quay);
+  expect(await elsewhere.follow()).toBe('current');
+  await elsewhere.close();
   while (await alice.followChannels());
   await alice.follow();
   expect(await alice.read(backRoom)).toEqual(['without mod']);
