@@ -1,6 +1,6 @@
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { nowSeconds } from '#src/core/clock.ts';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { closeConnections, Person } from '#src/dm/person.fixture.ts';
@@ -63,4 +63,19 @@ test('nothing is lost while somebody begins to watch another stream', async () =
   await expect.poll(() => heard).toEqual(['meanwhile', 'there']);
   for (const release of releases) release();
   relay.script();
+});
+
+test('a page that has just opened and requests much else listens within seconds', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const stream = generateSecretKey();
+  const { nostr } = new Person().context();
+  const read = (kind: number) => nostr.relay(relay.url).query([{ kinds: [kind], limit: 1 }]);
+  for (let kind = 0; kind < 12; kind++) await read(kind);
+  onTestFinished(watchGroupWraps(nostr, relay.url, addressOf(stream), hear));
+  const startMs = steadyMs();
+  await expect
+    .poll(() => requests().some(([, , filter]) => JSON.stringify(filter).includes(addressOf(stream))))
+    .toBe(true);
+  expect(steadyMs() - startMs).toBeLessThan(10_000);
 });

@@ -3,7 +3,7 @@
 import { steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { RelayPool, RequestTurn } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { ListenersByKey } from '#src/core/listeners.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -26,6 +26,8 @@ const LONGEST_GATHER_MS = 10_000;
 /** A request that ended because its relay was unreachable is repeated, after longer and longer pauses. */
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
+/** The first request of a page lets all others go first for this long. */
+const FIRST_WAIT_MS = 5_000;
 /** How long a replaced request may stay open beside its successor. */
 const LONGEST_OVERLAP_MS = 5_000;
 
@@ -58,14 +60,16 @@ class RelayWatch {
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Since when changes have been waiting. */
   #gatheringMs: number | undefined;
-  #hasAsked = false;
-  /** Whether the current request is still waiting for its turn. */
-  #isPutOff = false;
+  /**
+   * Until a request has been answered, the others go first: a page that has just opened will soon watch more streams.
+   */
+  #turn: RequestTurn | undefined = 'later';
   #pauseMs = FIRST_PAUSE_MS;
 
   constructor(pool: Pool, url: string) {
     this.#pool = pool;
     this.#url = url;
+    setTimeout(() => this.#turn && this.hurry('bulk'), FIRST_WAIT_MS);
   }
 
   add(streamPk: Pubkey, onWrap: OnWrap): Release {
@@ -77,11 +81,11 @@ class RelayWatch {
     };
   }
 
-  hurry(): void {
-    this.#hasAsked = true;
-    if (this.#isPutOff) {
-      this.#isPutOff = false;
-      this.#request?.controller.abort();
+  hurry(turn?: 'bulk'): void {
+    const waiting = this.#turn && this.#request;
+    this.#turn = turn;
+    if (waiting) {
+      waiting.controller.abort();
       this.#request = undefined;
     } else if (this.#gatheringMs === undefined) return;
     this.#openIn(0);
@@ -122,18 +126,15 @@ class RelayWatch {
    */
   async #listen(authors: string[], signal: AbortSignal, former?: AbortController): Promise<void> {
     const filter = { kinds: [EPHEMERAL_STREAM_WRAP_KIND], authors };
-    // The first request waits, as a page that has just opened will soon watch more streams.
-    const turn = this.#hasAsked && !this.#isPutOff ? undefined : 'later';
-    if (this.#isPutOff) former?.abort();
-    this.#hasAsked = true;
-    this.#isPutOff = turn === 'later';
+    const turn = this.#turn;
+    if (turn) former?.abort();
     const startMs = steadyMs();
     let isStored = true;
     try {
       for await (const message of this.#pool
         .relay(this.#url)
         .req([filter], { signal, turn, isLasting: true, cache: false })) {
-        this.#isPutOff = false;
+        this.#turn = undefined;
         former?.abort();
         if (message[0] === 'EVENT') this.#handlers.notify(message[2].pubkey, message[2], isStored);
         else isStored = false;
