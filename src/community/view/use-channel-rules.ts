@@ -1,7 +1,8 @@
 // Determines which messages the rules of a community collapse or hide, by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -111,12 +112,25 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
       ? deriveGuestbookState(community, rumors, state, dissolvedAtMs ?? undefined, judgedMs)
       : undefined;
   const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
-  const given = useGivenRoots(community, guestbook?.given);
+  const listed = useGivenRoots(community, guestbook?.given);
+  const given = community && lastGiven(community.idHex, listed);
   const expected = useExpectedMembers(community, isLoaded);
   // Shows collapsed messages again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
-  const isSettled = useGuestbookWalked(community) || given !== undefined || community?.rootEpoch === 0n;
+  const isSettled = useGuestbookWalked(community) || listed !== undefined || community?.rootEpoch === 0n;
   return { timeouts, history, given, expected, isSettled, nowMs: judgedMs };
+}
+
+const givenBefore = new Map<CommunityId, GivenRoots>();
+
+/**
+ * The member list of a new root arrives after its key. Until then, the previous one is used. Otherwise, collapsed messages
+ * by people who were locked out would be shown for that time.
+ */
+function lastGiven(idHex: CommunityId, given: GivenRoots | undefined): GivenRoots | undefined {
+  registerExitReset('member lists', () => givenBefore.clear());
+  if (given) givenBefore.set(idHex, given);
+  return given ?? givenBefore.get(idHex);
 }
 
 /**
