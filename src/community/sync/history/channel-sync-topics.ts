@@ -24,7 +24,7 @@ const OLDER_ROUND: ChannelRoundOptions = { ...HISTORY_ROUND, olderPages: 5, olde
 
 export function startChannelSync(): Release {
   registerSyncTopic(CHANNEL_SYNC_PREFIX, {
-    minIntervalMs: 30_000,
+    minIntervalMs: 1_000,
     staleAfterMs: 300_000,
     handler: ({ topic, signal }) => {
       const context = liveContexts.get(topic.slice(CHANNEL_SYNC_PREFIX.length) as ChannelId);

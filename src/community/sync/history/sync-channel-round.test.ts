@@ -7,9 +7,14 @@ import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearStreamAuthState, registerStreamAuthKeys, streamAuthKeysFor } from '#src/core/relay/stream-auth.ts';
-import { AWAITED_HISTORY_TOPIC, channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
+import {
+  AWAITED_HISTORY_TOPIC,
+  channelHistoryTopic,
+  channelSyncTopic,
+  OLDER_HISTORY_TOPIC,
+} from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
-import { startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import { forceSyncTopic, getSyncTopicState, startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { startWire } from '#src/core/wire/start-wire.ts';
 import { advanceWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
@@ -22,7 +27,7 @@ import { communityStore } from '../store/community-store.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
 import { followStreams, startCommunityWire } from '../wire/start-community-wire.ts';
 import type { WireChannelInput } from '../wire/types.ts';
-import { setChannelHistoryContext } from './channel-contexts.ts';
+import { setChannelHistoryContext, setChannelSyncContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
@@ -207,6 +212,17 @@ describe('the background sync', () => {
     relays[0].add(...sent(0, 80, (index) => NOW - index * 60));
     startWith(channelHistoryTopic(general.idHex));
     await expect.poll(storedCount).toBe(80);
+  });
+
+  test('reads a channel on the screen again when it has got keys since the last round', async () => {
+    const topic = channelSyncTopic(general.idHex);
+    relays[0].add(...sent(0, 1, () => NOW), general.wrap(await general.seal('later', { epoch: 1n }), { epoch: 1n }));
+    releases.push(setChannelSyncContext(general.idHex, contextOf([0n])));
+    startWith(topic);
+    await expect.poll(() => getSyncTopicState(topic).status).toBe('settled');
+    releases.push(setChannelSyncContext(general.idHex, contextOf([0n, 1n])));
+    forceSyncTopic(topic);
+    await expect.poll(storedCount, { timeout: 10_000 }).toBe(2);
   });
 
   test('goes on where the last page was closed', async () => {
