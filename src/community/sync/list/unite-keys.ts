@@ -77,14 +77,16 @@ export function withPriors(entry: ChannelKeyEntry, keys: readonly RetiredKey[]):
   return priors.length > 0 ? { ...entry, priors } : entry;
 }
 
-/** Removes duplicate keys and sorts by epoch, newest first. Of several retirement times, the earliest counts. */
+/**
+ * Removes duplicate keys and sorts by epoch, newest first. Of several retirement times, the first counts, because the
+ * others may come from the announcement of a key that lost. Keys that have lost stay lost.
+ */
 function uniteKeys<Key extends RetiredKey>(keys: readonly Key[]): Key[] {
   const united = new Map<string, Key>();
   for (const key of keys) {
     const name = `${key.epoch}:${key.key}`;
     const known = united.get(name);
-    const retiredAt = Math.min(known?.retired_at ?? Infinity, key.retired_at ?? Infinity);
-    united.set(name, { ...key, ...known, ...(retiredAt < Infinity && { retired_at: retiredAt }) });
+    united.set(name, { ...key, ...known, ...(key.retired_at === LOST_ROOT_SECS && { retired_at: LOST_ROOT_SECS }) });
   }
   return [...united.values()].toSorted((a, b) => b.epoch - a.epoch || compareTexts(a.key, b.key));
 }

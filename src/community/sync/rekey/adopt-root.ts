@@ -51,9 +51,8 @@ export async function findNextRoot(
   const rotations = announced.filter(({ rotator }) => !isLockedOut(rotator));
   const offer = await bestOffer(rotations, community, reader);
   if (offer) {
-    const { rotation } = offer;
-    const retiredAt = Math.floor(rotationPublishedMs(rotation) / 1000);
-    return { kind: 'found', community: withNewRoot(community, newRootOf(offer), retiredAt), severed: rotation.severed };
+    const next = withNewRoot(community, newRootOf(offer), retiredSecs(offer));
+    return { kind: 'found', community: next, severed: offer.rotation.severed };
   }
   // A key that can't be decrypted now hasn't been withheld: the signer may be unavailable.
   const withheld = rotations.filter((rotation) => !isServed(rotation, reader.pubkey));
@@ -89,8 +88,11 @@ export async function findRivalRoot(
   const rivals = rotations.filter(({ rotator }) => (isCaptured ? rotator === owner : !isLockedOut(rotator)));
   const offer = await bestOffer(rivals, community, reader);
   if (!offer || (!isCaptured && preferRootKey(root, offer.key.newRoot) === root)) return undefined;
-  // The older roots stay unchanged.
-  return withNewRoot(community, newRootOf(offer), 0);
+  // The losing announcement may have been backdated. With its date, this device would send messages again that others
+  // have read.
+  const retiredAt = retiredSecs(offer);
+  const heldRoots = community.heldRoots.map((held) => (held.epoch === prior.epoch ? { ...held, retiredAt } : held));
+  return withNewRoot({ ...community, heldRoots }, newRootOf(offer), retiredAt);
 }
 
 export const isRecent = ({ retiredAt }: HeldRoot): boolean =>
@@ -121,6 +123,9 @@ interface RootOffer {
   readonly rotation: RekeyRotation;
   readonly key: BaseKey;
 }
+
+/** When the root before this one ended. */
+const retiredSecs = ({ rotation }: RootOffer): number => Math.floor(rotationPublishedMs(rotation) / 1000);
 
 const newRootOf = ({ key: { controlPk, controlRoot, newRoot }, rotation: { newEpoch, rotator } }: RootOffer) => ({
   epoch: newEpoch,

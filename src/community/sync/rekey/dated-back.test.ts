@@ -48,3 +48,22 @@ test('new keys that are dated a year back hide nothing, also from a device that 
   const { given } = deriveGuestbookState(community, guestbook, await phone.state(), undefined, now);
   expect(rows.map((row) => oldKeyRule(community, general, given)?.(row))).toEqual(['overdue']);
 });
+
+test('who comes back from the root of a banned moderator takes over the owner’s date, not the false one', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
+  harbour = await openKeyCommunity();
+  const { deviceOf, members } = harbour;
+  const [owner, mod, bob] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('bob')];
+  for (const device of [owner, mod, bob]) await device.join();
+  const now = Date.now();
+  vi.setSystemTime(now - YEAR_MS);
+  await mod.refound({ keep: [members.bob.pubkey] });
+  vi.setSystemTime(now);
+  await bob.follow();
+  expect(bob.community.root).toEqual(mod.community.root);
+  await owner.ban(members.mod.pubkey);
+  await owner.refound({ exclude: [members.mod.pubkey] });
+  await bob.follow();
+  // Otherwise, Bob's device would send all his messages again, which everybody else can read.
+  expect(bob.community.heldRoots.at(-1)).toEqual(owner.community.heldRoots.at(-1));
+});
