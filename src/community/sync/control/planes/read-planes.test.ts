@@ -207,13 +207,21 @@ test('what a relay has sent before it fails is stored when the read ends', async
   expect(await loadPlaneRumors(community.idHex, 'appData')).toHaveLength(50);
 });
 
-test('app data under the present key does not wait for a flood under a former one', async () => {
+test.each<[string, () => RelayScript]>([
+  [
+    'if the relay fails soon',
+    () => {
+      let requests = 0;
+      return { closeRequests: () => (++requests > 1 ? 'error: busy' : undefined) };
+    },
+  ],
+  ['if all filters share a limit', () => ({ maxEvents: 100, sharesLimit: true })],
+])('app data under the present key does not wait for a flood under a former one, %s', async (_, script) => {
   const [former] = heldAppDataStreamKeys(community);
   const root = { epoch: 1n as Epoch, key: new Uint8Array(32).fill(1), refounder: owner.pubkey };
   community = withNewRoot(community, root, NOW - 3_600);
   relays[0].add(...(await writeAppData(community, 3)), ...writeJunk(600, (index) => NOW + 60 + index, former));
-  let requests = 0;
-  relays[0].script({ closeRequests: () => (++requests > 1 ? 'error: busy' : undefined) });
+  relays[0].script(script());
   await readAppDataPlane(pool, community, {});
   expect(await loadPlaneRumors(community.idHex, 'appData')).toHaveLength(3);
 });

@@ -104,10 +104,16 @@ export async function readAppDataPlane(
   await deriveStreamKeys(appDataStreamInputs(community));
   const unread = await Promise.all(
     community.relays.map(async (relay) => {
-      const left = new Set(appDataPlaneScopes(community, relay));
-      const scopes = Array.from(left, (scope) => ({ ...scope, ...options, onReached: () => void left.delete(scope) }));
-      await readPlaneScopes(pool, relay, scopes);
-      return left.size > 0;
+      // One after another: if a relay has a limit for all filters together, one scope could displace the other.
+      for (const scope of appDataPlaneScopes(community, relay)) {
+        let isReached = false;
+        const onReached = () => {
+          isReached = true;
+        };
+        await readPlaneScopes(pool, relay, [{ ...scope, ...options, onReached }]);
+        if (!isReached) return true;
+      }
+      return false;
     }),
   );
   return unread.filter(Boolean).length;
