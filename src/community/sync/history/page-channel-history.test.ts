@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
@@ -129,6 +129,17 @@ describe('after a change of keys', () => {
     expect(messages.filter((id) => !ids.has(id))).toEqual([]);
     expect(junk.findIndex((id) => !ids.has(id))).toBe(NOW - coveredDownTo! + 1);
     expect(await read({}, channel)).toMatchObject({ count: 990, exhausted: true });
+  });
+
+  test('what is older than the present messages waits, although the former key was that of a later epoch', async () => {
+    // The channel was private before, and had keys of its own.
+    const publicised = { streams: [general.stream(0n), general.stream(3n)] };
+    await Promise.all([write(200, NOW, 0n), write(600, NOW - 1_000, 3n)]);
+    expect(await read({ maxPages: 3 }, publicised)).toMatchObject({ count: 150, oldest: NOW - 149 });
+    const requests = relays[0].received.filter(([type]) => type === 'REQ');
+    const filters = requests.flatMap(([, , ...all]) => all as NostrFilter[]);
+    // Otherwise, each page would bring hundreds of older messages again.
+    expect(filters.filter(({ limit, since }) => since === undefined && limit !== 50)).toEqual([]);
   });
 
   test.each([

@@ -84,7 +84,8 @@ export class StreamLanes {
       lane,
       since: lane.since,
       until: lane.cursor,
-      limit: lane.isLate && this.#isCrowded ? CROWDED_WRAPS : pageWraps,
+      // Below the frontier, all but a few would be dropped and requested again.
+      limit: lane.isLate && this.#isCrowded && lane.cursor >= frontier ? CROWDED_WRAPS : pageWraps,
     }));
   }
 
@@ -141,12 +142,12 @@ export class StreamLanes {
 
 /**
  * The addresses of these streams. Some members keep theirs when the channel's key is replaced. Newcomers don't know when
- * former keys ended.
+ * former keys ended. The current stream comes first: in a channel that was private before, former epochs can be higher.
  */
 export function streamAuthors(streams: readonly ChannelStream[]) {
   const lasting = streams.filter(({ retiredAt }) => retiredAt === undefined);
-  const newest = lasting.reduce((latest, { epoch }) => (epoch > latest ? epoch : latest), 0n);
-  const present = new Set<string>(lasting.flatMap(({ epoch, group }) => (epoch === newest ? group.pk : [])));
+  const current = lasting[0]?.epoch;
+  const present = new Set<string>(lasting.flatMap(({ epoch, group }) => (epoch === current ? group.pk : [])));
   const former = new Set<string>(streams.flatMap(({ group }) => (present.has(group.pk) ? [] : group.pk)));
   return { present: [...present], former: [...former] };
 }
