@@ -7,7 +7,7 @@ import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
-import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { type GivenRoots, withNewcomers } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
@@ -113,7 +113,11 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
       : undefined;
   const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
   const listed = useGivenRoots(community, guestbook?.given);
-  const given = community && lastGiven(community.idHex, listed);
+  const last = community && lastGiven(community.idHex, listed);
+  const given = useMemo(
+    () => (last && !listed && community && rumors ? withNewcomers(last, community, rumors) : last),
+    [community, last, listed, rumors],
+  );
   const expected = useExpectedMembers(community, isLoaded);
   // Shows collapsed messages again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);

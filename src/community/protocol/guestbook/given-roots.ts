@@ -50,6 +50,25 @@ export function givenRoots(
   return before && !hasNews ? before : given;
 }
 
+/**
+ * Adds everybody who has written in the current guestbook, for the time until its member list is complete. `given`:
+ * what was known under the root before.
+ */
+export function withNewcomers(
+  given: GivenRoots,
+  community: Community,
+  rumors: readonly Pick<PlainRumor, 'author' | 'streamPk'>[],
+): GivenRoots {
+  const { live } = guestbookAuthorityMap(community);
+  const newcomers = new Set(rumors.filter(({ streamPk }) => streamPk === live.pk).map(({ author }) => author));
+  if (newcomers.size === 0) return given;
+  return {
+    ...given,
+    get: (member) => (newcomers.has(member) ? community.rootEpoch : given.get(member)),
+    has: (member) => newcomers.has(member) || given.has(member),
+  };
+}
+
 /** Whether the member list of the current root is complete. Until then, people who seem unknown may be on it. */
 export function isPresentListWhole(community: Community, rumors: readonly PlainRumor[]): boolean {
   const { live } = guestbookAuthorityMap(community);

@@ -8,6 +8,7 @@ import { controlStateWith } from '../rules/control-state.fixture.ts';
 import type { Community, PlainRumor, StreamRumor } from '../types.ts';
 import { foldNicknames, latestNicknames, nicknameToCarry, normalizeNicknameInput } from './fold-nicknames.ts';
 import { foldTimeouts, isWithinActiveTimeout } from './fold-timeouts.ts';
+import { withNewcomers } from './given-roots.ts';
 import { uncheckedSnapshotKeys } from './guestbook-entries.ts';
 import {
   firstKickedOutAfter,
@@ -366,6 +367,13 @@ test('each re-founding has its own authority over snapshots, and the first root 
   expect(guestbookAuthorityMap({ ...community, refounder: bob }).live.refounder).toBe(bob);
   const founded = { ...community, rootEpoch: 0n, root: bytes(7), heldRoots: [{ epoch: 0n, key: bytes(7) }] };
   expect(guestbookAuthorityMap(founded)).toMatchObject({ authorityOf: new Map(), live: { pk: expect.any(String) } });
+});
+
+test('whoever joins after a change of keys is known before the new member list is complete', () => {
+  const { live } = guestbookAuthorityMap(community);
+  const rumors = [opened(buildJoinRumor(bob, NOW), live.pk), opened(buildJoinRumor(carol, NOW), oldPk)];
+  const given = withNewcomers(new Map([[alice, 0n]]), community, rumors);
+  expect([alice, bob, carol].map((member) => given.has(member))).toEqual([true, true, false]);
 });
 
 beforeEach(clearGuestbookExtras);
