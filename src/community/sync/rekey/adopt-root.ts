@@ -37,17 +37,22 @@ export type RootFinding =
   | { readonly kind: 'stranded'; readonly severed: boolean }
   | { readonly kind: 'nothing' };
 
-/** Determines what follows the community's current root. `addedAtMs`: when this account joined the community. */
+/**
+ * Determines what follows the community's current root. `addedAtMs`: when this account joined the community. `readLater`
+ * returns the roots that the owner founded after the next one.
+ */
 export async function findNextRoot(
   chunks: readonly RekeyChunk[],
   community: Community,
   state: ControlState,
   reader: KeyReader,
   addedAtMs: number,
+  readLater: () => Promise<readonly RekeyRotation[]>,
 ): Promise<RootFinding> {
   const present = { epoch: community.rootEpoch, key: community.root };
   const announced = trustedRootRotations(chunks, state, community.id, present).filter(({ complete }) => complete);
-  const isLockedOut = lockedOutBy(community.owner, announced, reader.pubkey);
+  const later = announced.length > 1 ? await readLater() : [];
+  const isLockedOut = lockedOutBy(community.owner, [...announced, ...later], reader.pubkey);
   const rotations = announced.filter(({ rotator }) => !isLockedOut(rotator));
   const offer = await bestOffer(rotations, community, reader);
   if (offer) {
@@ -77,12 +82,15 @@ export async function findRivalRoot(
   prior: HeldRoot,
   state: ControlState,
   reader: KeyReader,
+  readLater: () => Promise<readonly RekeyRotation[]>,
 ): Promise<Community | undefined> {
   const { owner, refounder, root, rootEpoch } = community;
   const rotations = trustedRootRotations(chunks, state, community.id, prior).filter(
     ({ complete, newEpoch }) => complete && newEpoch === rootEpoch,
   );
-  const isLockedOut = lockedOutBy(owner, rotations, reader.pubkey);
+  const isByOwner = refounder === undefined || refounder === owner;
+  const later = isByOwner || rotations.length === 0 ? [] : await readLater();
+  const isLockedOut = lockedOutBy(owner, [...rotations, ...later], reader.pubkey);
   const isCaptured = refounder !== undefined && isLockedOut(refounder);
   if (!isCaptured && !isRecent(prior)) return undefined;
   const rivals = rotations.filter(({ rotator }) => (isCaptured ? rotator === owner : !isLockedOut(rotator)));

@@ -6,7 +6,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
-import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { type EpochKey, trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
@@ -16,6 +16,7 @@ import { findNextRoot, findRivalRoot, isRecent, isServed } from './adopt-root.ts
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
+import { ownersLaterRoots } from './owners-later-roots.ts';
 import { planPoll } from './plan-poll.ts';
 import { type RekeyScope, readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
@@ -104,8 +105,10 @@ async function checkRoot(
 
   const chunks = await storedRekeyChunks(community, wanted, rows);
   const rivals = chunks.filter(({ newEpoch }) => newEpoch === rootEpoch);
+  const laterAfter = (some: readonly RekeyChunk[], from: EpochKey) => () =>
+    ownersLaterRoots(pool, community, some, from, reader, signal);
   const findPreferred = async (rights: ControlState) =>
-    prior && findRivalRoot(rivals, community, prior, rights, reader);
+    prior && findRivalRoot(rivals, community, prior, rights, reader, laterAfter(rivals, prior));
   const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
   if (announced.length === 0 && !(await findPreferred(state))) {
     registerExitReset('looks for new roots', () => currentMs.clear());
@@ -118,7 +121,9 @@ async function checkRoot(
   const preferred = await findPreferred(newest);
   if (preferred) return { standing: 'moved', adopt: () => replaceLostRoot(access, community, preferred, entry) };
 
-  const found = await findNextRoot(announced, community, newest, reader, entry.added_at);
+  const present = { epoch: rootEpoch, key: community.root };
+  const readLater = laterAfter(announced, present);
+  const found = await findNextRoot(announced, community, newest, reader, entry.added_at, readLater);
   signal?.throwIfAborted();
   if (found.kind === 'found') {
     const { severed } = found;

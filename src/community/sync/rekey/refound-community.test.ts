@@ -1,14 +1,19 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { sleep } from '#src/core/clock.ts';
+import { ROOT_SCOPE_HEX, wrapBaseKey } from '#src/community/protocol/blobs/key-blobs.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
-import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { deriveBaseRekeyPseudonymKey, deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import type { RelayScript } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
+import { authorityCitationFor } from '../control/authority-citation.ts';
+import { encryptForMembers } from './encrypt-for-members.ts';
+import { commitmentOf } from './found-next-root.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
 import { actAtOnce } from './key-device.fixture.ts';
 import type { RefoundProgress } from './types.ts';
+import { withNewRoot } from './with-new-root.ts';
 
 let harbour: KeyCommunity;
 beforeEach(async () => {
@@ -333,3 +338,41 @@ test('a private channel gets one new key by a ban, although two parts of the dev
   const signal = AbortSignal.timeout(5_000);
   expect(await owner.access.pool.relay(relays[1]!.url).query([{ authors }], { signal })).toHaveLength(1);
 });
+
+test.each([false, true])(
+  'a banned organiser takes along nobody who has missed two changes of keys (taken along before: %s)',
+  async (isTaken) => {
+    const { community, deviceOf, general, members } = harbour;
+    const [owner, alice, mod] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('mod')];
+    // Imported now, to get the same module instances as the last device.
+    const { announceCopies } = await import('./announce-copies.ts');
+    for (const device of [owner, alice, mod]) await device.join();
+    await owner.refound({ exclude: [members.eve.pubkey] });
+    await owner.ban(members.mod.pubkey);
+    await owner.refound({ exclude: [members.mod.pubkey] });
+
+    // A rival of the first new root, which the owner had given to this organiser. It is dated back, and its key sorts
+    // before all others.
+    const root = { epoch: 1n, key: new Uint8Array(32), refounder: members.mod.pubkey };
+    const days = 86_400_000;
+    const { rootEpoch: prevEpoch } = community;
+    const prevCommit = commitmentOf(prevEpoch, community.root);
+    const keyFor = () => wrapBaseKey(root.epoch, root.key, members.mod.pubkey);
+    const known = [members.mod.pubkey, members.alice.pubkey];
+    await announceCopies(mod.access, community, {
+      step: { scopeHex: ROOT_SCOPE_HEX, newEpoch: root.epoch, prevEpoch, prevCommit },
+      streamKey: deriveBaseRekeyPseudonymKey(community.root, community.id, root.epoch),
+      copies: await encryptForMembers(mod.access.user, known, ROOT_SCOPE_HEX, root.epoch, keyFor),
+      begun: undefined,
+      ms: Date.now() - 3 * days,
+      authority: authorityCitationFor(community, await mod.state(), members.mod.pubkey),
+      budget: 60_000,
+      failure: 'not sent',
+    });
+    if (isTaken) alice.enter(withNewRoot(community, root, Math.floor((Date.now() - 3 * days) / 1_000)));
+    await alice.follow();
+    expect(alice.community.root).toEqual(owner.community.root);
+    await alice.say(general, 'among us');
+    expect(await owner.read(general)).toEqual(['among us']);
+  },
+);

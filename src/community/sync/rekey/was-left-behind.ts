@@ -27,6 +27,6 @@ export async function wasLeftBehind(
   const chunks = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
   if (chunks.length === 0) return false;
   const state = await refreshState(pool, community, await foldControlFromStore(community));
-  const { kind } = await findNextRoot(chunks, community, state, reader, entry.added_at);
+  const { kind } = await findNextRoot(chunks, community, state, reader, entry.added_at, async () => []);
   return kind === 'cut' || kind === 'stranded';
 }
