@@ -81,7 +81,7 @@ class KeyCheck {
   #lists: Promise<void> | undefined;
 
   /** Whether the device had the community before this page was opened. */
-  readonly #isReturning: Promise<boolean>;
+  readonly isReturning: Promise<boolean>;
 
   constructor(community: Community, last?: KeyCheck) {
     this.community = community;
@@ -91,7 +91,7 @@ class KeyCheck {
     // If the device has just followed the community to this root, the next one may have been announced long ago.
     const hasMoved = last !== undefined && rootNameOf(last.community) !== rootNameOf(community);
     this.#hasBeenThere = isKnown.then((is) => is && !hasMoved);
-    this.#isReturning = last ? last.#isReturning : isKnown;
+    this.isReturning = last ? last.isReturning : isKnown;
   }
 
   get isRunning(): boolean {
@@ -172,7 +172,7 @@ class KeyCheck {
 
   async #endInTime(): Promise<void> {
     await sleep(LONGEST_MS, this.#end.signal);
-    const isPatient = this.#wrapCount < FLOOD_WRAPS || (await this.#isReturning);
+    const isPatient = this.#wrapCount < FLOOD_WRAPS || (await this.isReturning);
     if (this.hasNews && isPatient) await sleep(LONGEST_WITH_NEWS_MS - LONGEST_MS, this.#end.signal);
     this.end();
   }
@@ -267,15 +267,37 @@ export function showAfterKeyCheck(communityIdHex: CommunityId, show: () => void)
 }
 
 /**
+ * For the first entries under a root. On a new device they wait for the check: the account's list can have keys from long
+ * ago, under which people who were locked out have written since.
+ */
+export function showFirstEntries(communityIdHex: CommunityId, show: () => void): void {
+  const check = checks.get(communityIdHex);
+  if (!check?.isRunning) {
+    show();
+    return;
+  }
+  void check.isReturning.then(async (isReturning) => {
+    if (isReturning) return show();
+    await check.ended;
+    showFirstEntries(communityIdHex, show); // The new keys can have been replaced as well.
+  });
+}
+
+/**
  * Resolves when the check is complete, to false if the community has a newer root. Begins the check if the account's
  * services don't run yet.
  */
 export async function isCurrentRoot(pool: Pool, community: Community): Promise<boolean> {
-  const { idHex, rootEpoch } = community;
+  const { idHex } = community;
   if (!checks.has(idHex)) check(pool, community);
   await keysKnown(idHex, []);
-  const present = checks.get(idHex)?.community ?? community;
-  return present.rootEpoch < rootEpoch || rootNameOf(present) === rootNameOf(community);
+  return isLastKnownRoot(community);
+}
+
+/** Whether no newer root has been found so far. */
+export function isLastKnownRoot(community: Community): boolean {
+  const present = checks.get(community.idHex)?.community ?? community;
+  return present.rootEpoch < community.rootEpoch || rootNameOf(present) === rootNameOf(community);
 }
 
 /**

@@ -7,6 +7,7 @@ import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldControlFromStore, loadFoldedControlState } from '../control/fold-control.ts';
 import { isControlPlaneTruncated } from '../control/planes/plane-status.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
+import { isLastKnownRoot, showFirstEntries } from './check-keys.ts';
 
 /** Folds the stored entries of a community and stores the result. */
 export async function refreshCommunityState(community: Community): Promise<ControlState | undefined> {
@@ -15,7 +16,11 @@ export async function refreshCommunityState(community: Community): Promise<Contr
   const isKnown = rootEpoch === 0n || (await controlSnapshotIds(idHex, currentControlStreamKey(community).pk));
   if (!isKnown) return loadFoldedControlState(idHex);
   const state = await foldControlFromStore(community);
-  // Doesn't store incomplete states, because components would show them.
-  if (state.heads.size > 0 && !isControlPlaneTruncated(community)) await writeFolded(foldStateKey(idHex), state);
+  // Doesn't store incomplete states or those of former roots, because components would show them.
+  if (state.heads.size > 0 && !isControlPlaneTruncated(community)) {
+    showFirstEntries(idHex, () => {
+      if (isLastKnownRoot(community)) void writeFolded(foldStateKey(idHex), state);
+    });
+  }
   return state;
 }

@@ -21,7 +21,7 @@ import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
 import { ingestPlaneRumors, rowsOfPlane } from '../../store/store-rumors.ts';
 import { prepareToOpen } from '../../opening/open-together.ts';
-import { showAfterKeyCheck } from '../../wire/check-keys.ts';
+import { showAfterKeyCheck, showFirstEntries } from '../../wire/check-keys.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import {
   type GuestbookCursor,
@@ -134,8 +134,9 @@ function announceNews(read: ScopeRead): void {
   if (read.fresh.size === read.announced) return;
   read.announced = read.fresh.size;
   const announce = () => announceWireScopes([PLANE_SCOPES[plane](communityIdHex)]);
-  if (plane === 'control' && !read.isEmpty) showAfterKeyCheck(communityIdHex, announce);
-  else announce();
+  if (plane !== 'control') announce();
+  else if (read.isEmpty) showFirstEntries(communityIdHex, announce);
+  else showAfterKeyCheck(communityIdHex, announce);
 }
 
 async function planRead(scope: PlaneScope): Promise<ScopeRead> {

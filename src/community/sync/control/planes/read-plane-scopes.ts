@@ -7,7 +7,7 @@ import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
-import { keyCheckOf, showAfterKeyCheck } from '../../wire/check-keys.ts';
+import { keyCheckOf, showAfterKeyCheck, showFirstEntries } from '../../wire/check-keys.ts';
 import { asStoredRumor } from '../../store/community-store.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { controlArrivals } from './arriving-control.ts';
@@ -57,7 +57,7 @@ export async function readPlaneScopes(
     let isInformed = false;
     const release = controlArrivals.subscribe(scope.scope, (rumors) => {
       isInformed = true;
-      scope.onFresh?.(rumors);
+      showFirstEntries(scope.communityIdHex, () => scope.onFresh?.(rumors));
     });
     const outcomes = await (sooner ?? running.get(readNameOf(scope)) ?? joinBatch(pool, relay, scope));
     release();
