@@ -182,10 +182,11 @@ test('nobody waits for keys of private channels that the account is not in', asy
   expect(shown).toEqual(['hello']);
 });
 
-test.each<[string, (wrap: NostrEvent) => Promise<unknown>]>([
+test.each<[string, (wrap: NostrEvent) => Promise<unknown>, isNew?: boolean]>([
   ['arrives live', (wrap) => routeWireEvents(getEventStore(), [wrap], { live: true })],
   ['a screen has read', () => readControlPlane(pool, community)],
-])('a change of the community that %s is shown when the device has looked for new keys', async (_, bring) => {
+  ['a new device has read', () => readControlPlane(pool, community), true],
+])('a change of the community that %s is shown when the device has looked for new keys', async (_, bring, isNew) => {
   const write = async (name: string) => {
     const fields = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() };
     const edition = buildChannelEdition(randomKey32(), { name, private: false }, fields);
@@ -193,8 +194,10 @@ test.each<[string, (wrap: NostrEvent) => Promise<unknown>]>([
     relay.add(wrap);
     return wrap;
   };
-  await write('from the last visit');
-  await readControlPlane(pool, community);
+  if (!isNew) {
+    await write('from the last visit');
+    await readControlPlane(pool, community);
+  }
   onTestFinished(startCommunityWire(owner.pubkey));
   followStreams({ channels: [], planes: gatherWirePlanes([community]) });
   await announceKeys();

@@ -279,7 +279,8 @@ export function showFirstEntries(communityIdHex: CommunityId, show: () => void):
   void check.isReturning.then(async (isReturning) => {
     if (isReturning) return show();
     await check.ended;
-    showFirstEntries(communityIdHex, show); // The new keys can have been replaced as well.
+    // The new keys can have been replaced as well. After a logout, there is no check.
+    if (checks.has(communityIdHex)) showFirstEntries(communityIdHex, show);
   });
 }
 
