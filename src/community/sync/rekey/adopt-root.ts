@@ -38,23 +38,33 @@ export type RootFinding =
   | { readonly kind: 'nothing' };
 
 /**
- * Determines what follows the community's current root. `addedAtMs`: when this account joined the community. `readLater`
- * returns the roots that the owner founded after the next one.
+ * Returns the announcements of the roots that the owner founded after the one in question. Only called if another member's
+ * root would be taken, because it sends requests.
  */
+export type ReadLater = () => Promise<readonly RekeyRotation[]>;
+
+/** Determines what follows the community's current root. `addedAtMs`: when this account joined the community. */
 export async function findNextRoot(
   chunks: readonly RekeyChunk[],
   community: Community,
   state: ControlState,
   reader: KeyReader,
   addedAtMs: number,
-  readLater: () => Promise<readonly RekeyRotation[]>,
+  readLater: ReadLater,
 ): Promise<RootFinding> {
   const present = { epoch: community.rootEpoch, key: community.root };
   const announced = trustedRootRotations(chunks, state, community.id, present).filter(({ complete }) => complete);
-  const later = announced.length > 1 ? await readLater() : [];
-  const isLockedOut = lockedOutBy(community.owner, [...announced, ...later], reader.pubkey);
-  const rotations = announced.filter(({ rotator }) => !isLockedOut(rotator));
-  const offer = await bestOffer(rotations, community, reader);
+  const { owner } = community;
+  const countingAfter = (later: readonly RekeyRotation[]) => {
+    const isLockedOut = lockedOutBy(owner, [...announced, ...later], reader.pubkey);
+    return announced.filter(({ rotator }) => !isLockedOut(rotator));
+  };
+  let rotations = countingAfter([]);
+  let offer = await bestOffer(rotations, community, reader);
+  if (offer && offer.rotation.rotator !== owner) {
+    rotations = countingAfter(await readLater());
+    offer = await bestOffer(rotations, community, reader);
+  }
   if (offer) {
     const next = withNewRoot(community, newRootOf(offer), retiredSecs(offer));
     return { kind: 'found', community: next, severed: offer.rotation.severed };
@@ -82,20 +92,23 @@ export async function findRivalRoot(
   prior: HeldRoot,
   state: ControlState,
   reader: KeyReader,
-  readLater: () => Promise<readonly RekeyRotation[]>,
+  readLater: ReadLater,
 ): Promise<Community | undefined> {
-  const { owner, refounder, root, rootEpoch } = community;
+  const { owner, refounder = owner, root, rootEpoch } = community;
   const rotations = trustedRootRotations(chunks, state, community.id, prior).filter(
     ({ complete, newEpoch }) => complete && newEpoch === rootEpoch,
   );
-  const isByOwner = refounder === undefined || refounder === owner;
-  const later = isByOwner || rotations.length === 0 ? [] : await readLater();
-  const isLockedOut = lockedOutBy(owner, [...rotations, ...later], reader.pubkey);
-  const isCaptured = refounder !== undefined && isLockedOut(refounder);
-  if (!isCaptured && !isRecent(prior)) return undefined;
-  const rivals = rotations.filter(({ rotator }) => (isCaptured ? rotator === owner : !isLockedOut(rotator)));
-  const offer = await bestOffer(rivals, community, reader);
-  if (!offer || (!isCaptured && preferRootKey(root, offer.key.newRoot) === root)) return undefined;
+  const preferredAfter = async (later: readonly RekeyRotation[]) => {
+    const isLockedOut = lockedOutBy(owner, [...rotations, ...later], reader.pubkey);
+    const isCaptured = isLockedOut(refounder);
+    if (!isCaptured && !isRecent(prior)) return undefined;
+    const rivals = rotations.filter(({ rotator }) => (isCaptured ? rotator === owner : !isLockedOut(rotator)));
+    const best = await bestOffer(rivals, community, reader);
+    return best && (isCaptured || preferRootKey(root, best.key.newRoot) !== root) ? best : undefined;
+  };
+  let offer = await preferredAfter([]);
+  if ((offer?.rotation.rotator ?? refounder) !== owner) offer = await preferredAfter(await readLater());
+  if (!offer) return undefined;
   // The losing announcement may have been backdated. With its date, this device would send messages again that others
   // have read.
   const retiredAt = retiredSecs(offer);

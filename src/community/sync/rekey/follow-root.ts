@@ -12,7 +12,7 @@ import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
-import { findNextRoot, findRivalRoot, isRecent, isServed } from './adopt-root.ts';
+import { findNextRoot, findRivalRoot, isRecent, isServed, type ReadLater } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
@@ -105,10 +105,13 @@ async function checkRoot(
 
   const chunks = await storedRekeyChunks(community, wanted, rows);
   const rivals = chunks.filter(({ newEpoch }) => newEpoch === rootEpoch);
-  const laterAfter = (some: readonly RekeyChunk[], from: EpochKey) => () =>
-    ownersLaterRoots(pool, community, some, from, reader, signal);
+  const laterAfter = (some: readonly RekeyChunk[], from: EpochKey): ReadLater => {
+    let later: ReturnType<ReadLater> | undefined;
+    return () => (later ??= ownersLaterRoots(pool, community, some, from, reader, signal));
+  };
+  const readLaterRivals = prior && laterAfter(rivals, prior);
   const findPreferred = async (rights: ControlState) =>
-    prior && findRivalRoot(rivals, community, prior, rights, reader, laterAfter(rivals, prior));
+    readLaterRivals && findRivalRoot(rivals, community, prior, rights, reader, readLaterRivals);
   const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
   if (announced.length === 0 && !(await findPreferred(state))) {
     registerExitReset('looks for new roots', () => currentMs.clear());
@@ -121,8 +124,7 @@ async function checkRoot(
   const preferred = await findPreferred(newest);
   if (preferred) return { standing: 'moved', adopt: () => replaceLostRoot(access, community, preferred, entry) };
 
-  const present = { epoch: rootEpoch, key: community.root };
-  const readLater = laterAfter(announced, present);
+  const readLater = laterAfter(announced, { epoch: rootEpoch, key: community.root });
   const found = await findNextRoot(announced, community, newest, reader, entry.added_at, readLater);
   signal?.throwIfAborted();
   if (found.kind === 'found') {

@@ -13,7 +13,8 @@ import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 
 /**
  * Reads which roots the owner has founded after the one that `chunks` announce. A member who missed several can be
- * offered a rival of the first one by somebody whom the owner has only locked out of a later one.
+ * offered a rival of the first one by somebody whom the owner has only locked out of a later one. Rejects if that can't be
+ * found out now: the next check tries again.
  */
 export async function ownersLaterRoots(
   pool: Pick<RelayPool, 'relay'>,
@@ -33,15 +34,16 @@ export async function ownersLaterRoots(
   const later: RekeyRotation[] = [];
   for (let found = next(chunks, from); found;) {
     const key = (await openRootKey(found, id, reader))?.newRoot;
-    if (!key) break;
+    if (!key) throw new Error("The owner's next root can't be read now.");
     const epoch = found.newEpoch;
     const newEpoch = epoch + 1n;
     const scope = {
       cursorAt: (relay: string) => rootRekeyScope(idHex, rootNameOf({ root: key, rootEpoch: epoch }), relay),
       keys: [deriveBaseRekeyPseudonymKey(key, id, newEpoch)],
     };
-    const { rows } = await readRekeyScopes(pool, community, [scope], signal);
+    const { rows, wholeRelays } = await readRekeyScopes(pool, community, [scope], signal);
     signal?.throwIfAborted();
+    if (wholeRelays === 0) throw new Error('No relay has returned everything.');
     found = next(await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows), { epoch, key });
     if (found) later.push(found);
   }

@@ -1,6 +1,8 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { sleep } from '#src/core/clock.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { nowSeconds, sleep } from '#src/core/clock.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { ROOT_SCOPE_HEX, wrapBaseKey } from '#src/community/protocol/blobs/key-blobs.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveBaseRekeyPseudonymKey, deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
@@ -8,6 +10,7 @@ import { EDITION } from '#src/community/protocol/kinds.ts';
 import type { RelayScript } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
+import { controlWriteKey } from '../control/wrap-control-edition.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
 import { commitmentOf } from './found-next-root.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
@@ -340,16 +343,23 @@ test('a private channel gets one new key by a ban, although two parts of the dev
 });
 
 test.each([false, true])(
-  'a banned organiser takes along nobody who has missed two changes of keys (taken along before: %s)',
+  'a banned organiser takes along nobody who has missed two changes of keys, although relays have lost the ban (taken along before: %s)',
   async (isTaken) => {
-    const { community, deviceOf, general, members } = harbour;
+    const { community, deviceOf, general, members, relays } = harbour;
     const [owner, alice, mod] = [await deviceOf('owner'), await deviceOf('alice'), await deviceOf('mod')];
     // Imported now, to get the same module instances as the last device.
     const { announceCopies } = await import('./announce-copies.ts');
     for (const device of [owner, alice, mod]) await device.join();
     await owner.refound({ exclude: [members.eve.pubkey] });
+    const first = owner.community;
+    const { pk, sk } = controlWriteKey(first);
+    const entryIds = () => relays[0]!.events.filter(({ pubkey }) => pubkey === pk).map(({ id }) => id);
+    const before = new Set(entryIds());
     await owner.ban(members.mod.pubkey);
+    const tags = entryIds().flatMap((id) => (before.has(id) ? [] : [['e', id]]));
     await owner.refound({ exclude: [members.mod.pubkey] });
+    const deletion = signWithSecretKey({ kind: DELETION_KIND, content: '', tags, created_at: nowSeconds() }, sk, pk);
+    for (const relay of relays) relay.add(deletion);
 
     // A rival of the first new root, which the owner had given to this organiser. It is dated back, and its key sorts
     // before all others.

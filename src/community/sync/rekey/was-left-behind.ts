@@ -27,6 +27,8 @@ export async function wasLeftBehind(
   const chunks = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
   if (chunks.length === 0) return false;
   const state = await refreshState(pool, community, await foldControlFromStore(community));
-  const { kind } = await findNextRoot(chunks, community, state, reader, entry.added_at, async () => []);
+  // It makes no difference here whose root the account was offered.
+  const readLater = async () => [];
+  const { kind } = await findNextRoot(chunks, community, state, reader, entry.added_at, readLater);
   return kind === 'cut' || kind === 'stranded';
 }

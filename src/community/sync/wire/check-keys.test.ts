@@ -4,7 +4,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { communityControlScope, communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
@@ -214,9 +214,11 @@ test.each<[string, (wrap: NostrEvent) => Promise<unknown>, isNew?: boolean]>([
 });
 
 /** As if the device had been connected before. */
-function readBefore(): void {
+async function readBefore(): Promise<NostrFilter> {
   const filter = { kinds: [STREAM_WRAP_KIND], authors: nextKeyStreams(community).map(({ pk }) => pk) };
   advanceWireCursor(relay.url, [filter], nowSeconds() - 60);
+  await storeBans(community);
+  return filter;
 }
 
 /** Timers are fake from here on. `taken` resolves when the message is no longer held back. */
@@ -247,7 +249,7 @@ test.each([
   ['does not prolong the check on a new device', false, ['hello']],
   ['lets nobody who was locked out through to those who come back', true, []],
 ])('a flood of announcements %s', async (_, isReturning, shownSoon) => {
-  if (isReturning) readBefore();
+  if (isReturning) await readBefore();
   const { taken } = await takeDuringCheck(1_000);
   await vi.advanceTimersByTimeAsync(16_000);
   expect(shown).toEqual(shownSoon);
@@ -257,8 +259,7 @@ test.each([
 });
 
 test('a returning device waits until it has opened what another relay has sent', async () => {
-  const filter = { kinds: [STREAM_WRAP_KIND], authors: nextKeyStreams(community).map(({ pk }) => pk) };
-  advanceWireCursor(relay.url, [filter], nowSeconds() - 60);
+  const filter = await readBefore();
   watch(community);
   let finish = () => {};
   noteKeyWraps(community.idHex, new Promise<void>((resolve) => (finish = resolve)));
@@ -274,7 +275,7 @@ test('a returning device waits until it has opened what another relay has sent',
 });
 
 test('a device that was away during two changes of keys finds the second one, too', async () => {
-  readBefore();
+  await readBefore();
   watch(community);
   const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
   const present = withNewRoot(community, root, nowSeconds());

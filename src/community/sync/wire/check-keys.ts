@@ -35,6 +35,7 @@ import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { clearKeyWaits, keysKnown, setKeyWait } from '../keys/keys-known.ts';
 import { storedOldKeyRules } from '../opening/late-rows.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
+import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { nextKeyStreams } from './gather-wire-planes.ts';
 
 /** Limits the check, because messages may be waiting for it. */
@@ -87,7 +88,12 @@ class KeyCheck {
     this.community = community;
     this.#keys = nextKeyStreams(community);
     const isRead = (relay: RelayUrl) => readWireCursor(relay, this.#filter) !== undefined;
-    const isKnown = wireCursorsReady().then(() => community.relays.some(isRead));
+    // The device can have read the relay for another community.
+    const hasEntries = loadPlaneRumors(community.idHex, 'control', { limit: 1 }).then(
+      ({ length }) => length > 0,
+      () => true,
+    );
+    const isKnown = wireCursorsReady().then(async () => community.relays.some(isRead) && (await hasEntries));
     // If the device has just followed the community to this root, the next one may have been announced long ago.
     const hasMoved = last !== undefined && rootNameOf(last.community) !== rootNameOf(community);
     this.#hasBeenThere = isKnown.then((is) => is && !hasMoved);

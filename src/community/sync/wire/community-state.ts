@@ -9,7 +9,7 @@ import { isControlPlaneTruncated } from '../control/planes/plane-status.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { isLastKnownRoot, showFirstEntries } from './check-keys.ts';
 
-/** Folds the stored entries of a community and stores the result. */
+/** Folds the stored entries of a community. Screens get the result as soon as it is known to be the present state. */
 export async function refreshCommunityState(community: Community): Promise<ControlState | undefined> {
   const { idHex, rootEpoch } = community;
   // After a change of the root, only entries carried over to it count, so these have to be known.
