@@ -273,20 +273,21 @@ export function showAfterKeyCheck(communityIdHex: CommunityId, show: () => void)
 }
 
 /**
- * For the first entries under a root. On a new device they wait for the check: the account's list can have keys from long
- * ago, under which people who were locked out have written since.
+ * For the first entries under a root. On a new device they wait if new keys were announced: the account's list can have keys
+ * from long ago, under which people who were locked out have written since.
  */
 export function showFirstEntries(communityIdHex: CommunityId, show: () => void): void {
   const check = checks.get(communityIdHex);
-  if (!check?.isRunning) {
+  if (!check?.hasNews) {
     show();
     return;
   }
   void check.isReturning.then(async (isReturning) => {
-    if (isReturning) return show();
-    await check.ended;
     // The new keys can have been replaced as well. After a logout, there is no check.
-    if (checks.has(communityIdHex)) showFirstEntries(communityIdHex, show);
+    for (let last = check; !isReturning && last.isRunning; last = checks.get(communityIdHex) ?? last) {
+      await last.ended;
+    }
+    if (checks.has(communityIdHex)) show();
   });
 }
 
