@@ -125,6 +125,12 @@ export function forceSyncTopic(name: string): void {
   wake();
 }
 
+/** Like `forceSyncTopic`, but doesn't wait for a run in progress, because that does something outdated. */
+export function restartSyncTopic(name: string): void {
+  forceSyncTopic(name);
+  topics.get(name)?.run?.controller.abort();
+}
+
 export const getSyncTopicState = (name: string): SyncTopicState => topics.get(name)?.state ?? IDLE_STATE;
 
 export const subscribeSyncTopic = (name: string, listener: () => void): Release =>

@@ -14,7 +14,13 @@ import {
   OLDER_HISTORY_TOPIC,
 } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
-import { forceSyncTopic, getSyncTopicState, startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import {
+  forceSyncTopic,
+  getSyncTopicState,
+  restartSyncTopic,
+  startSync,
+  wantSyncTopic,
+} from '#src/core/sync/sync-scheduler.ts';
 import { startWire } from '#src/core/wire/start-wire.ts';
 import { advanceWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
@@ -223,6 +229,18 @@ describe('the background sync', () => {
     releases.push(setChannelSyncContext(general.idHex, contextOf([0n, 1n])));
     forceSyncTopic(topic);
     await expect.poll(storedCount, { timeout: 10_000 }).toBe(2);
+  });
+
+  test('does not wait for a slow relay when the channel on the screen gets keys', async () => {
+    const topic = channelSyncTopic(general.idHex);
+    relays[0].add(...sent(0, 1, () => NOW), general.wrap(await general.seal('later', { epoch: 1n }), { epoch: 1n }));
+    relays[1].script({ silent: true });
+    releases.push(setChannelSyncContext(general.idHex, contextOf([0n])));
+    startWith(topic);
+    await expect.poll(storedCount).toBe(1);
+    releases.push(setChannelSyncContext(general.idHex, contextOf([0n, 1n])));
+    restartSyncTopic(topic);
+    await expect.poll(storedCount, { timeout: 4_000 }).toBe(2);
   });
 
   test('goes on where the last page was closed', async () => {

@@ -4,7 +4,7 @@ import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contract
 import type { Release } from '#src/core/contracts/release.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
-import { forceSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import { restartSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { forgetUnmatchedChatWraps } from '#src/community/sync/opening/opened-wraps.ts';
 import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { clearScopeExhausted } from '#src/community/sync/history/scope-cursor-store.ts';
@@ -76,7 +76,7 @@ export class ChannelReader {
     this.loaded.hasMore = true;
     forgetUnmatchedChatWraps();
     void clearScopeExhausted(channelIdHex);
-    forceSyncTopic(channelSyncTopic(channelIdHex));
+    restartSyncTopic(channelSyncTopic(channelIdHex));
     this.newest.refresh();
   }
 }
