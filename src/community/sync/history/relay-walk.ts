@@ -55,7 +55,9 @@ export class RelayWalk {
     const scope = `${context.channel.idHex}|${relay}`;
     const stored = await loadScopeCursor(scope);
     const isUsable = !reopen && stored?.streams === streams && !isAhead(stored, nowSeconds());
-    return new RelayWalk(relay, round, scope, isUsable ? stored : await resetScopeCursor(scope, streams, { reopen }));
+    // The first round on a device without messages may have been interrupted by new keys.
+    const reset = () => resetScopeCursor(scope, streams, { reopen: reopen || stored?.reopen === true });
+    return new RelayWalk(relay, round, scope, isUsable ? stored : await reset());
   }
 
   private constructor(relay: RelayUrl, round: RoundSetup, scope: string, cursor: ScopeCursor) {
