@@ -38,8 +38,8 @@ export type RootFinding =
   | { readonly kind: 'nothing' };
 
 /**
- * Returns the announcements of the roots that the owner founded after the one in question. Only called if another member's
- * root would be taken, because it sends requests.
+ * Returns the announcements of the roots that the owner founded after the one in question. Only called if another
+ * member's root would be taken, because it sends requests.
  */
 export type ReadLater = () => Promise<readonly RekeyRotation[]>;
 

@@ -13,8 +13,8 @@ import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 
 /**
  * Reads which roots the owner has founded after the one that `chunks` announce. A member who missed several can be
- * offered a rival of the first one by somebody whom the owner has only locked out of a later one. Rejects if that can't be
- * found out now: the next check tries again.
+ * offered a rival of the first one by somebody whom the owner has only locked out of a later one. Rejects if that can't
+ * be found out now: the next check tries again.
  */
 export async function ownersLaterRoots(
   pool: Pick<RelayPool, 'relay'>,

@@ -273,8 +273,8 @@ export function showAfterKeyCheck(communityIdHex: CommunityId, show: () => void)
 }
 
 /**
- * For the first entries under a root. On a new device they wait if new keys were announced: the account's list can have keys
- * from long ago, under which people who were locked out have written since.
+ * For the first entries under a root. On a new device they wait if new keys were announced: the account's list can have
+ * keys from long ago, under which people who were locked out have written since.
  */
 export function showFirstEntries(communityIdHex: CommunityId, show: () => void): void {
   const check = checks.get(communityIdHex);
