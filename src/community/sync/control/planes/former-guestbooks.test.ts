@@ -1,6 +1,8 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { patientRelay } from '#src/core/relay/patient-relay.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { buildJoinRumor, buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -15,6 +17,7 @@ import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
 import { isSearchStuck, newestUnreadList } from './former-guestbooks.ts';
+import { holdBack } from './held-authors.ts';
 import { readFormerGuestbooks } from './read-former-guestbooks.ts';
 import { readGuestbookPlane } from './read-planes.ts';
 import { watchAskedMembers } from './watch-asked-members.ts';
@@ -91,6 +94,28 @@ test('former guestbooks are read from the newest one back, for those whom no new
   const lists = stored.filter(({ kind }) => kind === GUESTBOOK_SNAPSHOT_KIND).toSorted((a, b) => b.ms - a.ms);
   const names = [[owner, ann], [owner, left], [owner]].map((list) => list.map(({ pubkey }) => pubkey));
   expect(lists.map(({ content }) => JSON.parse(content))).toEqual(names);
+});
+
+test('who is left out on screens until then is looked up at once', async () => {
+  await readGuestbookPlane(device.pool, community);
+  const asked: (string | undefined)[] = [];
+  const relay: RelayPool['relay'] = (url) => {
+    const client = device.pool.relay(url);
+    return {
+      ...patientRelay(client),
+      queryStrict(filters, options) {
+        asked.push(options?.turn);
+        // Its turn never comes.
+        if (options?.turn) return new Promise((_, reject) => options.signal?.addEventListener('abort', reject));
+        return client.queryStrict(filters, options);
+      },
+    };
+  };
+  const reading = readFormerGuestbooks({ relay }, community);
+  await vi.waitFor(() => expect(asked).toEqual(['bulk']));
+  holdBack(community.idHex, left.pubkey, true);
+  expect(await reading).toBe(true);
+  expect(asked.filter(Boolean)).toEqual(['bulk']);
 });
 
 test('a list that one relay denies waits for the other, but not for ever', async () => {

@@ -16,17 +16,17 @@ beforeEach(() => {
   });
 });
 
-test('authors are held back for ten seconds, and only once', async () => {
+test('authors are held back for 20 seconds, and only once', async () => {
   const onRelease = vi.fn<() => void>();
   onTestFinished(subscribeHeldAuthors(onRelease));
   holdBack(id, ann, true);
-  await vi.advanceTimersByTimeAsync(6_000);
+  await vi.advanceTimersByTimeAsync(12_000);
   holdBack(id, left, true);
   expect(areHeld()).toEqual([true, true]);
-  await vi.advanceTimersByTimeAsync(5_000);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(areHeld()).toEqual([false, true]);
   expect(onRelease).toHaveBeenCalledTimes(1);
-  await vi.advanceTimersByTimeAsync(6_000);
+  await vi.advanceTimersByTimeAsync(12_000);
   holdBack(id, ann, true);
   expect(areHeld()).toEqual([false, false]);
   expect(onRelease).toHaveBeenCalledTimes(2);

@@ -8,7 +8,7 @@ import { Listeners } from '#src/core/listeners.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 
 /** Members whom only an old list names shouldn't have to wait longer. */
-const HOLD_MS = 10_000;
+const HOLD_MS = 20_000;
 /** Releases people together who were asked for at nearly the same time. */
 const GATHER_MS = 500;
 
@@ -19,14 +19,23 @@ export type HeldAuthors = ReadonlyMap<Pubkey, number>;
 const held = new Map<CommunityId, Map<Pubkey, number>>();
 const timed = new Set<CommunityId>();
 const releases = new Listeners();
+const holds = new Listeners<[CommunityId]>();
 
 export const subscribeHeldAuthors = (listener: () => void): Release => releases.subscribe(listener);
+
+/** Called when an author is held back. */
+export const subscribeHolds = (listener: (idHex: CommunityId) => void): Release => holds.subscribe(listener);
 
 export function heldAuthors(idHex: CommunityId): HeldAuthors {
   return heldIn(idHex);
 }
 
 export const isHeld = (authors: HeldAuthors, author: Pubkey): boolean => steadyMs() < (authors.get(author) ?? 0);
+
+export function isAnyoneHeld(idHex: CommunityId): boolean {
+  const authors = heldIn(idHex);
+  return [...authors.keys()].some((author) => isHeld(authors, author));
+}
 
 /**
  * Only the first call for each author has an effect, so that no message disappears again. `isSearching`: whether a
@@ -37,13 +46,15 @@ export function holdBack(idHex: CommunityId, author: Pubkey, isSearching: boolea
   if (authors.has(author)) return;
   const isExpected = isSearching && isOnline();
   authors.set(author, isExpected ? steadyMs() + HOLD_MS : 0);
-  if (isExpected && !timed.has(idHex)) void releaseInTime(idHex);
+  if (!isExpected) return;
+  if (!timed.has(idHex)) void releaseInTime(idHex);
+  holds.notify(idHex);
 }
 
 /** Called when a search can't be completed now. */
 export function releaseAuthors(idHex: CommunityId): void {
+  if (!isAnyoneHeld(idHex)) return;
   const authors = heldIn(idHex);
-  if (![...authors.keys()].some((author) => isHeld(authors, author))) return;
   held.set(idHex, new Map([...authors.keys()].map((author) => [author, 0])));
   releases.notify();
 }

@@ -1,6 +1,7 @@
-import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
-import { patientPool } from '#src/core/relay/patient-relay.ts';
+import { patientRelay } from '#src/core/relay/patient-relay.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
@@ -15,12 +16,15 @@ import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { loadFoldedControlState } from '../fold-control.ts';
 import { formerGuestbooksReady, mayListBeLost, noteReadGuestbook, unreadFormerRoots } from './former-guestbooks.ts';
+import { isAnyoneHeld, subscribeHolds } from './held-authors.ts';
 import { formerGuestbookScope, type PlaneScope } from './plane-scope.ts';
 import { readPlaneBatch } from './read-plane-batch.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 
 const MAX_WALKS = 20;
+/** For each list. People who were locked out can make them long, and the user's own requests would have to wait. */
+const URGENT_REQUESTS = 5;
 
 /**
  * Reads the guestbooks of former roots, newest first, until `isEnough` returns true for what is known and the next
@@ -54,7 +58,8 @@ async function readFormerGuestbook(
   known: readonly PlainRumor[],
 ): Promise<boolean> {
   const keep = newNamesOnly(community, root, known);
-  const relays = patientPool(pool, 'bulk');
+  const hurry = { left: URGENT_REQUESTS };
+  const relays = { relay: (url: RelayUrl) => relayInNoHurry(pool.relay(url), community.idHex, hurry) };
   const rows: OpenedRumorRow[] = [];
   let reachedCount = 0;
   let isWhole = false;
@@ -80,6 +85,31 @@ async function readFormerGuestbook(
   await noteReadGuestbook(community.idHex, root);
   announceWireScopes([communityGuestbookScope(community.idHex)]);
   return true;
+}
+
+/**
+ * Lets all other requests go first, unless screens leave out people until they have been looked up. `hurry`: how many
+ * requests may be urgent.
+ */
+function relayInNoHurry(relay: RelayClient, idHex: CommunityId, hurry: { left: number }): RelayClient {
+  const patient = patientRelay(relay, 'bulk');
+  return {
+    ...patient,
+    async queryStrict(filters, options) {
+      const waiting = new AbortController();
+      const release = subscribeHolds((id) => id === idHex && hurry.left > 0 && waiting.abort());
+      const signal = options?.signal ? AbortSignal.any([options.signal, waiting.signal]) : waiting.signal;
+      try {
+        if (hurry.left === 0 || !isAnyoneHeld(idHex)) return await patient.queryStrict(filters, { ...options, signal });
+      } catch (error) {
+        if (!waiting.signal.aborted) throw error;
+      } finally {
+        release();
+      }
+      hurry.left--;
+      return relay.queryStrict(filters, { ...options, turn: undefined });
+    },
+  };
 }
 
 /**
