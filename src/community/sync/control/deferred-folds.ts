@@ -11,6 +11,8 @@ const SAVE_DELAY_MS = 2_000;
 
 interface DeferredFold {
   value?: unknown;
+  /** The number of components that show the value. */
+  viewers: number;
   /** Set while a computation is waiting. Only the latest one runs. */
   compute?: () => Promise<unknown>;
   cancel?: Release;
@@ -26,6 +28,18 @@ const changes = new Listeners();
 export const subscribeDeferredFolds = (listener: () => void): Release => changes.subscribe(listener);
 
 export const deferredFoldOf = (key: string): unknown => folds.get(key)?.value;
+
+export const isFoldViewed = (key: string): boolean => (folds.get(key)?.viewers ?? 0) > 0;
+
+/** Call it for each component that shows the value, which is stored when the component is removed. */
+export function viewDeferredFold(key: string): Release {
+  const fold = foldOf(key);
+  fold.viewers++;
+  return () => {
+    fold.viewers--;
+    saveDeferredFold(key);
+  };
+}
 
 /** Shows the stored value, unless a newer one is already available. */
 export async function loadDeferredFold(key: string, isValid: (value: unknown) => boolean): Promise<void> {
@@ -50,8 +64,7 @@ export function computeDeferredFold(key: string, compute: () => Promise<unknown>
   else fold.cancel = whenIdle(() => void run(key, fold), MAX_DELAY_MS);
 }
 
-/** Stores the value immediately, because the screen that shows it is being closed. */
-export function saveDeferredFold(key: string): void {
+function saveDeferredFold(key: string): void {
   const fold = folds.get(key);
   if (fold?.saveTimer === undefined) return;
   clearTimeout(fold.saveTimer);
@@ -73,7 +86,7 @@ function resetFoldedValues(): void {
 function foldOf(key: string): DeferredFold {
   registerExitReset('deferred folds', resetFoldedValues);
   let fold = folds.get(key);
-  if (!fold) folds.set(key, (fold = {}));
+  if (!fold) folds.set(key, (fold = { viewers: 0 }));
   return fold;
 }
 

@@ -7,7 +7,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { isCurrentRoot } from '../wire/check-keys.ts';
+import { isCurrentRoot, watchForReplacement } from '../wire/check-keys.ts';
 import { invalidateControlQuery, RECENT_READ_MS } from './control-rumors.ts';
 import { planeSweepRelays } from './planes/plane-floors.ts';
 import { controlPlaneScope, guestbookPlaneScope, type PlaneScope } from './planes/plane-scope.ts';
@@ -39,12 +39,13 @@ export async function sweepControlPlanes(
 
   const scopesOf = (community: Community, relay: RelayUrl): PlaneScope[] => {
     const { idHex } = community;
+    const onControl = () => {
+      if (control.has(idHex)) return;
+      control.add(idHex);
+      void invalidateControlQuery(queryClient, idHex);
+    };
     const scopes = [
-      controlPlaneScope(community, relay, () => {
-        if (control.has(idHex)) return;
-        control.add(idHex);
-        void invalidateControlQuery(queryClient, idHex);
-      }),
+      { ...controlPlaneScope(community, relay, onControl), isOver: watchForReplacement(community) },
       {
         ...guestbookPlaneScope(community, relay, () => {
           if (guestbook.has(idHex)) return;

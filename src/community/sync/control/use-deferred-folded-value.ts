@@ -3,8 +3,8 @@ import {
   computeDeferredFold,
   deferredFoldOf,
   loadDeferredFold,
-  saveDeferredFold,
   subscribeDeferredFolds,
+  viewDeferredFold,
 } from './deferred-folds.ts';
 
 /**
@@ -20,7 +20,7 @@ export function useDeferredFoldedValue<Source, Value>(
   useEffect(() => {
     if (key === undefined) return undefined;
     void loadDeferredFold(key, isValid);
-    return () => saveDeferredFold(key);
+    return viewDeferredFold(key);
   }, [key, isValid]);
   useEffect(() => {
     if (key !== undefined && source !== undefined) computeDeferredFold(key, () => fold(source));

@@ -9,7 +9,9 @@ import {
   unwrapBaseKey,
 } from '#src/community/protocol/blobs/key-blobs.ts';
 import {
+  checkRotation,
   findRekeyBlob,
+  groupRekeyChunks,
   isPublishedSince,
   preferRootKey,
   type RekeyRotation,
@@ -138,6 +140,28 @@ export function lockedOutBy(
     (rotation) => rotation.complete && rotation.rotator === owner && isServed(rotation, self),
   );
   return (member) => ofOwner.some((rotation) => !isServed(rotation, member));
+}
+
+/**
+ * Whether the owner founded a root after the present one, and left out everyone else who did. Then neither rivals of
+ * the present root matter, nor the permissions of others. Reading these can take a minute, because people who were
+ * locked out can write thousands of entries.
+ */
+export function isOwnersWord(
+  announced: readonly RekeyChunk[],
+  { owner, root, rootEpoch }: Pick<Community, 'owner' | 'root' | 'rootEpoch'>,
+  self: Pubkey,
+): boolean {
+  const rotations = groupRekeyChunks(announced).filter(
+    (rotation) =>
+      rotation.complete && rotation.scopeHex === ROOT_SCOPE_HEX && checkRotation(rotation, rootEpoch, root).ok,
+  );
+  const isLockedOut = lockedOutBy(owner, rotations, self);
+  const isOwners = ({ rotator }: RekeyRotation) => rotator === owner;
+  return (
+    rotations.some((rotation) => isOwners(rotation) && isServed(rotation, self)) &&
+    rotations.every((rotation) => isOwners(rotation) || isLockedOut(rotation.rotator))
+  );
 }
 
 interface RootOffer {

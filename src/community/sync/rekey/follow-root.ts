@@ -12,7 +12,7 @@ import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
-import { findNextRoot, findRivalRoot, isRecent, isServed, type ReadLater } from './adopt-root.ts';
+import { findNextRoot, findRivalRoot, isOwnersWord, isRecent, isServed, type ReadLater } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
@@ -119,9 +119,10 @@ async function checkRoot(
     return { standing: 'current' };
   }
 
-  const newest = await refreshState(pool, community, state);
+  const isDecided = isOwnersWord(announced, community, user.pubkey);
+  const newest = isDecided ? state : await refreshState(pool, community, state);
   signal?.throwIfAborted();
-  const preferred = await findPreferred(newest);
+  const preferred = isDecided ? undefined : await findPreferred(newest);
   if (preferred) return { standing: 'moved', adopt: () => replaceLostRoot(access, community, preferred, entry) };
 
   const readLater = laterAfter(announced, { epoch: rootEpoch, key: community.root });

@@ -107,3 +107,24 @@ test('a page loads a long announcement once from each relay, however often it lo
   await bob.follow();
   expect([bob.community.rootEpoch, loaded]).toEqual([1n, relays.length]);
 });
+
+test('who was away takes the owner’s new keys although the entries under the old ones never end', async () => {
+  const { community, deviceOf, members } = harbour;
+  const [owner, alice] = [await deviceOf('owner'), await deviceOf('alice')];
+  for (const device of [owner, alice]) await device.join();
+  const lastState = await alice.state();
+  await owner.refound({ keep: [members.alice.pubkey], exclude: [members.mod.pubkey] });
+
+  const { pool } = alice.access;
+  const { pk } = currentControlStreamKey(community);
+  const relay: typeof pool.relay = (url) => {
+    const client = pool.relay(url);
+    const queryStrict: typeof client.queryStrict = (filters, options) =>
+      filters.some(({ authors }) => authors?.includes(pk))
+        ? new Promise(() => {})
+        : client.queryStrict(filters, options);
+    return { ...client, queryStrict };
+  };
+  Object.assign(alice.access, { pool: { relay } });
+  expect([await alice.follow(lastState), alice.community.rootEpoch]).toEqual(['current', 1n]);
+});

@@ -7,6 +7,7 @@ import { nowMs, nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { communityControlScope, communityGuestbookScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
@@ -26,6 +27,8 @@ import type { Community, OpenedRumorRow, StreamKey } from '#src/community/protoc
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
+import { viewDeferredFold } from '../control/deferred-folds.ts';
+import { foldAndRemember, loadStoredControl } from '../control/fold-control.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
 import { readControlPlane } from '../control/planes/read-planes.ts';
 import { controlWriteKey, wrapControlEdition } from '../control/wrap-control-edition.ts';
@@ -319,6 +322,22 @@ test('messages under old keys are kept although the member lists could not be re
   reading.mockRestore();
   await storeMemberList(present);
   await storeBans(present);
+  await taken;
+  expect(shown).toEqual(['hello']);
+});
+
+test('messages under old keys wait until screens know the new bans', async () => {
+  const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  const present = withNewRoot(community, root, nowSeconds());
+  onTestFinished(viewDeferredFold(foldStateKey(community.idHex)));
+  watch(present);
+  await storeMemberList(present);
+  await storeBans(present);
+  const taken = take('hello');
+  await sleep(1_000);
+  expect(shown).toEqual([]);
+  const { rumors, snapshotIds } = await loadStoredControl(present);
+  await foldAndRemember(present, rumors, snapshotIds);
   await taken;
   expect(shown).toEqual(['hello']);
 });

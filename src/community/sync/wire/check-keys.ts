@@ -7,6 +7,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import {
   channelRekeysScope,
   communityControlScope,
@@ -30,6 +31,8 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 import { placesSignature } from '../channels/places-signature.ts';
+import { controlFloorsFor } from '../control/control-memory.ts';
+import { isFoldViewed } from '../control/deferred-folds.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { clearKeyWaits, keysKnown, setKeyWait } from '../keys/keys-known.ts';
@@ -53,6 +56,7 @@ const NEWS_MS = 3_000;
 const GRACE_MS = 250;
 const LISTS_CHECK_MS = 300;
 const SCREENS_READ_MS = 150;
+const SCREENS_FOLD_MS = 50;
 /** Anyone who has the old keys can write there as well. Behind this many wraps, an announcement may be hidden. */
 const MAX_WRAPS = 20;
 
@@ -168,8 +172,9 @@ class KeyCheck {
 
   /** Waits for the member lists if these messages can't be judged without them. */
   async waitForLists(rows: readonly OpenedRumorRow[] | undefined): Promise<void> {
-    const isAsked = rows ? hasOldRows(this.community, [rows]) : this.community.rootEpoch > 0n;
-    if (isAsked) await (this.#lists ??= listsKnown(this.community));
+    const isAsked = !rows || hasOldRows(this.community, [rows]);
+    // The first root has no member list.
+    if (isAsked && this.community.rootEpoch > 0n) await (this.#lists ??= listsKnown(this.community));
   }
 
   get #filter() {
@@ -309,6 +314,15 @@ export function isLastKnownRoot(community: Community): boolean {
 }
 
 /**
+ * Returns a test for whether the root has been replaced since now. Reads of its entries can end then: people who were
+ * locked out can write thousands there, and the new keys would have to wait.
+ */
+export function watchForReplacement(community: Community): () => boolean {
+  const wasPresent = isLastKnownRoot(community);
+  return () => wasPresent && !isLastKnownRoot(community);
+}
+
+/**
  * Resolves when these guestbook entries can be stored. Those of a former root also wait for the present member list:
  * without it, people would count who have only joined after being locked out.
  */
@@ -363,10 +377,14 @@ async function listsKnown(community: Community): Promise<void> {
       ([{ given }, ids]) => given !== undefined && ids !== undefined,
       () => false,
     );
-  if (await areStored()) return;
-  do await sleep(LISTS_CHECK_MS, timeout);
-  while (!timeout.aborted && !(await areStored()));
-  // Screens have to read them before the messages. The live subscription only announces all together.
-  announceWireScopes([communityGuestbookScope(idHex), communityControlScope(idHex)]);
-  await sleep(SCREENS_READ_MS);
+  if (!(await areStored())) {
+    do await sleep(LISTS_CHECK_MS, timeout);
+    while (!timeout.aborted && !(await areStored()));
+    // Screens have to read them before the messages. The live subscription only announces all together.
+    announceWireScopes([communityGuestbookScope(idHex), communityControlScope(idHex)]);
+    await sleep(SCREENS_READ_MS);
+  }
+  // Until they have folded them, they show the bans of the previous root.
+  const isOutdated = () => isFoldViewed(foldStateKey(idHex)) && controlFloorsFor(community).size === 0;
+  while (isLastKnownRoot(community) && isOutdated() && !timeout.aborted) await sleep(SCREENS_FOLD_MS, timeout);
 }

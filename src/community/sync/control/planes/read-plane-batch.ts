@@ -218,7 +218,16 @@ async function tryBatch(
       return count > 0;
     };
     const walkDown = (coveredDownTo?: number) =>
-      walkPlanePages({ relay, url, filter, firstPage, isExhaustive: scope.exhaustive ?? false, coveredDownTo, onPage });
+      walkPlanePages({
+        relay,
+        url,
+        filter,
+        firstPage,
+        isExhaustive: scope.exhaustive ?? false,
+        isOver: scope.isOver,
+        coveredDownTo,
+        onPage,
+      });
     const isWholeGuestbook = pass?.since === 0 && pass.until === undefined;
     const walk = isWholeGuestbook
       ? await shareGuestbookWalk([...authors].join(), pass.began, walkDown)
@@ -291,7 +300,7 @@ function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], starte
   const { filter, isReached, isTruncated, junkCount, scope, storeFailed } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
   // Rows that couldn't be stored have to be requested again.
-  if (!isReached || storeFailed) return;
+  if (!isReached || storeFailed || scope.isOver?.()) return;
   // An entry dated in the future must not hide those that arrive before that date.
   const dates = firstPage.map(({ created_at }) => Math.min(created_at, startedSecs));
   const newest = dates.reduce((latest, date) => Math.max(latest, date), 0);

@@ -9,7 +9,7 @@ import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts
 import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
 import { deriveStreamKeys } from '../../keys/derive-stream-keys.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
-import { isCurrentRoot } from '../../wire/check-keys.ts';
+import { isCurrentRoot, watchForReplacement } from '../../wire/check-keys.ts';
 import { deferredFoldOf, subscribeDeferredFolds } from '../deferred-folds.ts';
 import { isGuestbookRead, noteReadGuestbook } from './former-guestbooks.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
@@ -27,16 +27,19 @@ type Pool = Pick<RelayPool, 'relay'>;
 const CONTROL_FIRST_MS = 5_000;
 
 /** Resolves to the rows that are new to this device. Each callback is called once per relay. */
-export const readControlPlane = (
+export function readControlPlane(
   pool: Pool,
   community: Community,
   { exhaustive, ...callbacks }: PlaneCallbacks & { readonly exhaustive?: boolean } = {},
-): Promise<OpenedRumorRow[]> =>
-  readFromAll(pool, community, (relay) => ({
+): Promise<OpenedRumorRow[]> {
+  const isOver = watchForReplacement(community);
+  return readFromAll(pool, community, (relay) => ({
     ...controlPlaneScope(community, relay),
     ...callbacks,
+    isOver,
     ...(exhaustive && { exhaustive }),
   }));
+}
 
 /**
  * `onWalked`: called if every relay that answered was read to the end. Unless a user is waiting, entries only count once

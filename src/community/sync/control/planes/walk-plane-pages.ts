@@ -18,6 +18,8 @@ interface PlaneWalk {
   /** The relay's answer to the filter. */
   readonly firstPage: readonly NostrEvent[];
   readonly isExhaustive: boolean;
+  /** Whether the rest isn't needed anymore. */
+  readonly isOver?: (() => boolean) | undefined;
   /**
    * Another relay has returned everything down to this second, so a page without new events covers the rest down to
    * there.
@@ -84,7 +86,7 @@ class PageIntake {
 }
 
 async function requestPages(
-  { coveredDownTo = Infinity, filter, firstPage, isExhaustive, relay, url }: PlaneWalk,
+  { coveredDownTo = Infinity, filter, firstPage, isExhaustive, isOver, relay, url }: PlaneWalk,
   intake: PageIntake,
 ): Promise<PlaneWalkResult> {
   const budget = isExhaustive ? MAX_WRAPS_EXHAUSTIVE : MAX_WRAPS;
@@ -102,6 +104,7 @@ async function requestPages(
   let until = oldestOf(firstPage);
   let mayHaveMore = isCutOff(url, firstPage.length, isExhaustive);
   while (mayHaveMore) {
+    if (isOver?.()) return { total: intake.total, isTruncated: true, oldest: until, stoppedAt: until };
     if (coveredDownTo < until && !(await intake.hadNews)) until = coveredDownTo;
     if (intake.total >= budget) {
       syncLog('sweep', isExhaustive ? `${url}: exhaustive read hit its ${budget}-event ceiling` : budgetText(url));
