@@ -125,7 +125,10 @@ export class RelayConnection implements RelayClient {
       url,
       {
         onOpen: () => this.#resume(),
-        onFrame: (frame) => this.#inbox.push(frame),
+        onFrame: (frame) => {
+          this.#turns.heard();
+          this.#inbox.push(frame);
+        },
         onLost: (wasOpen) => this.#interrupt(wasOpen),
         isWanted: () => this.#requests.size > 0 || this.#events.size > 0,
       },

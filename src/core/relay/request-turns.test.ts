@@ -27,7 +27,11 @@ beforeEach(() => {
       }
       asked.push((filters as NostrFilter[]).flatMap(({ kinds }) => kinds ?? []));
       const delayMs = answerMs(name as string);
-      if (delayMs < Infinity) setTimeout(() => turns.answered(name as string), delayMs);
+      if (delayMs === Infinity) return;
+      setTimeout(() => {
+        turns.heard();
+        turns.answered(name as string);
+      }, delayMs);
     },
     onSent: () => {},
     onSilent: (request) => silent.push(request),
@@ -98,6 +102,20 @@ describe('a relay that was asked more than many allow', () => {
       await pass(0);
       expect(asked.at(-1)).toEqual([100, 101]);
     }
+  });
+
+  test('is asked on when it is only busy with long answers', async () => {
+    answerMs = (name) => (name === '11' ? 6_000 : 20);
+    const flood = setInterval(() => turns.heard(), 100);
+    await askMuch();
+    await pass(7_000);
+    clearInterval(flood);
+    const count = asked.length;
+    for (let kind = 100; kind < 105; kind++) {
+      ask(kind);
+      await pass(100);
+    }
+    expect(asked.length - count).toBe(5);
   });
 
   test.each([10, 11])('gets one message every six seconds when it allows %d at once', async (size) => {

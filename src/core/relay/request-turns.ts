@@ -27,6 +27,8 @@ interface Message<Request> {
   readonly sentMs: number;
   /** For how long a relay that limits the rate won't read this message. */
   readonly stallMs: number;
+  /** The longest time since then in which the relay has sent nothing at all. */
+  silentMs: number;
   isAnswered: boolean;
   /** The relay has closed it. */
   isClosed: boolean;
@@ -86,6 +88,7 @@ export class RequestTurns<Request extends TurnRequest> {
   #hasFirst = false;
   #hasJustSentFirst = false;
   #readsOnMs = -Infinity;
+  #heardMs = -Infinity;
   #last: Message<Request> | undefined;
   #messageCount = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -119,6 +122,16 @@ export class RequestTurns<Request extends TurnRequest> {
     this.#alone.add(request);
     this.add(request);
     return true;
+  }
+
+  /** Call it for everything that the relay sends, before it is processed. */
+  heard(): void {
+    const nowMs = steadyMs();
+    const lastMs = this.#heardMs;
+    this.#heardMs = nowMs;
+    for (const message of this.#messages.values()) {
+      if (!message.isAnswered) message.silentMs = Math.max(message.silentMs, nowMs - Math.max(lastMs, message.sentMs));
+    }
   }
 
   /** The requests that a frame with this subscription id belongs to. */
@@ -164,13 +177,15 @@ export class RequestTurns<Request extends TurnRequest> {
   }
 
   #noteAnswer(message: Message<Request>): void {
-    const { requests, sentMs, stallMs, timer } = message;
+    const { requests, sentMs, silentMs, stallMs, timer } = message;
     message.isAnswered = true;
     clearTimeout(timer);
     const tookMs = steadyMs() - sentMs;
     if (stallMs < TELLING_MS) this.#quickestMs = Math.min(this.#quickestMs, tookMs);
-    else if (tookMs >= this.#quickestMs + 0.8 * stallMs) this.#judge(true);
-    else if (this.#isCounting !== false && sentMs - this.#refusedMs > REFUSAL_MS) this.#noteSpared(stallMs, tookMs);
+    else if (tookMs >= this.#quickestMs + 0.8 * stallMs) {
+      // A relay that limits the rate sends nothing meanwhile. Others can be busy with long answers, or the page is.
+      if (silentMs >= 0.5 * stallMs) this.#judge(true);
+    } else if (this.#isCounting !== false && sentMs - this.#refusedMs > REFUSAL_MS) this.#noteSpared(stallMs, tookMs);
     for (const request of requests) this.#pausesMs.delete(request);
     this.#plan();
   }
@@ -268,6 +283,7 @@ export class RequestTurns<Request extends TurnRequest> {
       requests: new Set(requests),
       sentMs,
       stallMs,
+      silentMs: 0,
       isAnswered: false,
       isClosed: false,
     };
