@@ -27,7 +27,7 @@ interface Message<Request> {
   readonly sentMs: number;
   /** For how long a relay that limits the rate won't read this message. */
   readonly stallMs: number;
-  /** The longest time since then in which the relay has sent nothing at all. */
+  /** The longest time since this message was sent in which the relay has sent nothing at all. */
   silentMs: number;
   isAnswered: boolean;
   /** The relay has closed it. */
@@ -184,7 +184,7 @@ export class RequestTurns<Request extends TurnRequest> {
     if (stallMs < TELLING_MS) this.#quickestMs = Math.min(this.#quickestMs, tookMs);
     else if (tookMs >= this.#quickestMs + 0.8 * stallMs) {
       // A relay that limits the rate sends nothing meanwhile. Others can be busy with long answers, or the page is.
-      if (silentMs >= 0.5 * stallMs) this.#judge(true);
+      if (silentMs >= 0.5 * Math.min(stallMs, COMMON_PAUSE_MS)) this.#judge(true);
     } else if (this.#isCounting !== false && sentMs - this.#refusedMs > REFUSAL_MS) this.#noteSpared(stallMs, tookMs);
     for (const request of requests) this.#pausesMs.delete(request);
     this.#plan();

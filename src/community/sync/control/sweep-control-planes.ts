@@ -37,6 +37,7 @@ export async function sweepControlPlanes(
   const startMs = steadyMs();
   syncLog('sweep', `control-plane sweep start: communities=${communities.length} community(ies)`);
 
+  const replacements = new Map(communities.map((community) => [community, watchForReplacement(community)]));
   const scopesOf = (community: Community, relay: RelayUrl): PlaneScope[] => {
     const { idHex } = community;
     const onControl = () => {
@@ -45,7 +46,7 @@ export async function sweepControlPlanes(
       void invalidateControlQuery(queryClient, idHex);
     };
     const scopes = [
-      { ...controlPlaneScope(community, relay, onControl), isOver: watchForReplacement(community) },
+      { ...controlPlaneScope(community, relay, onControl), isOver: replacements.get(community)! },
       {
         ...guestbookPlaneScope(community, relay, () => {
           if (guestbook.has(idHex)) return;

@@ -15,6 +15,7 @@ import {
   isPublishedSince,
   preferRootKey,
   type RekeyRotation,
+  rotatedTo,
   rotationPublishedMs,
 } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
@@ -156,12 +157,10 @@ export function isOwnersWord(
     (rotation) =>
       rotation.complete && rotation.scopeHex === ROOT_SCOPE_HEX && checkRotation(rotation, rootEpoch, root).ok,
   );
-  const isLockedOut = lockedOutBy(owner, rotations, self);
-  const isOwners = ({ rotator }: RekeyRotation) => rotator === owner;
-  return (
-    rotations.some((rotation) => isOwners(rotation) && isServed(rotation, self)) &&
-    rotations.every((rotation) => isOwners(rotation) || isLockedOut(rotation.rotator))
-  );
+  const own = rotations.find(({ rotator }) => rotator === owner);
+  if (!own) return false;
+  const isKept = rotatedTo([own]);
+  return isKept(self) && rotations.every(({ rotator }) => rotator === owner || !isKept(rotator));
 }
 
 interface RootOffer {

@@ -41,10 +41,6 @@ const TEXTS = messageDescriptorMap({
     id: 'useRekey.dontOutrankEvery',
     defaultMessage: "You don't outrank every member this would remove, so they would ignore the new keys.",
   },
-  rotatedMeanwhile: {
-    id: 'useRekey.rotatedMeanwhile',
-    defaultMessage: "The community's keys have changed meanwhile. Open it again and retry.",
-  },
 });
 
 /**
@@ -64,7 +60,7 @@ export async function foundNextRoot(
   const { editions, state } = await readWholeState(pool, community);
   requireRight(state, user.pubkey, exclude);
   const isPresent = communityNow(access, community.idHex)?.rootEpoch === community.rootEpoch;
-  if (!isPresent) throw new Error(translate(TEXTS.rotatedMeanwhile));
+  if (!isPresent) throw new Error(translate(REKEY_TEXTS.rotatedMeanwhile));
 
   const isSettled = onlyKeep || earlier?.onlyKeep === true;
   const members = isSettled ? [] : await readMembers(access, community, state);
@@ -198,7 +194,7 @@ async function newRootKeys(
   const isTaken = isOwnRetry
     ? isUnknown && isServed(begun, user.pubkey)
     : isUnknown || rotations.some(({ complete }) => complete);
-  if (isTaken) throw new Error(translate(TEXTS.rotatedMeanwhile));
+  if (isTaken) throw new Error(translate(REKEY_TEXTS.rotatedMeanwhile));
   if (known?.controlPk && known.controlRoot) {
     const { controlPk, controlRoot, newRoot } = known;
     return { keys: { newRoot, controlPk, controlRoot }, begun };

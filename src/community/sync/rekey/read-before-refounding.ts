@@ -9,6 +9,7 @@ import { loadControlEditions } from '../control/load-control-editions.ts';
 import { guestbookPlaneStatus, quorumOf } from '../control/planes/plane-status.ts';
 import { readGuestbookPlane } from '../control/planes/read-planes.ts';
 import { readWholeControlPlane, SILENT_MS } from '../control/planes/read-whole-control-plane.ts';
+import { isLastKnownRoot } from '../wire/check-keys.ts';
 import { REKEY_TEXTS } from './rekey-texts.ts';
 import type { RefoundAccess } from './types.ts';
 
@@ -47,7 +48,9 @@ export async function readWholeState(pool: Pick<RelayPool, 'relay'>, community: 
   });
   const { length: total } = community.relays;
   if (reached < quorumOf(total)) throw new Error(translate(TEXTS.tooFewRelays, { reached, total }));
-  if (isTruncated) throw new Error(translate(TEXTS.flooded));
+  if (isTruncated) {
+    throw new Error(translate(isLastKnownRoot(community) ? TEXTS.flooded : REKEY_TEXTS.rotatedMeanwhile));
+  }
   return foldStoredState(community);
 }
 

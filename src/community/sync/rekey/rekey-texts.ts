@@ -27,6 +27,10 @@ export const REKEY_TEXTS = messageDescriptorMap({
     id: 'useRekey.noPermission',
     defaultMessage: "You don't have permission to change this community's keys.",
   },
+  rotatedMeanwhile: {
+    id: 'useRekey.rotatedMeanwhile',
+    defaultMessage: "The community's keys have changed meanwhile. Open it again and retry.",
+  },
   stateUnreachable: {
     id: 'useRekey.stateUnreachable',
     defaultMessage: "Part of the community can't be reached right now. The keys stay as they are, so nothing is lost.",

@@ -314,8 +314,8 @@ export function isLastKnownRoot(community: Community): boolean {
 }
 
 /**
- * Returns a test for whether the root has been replaced since now. Reads of its entries can end then: people who were
- * locked out can write thousands there, and the new keys would have to wait.
+ * Returns a test for whether the root has been replaced since this call. Reads of its entries can end then: people who
+ * were locked out can write thousands there, and the new keys would have to wait.
  */
 export function watchForReplacement(community: Community): () => boolean {
   const wasPresent = isLastKnownRoot(community);
@@ -384,7 +384,7 @@ async function listsKnown(community: Community): Promise<void> {
     announceWireScopes([communityGuestbookScope(idHex), communityControlScope(idHex)]);
     await sleep(SCREENS_READ_MS);
   }
-  // Until they have folded them, they show the bans of the previous root.
+  // Until screens have folded the new entries, they show the previous root's bans.
   const isOutdated = () => isFoldViewed(foldStateKey(idHex)) && controlFloorsFor(community).size === 0;
   while (isLastKnownRoot(community) && isOutdated() && !timeout.aborted) await sleep(SCREENS_FOLD_MS, timeout);
 }

@@ -18,7 +18,7 @@ export interface PlaneScope extends PlaneCallbacks {
   readonly groups: readonly StreamKey[];
   /** Reads control entries back to the first one, however many there are. */
   readonly exhaustive?: boolean;
-  /** Whether nothing more is needed from there. Checked before each further page. */
+  /** Whether the rest isn't needed anymore. Checked before each further page. */
   readonly isOver?: () => boolean;
   /** Resolves when it is known whether these keys have been replaced. Answers are only processed if they haven't. */
   readonly areKeysCurrent?: () => Promise<boolean>;
