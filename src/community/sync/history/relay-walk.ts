@@ -49,6 +49,8 @@ export class RelayWalk {
   cursor: ScopeCursor;
   /** Whether the relay has stopped answering. */
   isLost = false;
+  /** Whether messages may be missing between the history that was read and older ones that the device has. */
+  hasGapBelow = false;
 
   static async begin(relay: RelayUrl, round: RoundSetup): Promise<RelayWalk> {
     const { context, reopen, streams } = round;
@@ -114,25 +116,37 @@ export class RelayWalk {
     // below.
     const below = await queryChannelPage(community.idHex, channel.idHex, { limit: 1, before: oldest }).catch(() => []);
     const mayHaveGaps = below.length > 0;
-    let newMessages = 0;
+    const hasNews = await this.#readOlderPages({ maxPages: options.olderPages }, mayHaveGaps);
+    if (!mayHaveGaps || !hasNews) return;
+    this.hasGapBelow = await this.#readOlderPages({ maxPages: MAX_OLDER_PAGES, pageWraps: GAP_WRAPS }, true, true);
+  }
+
+  /**
+   * Resolves to whether there is more, and the last page had anything new to the device. `untilKnown`: stops at a page
+   * without news.
+   */
+  async #readOlderPages(options: HistoryOptions, countNew: boolean, untilKnown = false): Promise<boolean> {
+    const { inBackground } = this.#round.options;
+    let newCount = 0;
     const pages = await this.#read(
       {
-        until: oldest,
-        maxPages: mayHaveGaps ? Math.max(options.olderPages, MAX_OLDER_PAGES) : options.olderPages,
-        more: (page) => {
-          const goesOn = page < options.olderPages || newMessages > 0;
-          newMessages = 0;
+        ...options,
+        until: this.cursor.oldest,
+        more: () => {
+          const goesOn = !untilKnown || newCount > 0;
+          newCount = 0;
           return goesOn;
         },
-        emptyOk: options.inBackground,
+        emptyOk: inBackground,
         onProgress: (coveredDownTo) => this.#save({ oldest: coveredDownTo }),
       },
       async (wraps) => {
-        newMessages += await this.#take(wraps, { throttle: this.#round.throttle, countNew: mayHaveGaps });
+        newCount += await this.#take(wraps, { throttle: this.#round.throttle, countNew });
       },
     );
-    const isBottom = pages.exhausted || (options.inBackground && pages.reachedBottom);
+    const isBottom = pages.exhausted || (inBackground && pages.reachedBottom);
     await this.#save({ oldest: pages.coveredDownTo, ...(isBottom && BOTTOM) });
+    return newCount > 0 && !pages.reachedBottom && !this.isLost;
   }
 
   /** Reads what is missing below the newest page. This can include an older gap, with a complete part above it. */

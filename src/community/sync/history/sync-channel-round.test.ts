@@ -24,6 +24,7 @@ import {
 import { startWire } from '#src/core/wire/start-wire.ts';
 import { advanceWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
+import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
@@ -158,6 +159,18 @@ test('a key for older messages begins the history anew', async () => {
   expect(await storedCount()).toBe(60);
   await syncToTheEnd([0n, 1n]);
   expect(await storedCount()).toBe(61);
+});
+
+test('after a change of keys, a missing message is found behind hundreds of reactions', async () => {
+  const write = async (ago: number) => general.wrap(await general.seal(`${ago} s ago`, { at: NOW - ago }));
+  const [known, missing, latest] = [await write(9_000), await write(8_000), await write(10)];
+  relays[0].add(known);
+  await sync(VISIBLE);
+  const reaction = await general.seal('👍', { kind: REACTION_KIND });
+  const reactions = Array.from({ length: 300 }, (_, index) => general.wrap(reaction, { at: NOW - 7_000 + index * 20 }));
+  relays[0].add(missing, ...reactions, latest);
+  await sync(VISIBLE, [0n, 1n]);
+  expect(await storedCount()).toBe(3);
 });
 
 describe('a key that was replaced', () => {

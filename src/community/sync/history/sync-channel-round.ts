@@ -132,7 +132,7 @@ export async function syncChannelRound(
     return {
       more: !exhausted || answered.some(({ cursor }) => cursor.bridge !== undefined),
       progressed: walks.some(({ progressed }) => progressed),
-      hasGap: Boolean(covered.bridge),
+      hasGap: Boolean(covered.bridge) || answered.some(({ hasGapBelow }) => hasGapBelow),
       failed: answered.length < walks.length || intake.storeFailed,
       mostlyUnopened: intake.unopened > intake.opened,
     };

@@ -45,7 +45,10 @@ export class WrapIntake {
     this.#setup = setup;
   }
 
-  /** Resolves to the number of messages that were new to the device. */
+  /**
+   * Resolves to the number of messages that were new to the device. If there were no messages at all, it is the number
+   * of new wraps: thousands of reactions, for example, can lie between two messages.
+   */
   take(wraps: readonly NostrEvent[], options: IntakeOptions = {}): Promise<number> {
     // Relays send the same wraps concurrently. Processing pages sequentially opens each wrap only once.
     const turn = this.#turn.then(() => this.#take(wraps, options));
@@ -64,7 +67,7 @@ export class WrapIntake {
     if (signal.aborted) return 0;
     this.opened += rows.length;
     this.unopened += new Set(unread.map(({ id }) => id)).size - rows.length;
-    if (rows.length === 0) return 0;
+    if (rows.length === 0) return unread.length;
     onOpened?.(this.opened);
 
     const ids = rows.filter(({ kind }) => CHANNEL_MESSAGE_KINDS.includes(kind)).map(({ rumorId }) => rumorId);
@@ -76,6 +79,6 @@ export class WrapIntake {
     throttle?.ring();
     markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
     for (const { wrapId } of rows) openedHere.add(wrapId);
-    return ids.length - known.length;
+    return ids.length > 0 ? ids.length - known.length : unread.length;
   }
 }
