@@ -174,6 +174,9 @@ class Round {
   /** Stored events that haven't been routed yet. */
   #batch: NostrEvent[] = [];
   #batchTimer: ReturnType<typeof setTimeout> | undefined;
+  /** New events that haven't been routed yet. */
+  readonly #arrived: NostrEvent[] = [];
+  #takingArrived: Promise<void> | undefined;
   #routing: Promise<void> = Promise.resolve();
   readonly #delayed: Promise<unknown>[] = [];
 
@@ -216,7 +219,7 @@ class Round {
       stopChecking();
       this.#end.abort();
     }
-    await Promise.all([this.#flush(), this.#catchingUp]);
+    await Promise.all([this.#flush(), this.#catchingUp, this.#takingArrived]);
     if (!this.#isLive && this.#storedCount > 0) this.#backlog.want(plan.stored, this.#startSecs);
   }
 
@@ -258,10 +261,8 @@ class Round {
 
   async #take(event: NostrEvent, { giftWraps }: RoundPlan): Promise<void> {
     if (this.#isLive) {
-      const { filters, relay } = this.#setup;
-      await this.#route([event]);
-      this.#noteDate(event);
-      if (this.#hasCaughtUp && this.#isComplete) advanceWireCursor(relay, filters, this.#newestSecs);
+      this.#arrived.push(event);
+      this.#takingArrived ??= this.#takeArrived();
       return;
     }
     this.#noteDate(event);
@@ -271,6 +272,18 @@ class Round {
     this.#batch.push(event);
     if (this.#batch.length >= BATCH_EVENTS) await this.#flush();
     else this.#batchTimer ??= setTimeout(() => void this.#flush(), BATCH_WAIT_MS);
+  }
+
+  /** Routes new events together that arrived while others were routed. One by one, a flood would delay the next message. */
+  async #takeArrived(): Promise<void> {
+    const { filters, relay } = this.#setup;
+    while (this.#arrived.length > 0) {
+      const events = this.#arrived.splice(0, BATCH_EVENTS);
+      await this.#route(events);
+      for (const event of events) this.#noteDate(event);
+      if (this.#hasCaughtUp && this.#isComplete) advanceWireCursor(relay, filters, this.#newestSecs);
+    }
+    this.#takingArrived = undefined;
   }
 
   /** Timestamps can be in the future. Without the limit, events that arrive later would count as already read. */

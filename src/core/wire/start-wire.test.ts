@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { resetClockOffset, setClockOffset } from '../clock.ts';
+import { resetClockOffset, setClockOffset, sleep } from '../clock.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
 import type { EventStore } from '../contracts/store.ts';
 import type { Release } from '../contracts/release.ts';
@@ -13,6 +13,7 @@ import type { OpenSocket } from '../relay/relay-link.ts';
 import { RoutedRelayPool } from '../relay/relay-pool.ts';
 import { getEventStore } from '../store/event-store.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../test/network/relay.ts';
+import { registerWireHandler } from './router.ts';
 import { startWire } from './start-wire.ts';
 import { advanceWireCursor, readWireCursor, wireCursorsReady } from './wire-cursors.ts';
 import { setWireInputs } from './wire-inputs.ts';
@@ -117,6 +118,26 @@ test('a visit while the clock ran ahead hides nothing that came since', async ()
   relays[0].add(...events);
   start();
   await expect.poll(() => sorted(arrived)).toEqual(sorted(events));
+});
+
+test('the next message does not wait until each event of a flood has been handled by itself', async () => {
+  const batches: number[] = [];
+  onTestFinished(
+    registerWireHandler('streams', {
+      accepts: ({ kind }) => kind === 1,
+      async take(events) {
+        batches.push(events.length);
+        await sleep(20);
+        return {};
+      },
+    }),
+  );
+  start();
+  await expect.poll(() => relays.map(requestsOf)).toEqual([1, 1]);
+  const flood = history(300);
+  relays[0].add(...flood);
+  await expect.poll(() => batches.reduce((all, count) => all + count, 0)).toBe(300);
+  expect(batches.length).toBeLessThan(30);
 });
 
 describe('as time goes by', () => {
