@@ -2,6 +2,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { deriveGuestbookStreamKey } from '../keys/stream-keys.ts';
 import type { Community, StreamKey } from '../types.ts';
+import type { Guestbook } from './types.ts';
 
 export const currentGuestbookStreamKey = ({ id, root, rootEpoch }: Community): StreamKey =>
   deriveGuestbookStreamKey(root, id, rootEpoch);
@@ -23,7 +24,9 @@ export const recentGuestbookStreamKeys = ({ heldRoots, rootEpoch, ...community }
 export interface GuestbookAuthorityMap {
   /** Who may write member snapshots at a guestbook's address. The first root has no snapshots. */
   readonly authorityOf: ReadonlyMap<Pubkey, Pubkey>;
-  readonly live: { readonly pk: Pubkey; readonly refounder?: Pubkey };
+  readonly live: Guestbook;
+  /** Those of former roots, newest first. */
+  readonly former: readonly Guestbook[];
 }
 
 const authorityMaps = new WeakMap<Community, GuestbookAuthorityMap>();
@@ -37,15 +40,19 @@ export function guestbookAuthorityMap(community: Community): GuestbookAuthorityM
 function authorityMapOf(community: Community): GuestbookAuthorityMap {
   const { heldRoots, id, owner, rootEpoch } = community;
   const authorityOf = new Map<Pubkey, Pubkey>();
-  for (const { epoch, key, refounder } of heldRoots) {
-    if (epoch > 0n) authorityOf.set(deriveGuestbookStreamKey(key, id, epoch).pk, refounder ?? owner);
+  const former: Guestbook[] = [];
+  for (const { epoch, key, refounder = owner } of heldRoots.toSorted((a, b) => Number(b.epoch - a.epoch))) {
+    if (epoch === 0n) continue;
+    const { pk } = deriveGuestbookStreamKey(key, id, epoch);
+    authorityOf.set(pk, refounder);
+    if (epoch < rootEpoch) former.push({ pk, refounder });
   }
   const { pk } = currentGuestbookStreamKey(community);
-  if (rootEpoch === 0n) return { authorityOf, live: { pk } };
+  if (rootEpoch === 0n) return { authorityOf, live: { pk }, former };
   const current = heldRoots.find(({ epoch }) => epoch === rootEpoch);
   const refounder = community.refounder ?? current?.refounder ?? owner;
   authorityOf.set(pk, refounder);
-  return { authorityOf, live: { pk, refounder } };
+  return { authorityOf, live: { pk, refounder }, former };
 }
 
 export const guestbookAuthorities = (community: Community): ReadonlySet<Pubkey> =>

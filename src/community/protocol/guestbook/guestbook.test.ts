@@ -129,6 +129,24 @@ test('a snapshot is cut into parts of 400, and none at all is one part', () => {
   expect(buildSnapshotRumors(owner, [], SNAPSHOT, 5).map(({ content }) => content)).toEqual(['[]']);
 });
 
+test('until the new list of members is whole, the last one holds against joins under older keys', () => {
+  const oldestPk = keyOf(9);
+  const former = [
+    { pk: oldPk, refounder: owner },
+    { pk: oldestPk, refounder: owner },
+  ];
+  const listOf = (members: Pubkey[], ms: number) => buildSnapshotRumors(owner, members, SNAPSHOT, ms)[0]!;
+  const half = buildSnapshotRumors(owner, Array<Pubkey>(401).fill(alice), SNAPSHOT, 300)[0]!;
+  const rumors = [
+    opened(listOf([alice], 100), oldPk),
+    opened(buildJoinRumor(bob, 200), oldestPk),
+    opened(buildJoinRumor(carol, 200), oldPk),
+    opened(half),
+  ];
+  const latest = latestGuestbookStates(rumors, { ...context, former });
+  expect([alice, bob, carol].map((member) => latest.get(member)?.state)).toEqual(['join', 'refounded', 'join']);
+});
+
 test('members on several lists are checked once', () => {
   const [dan, eve] = [keyOf(7), keyOf(8)];
   const lists = [buildSnapshotRumors(owner, [dan, eve], SNAPSHOT, 5), buildSnapshotRumors(owner, [dan], SNAPSHOT, 9)];

@@ -5,21 +5,20 @@ import type { PlainRumor } from '../types.ts';
 import { admittedRumors } from './admitted-rumors.ts';
 import { decodeGuestbookEntries, parseSnapshotMembers, parseSnapTag } from './guestbook-entries.ts';
 import { compareEntries } from './guestbook-history.ts';
-import type { GuestbookContext, GuestbookEntry, GuestbookStates, RefoundSnapshot } from './types.ts';
+import type { Guestbook, GuestbookContext, GuestbookEntry, GuestbookStates, RefoundSnapshot } from './types.ts';
 
 export function latestGuestbookStates(rumors: readonly PlainRumor[], context: GuestbookContext): GuestbookStates {
   const latest = new Map<Pubkey, GuestbookEntry>();
-  /** Members whose latest entry is in the guestbook of an earlier root. */
+  /** Members whose latest entry is in a guestbook from before the member list. */
   const elsewhere = new Set<Pubkey>();
-  const { live } = context;
+  const { refound, since } = newestSnapshot(rumors, context);
   decodeGuestbookEntries(rumors, context, (entry, { streamPk }) => {
     const known = latest.get(entry.pubkey);
     if (known && compareEntries(entry, known) <= 0) return;
     latest.set(entry.pubkey, entry);
-    if (streamPk && streamPk !== live?.pk) elsewhere.add(entry.pubkey);
+    if (streamPk && !since.has(streamPk)) elsewhere.add(entry.pubkey);
     else elsewhere.delete(entry.pubkey);
   });
-  const refound = refoundSnapshot(rumors, context);
   if (!refound) return latest;
   const { base, cut, rumorId } = refound;
   for (const [pubkey, { state, ms }] of latest) {
@@ -30,12 +29,35 @@ export function latestGuestbookStates(rumors: readonly PlainRumor[], context: Gu
 }
 
 /** The members who were carried over to the current root; `undefined` until all parts of all snapshots have arrived. */
-export function refoundSnapshot(rumors: readonly PlainRumor[], context: GuestbookContext): RefoundSnapshot | undefined {
-  const { live } = context;
-  if (!live?.refounder) return undefined;
-  const parts = admittedRumors(rumors, [GUESTBOOK_SNAPSHOT_KIND], context).flatMap((rumor) => {
-    const snap = parseSnapTag(rumor.tags);
-    return snap && rumor.streamPk === live.pk && rumor.author === live.refounder ? [{ rumor, ...snap }] : [];
+export const refoundSnapshot = (
+  rumors: readonly PlainRumor[],
+  context: GuestbookContext,
+): RefoundSnapshot | undefined =>
+  context.live && snapshotIn(context.live, admittedRumors(rumors, [GUESTBOOK_SNAPSHOT_KIND], context));
+
+/**
+ * Until the current root's member list is complete, the newest complete one counts. Otherwise, everybody would be a
+ * member who has ever joined under an old key. `since`: the guestbook with that list, and all newer ones.
+ */
+function newestSnapshot(
+  rumors: readonly PlainRumor[],
+  context: GuestbookContext,
+): { readonly refound?: RefoundSnapshot; readonly since: ReadonlySet<Pubkey> } {
+  const { former = [], live } = context;
+  const lists = admittedRumors(rumors, [GUESTBOOK_SNAPSHOT_KIND], context);
+  const since = new Set<Pubkey>();
+  for (const guestbook of live?.refounder ? [live, ...former] : []) {
+    since.add(guestbook.pk);
+    const refound = snapshotIn(guestbook, lists);
+    if (refound) return { refound, since };
+  }
+  return { since };
+}
+
+function snapshotIn({ pk, refounder }: Guestbook, lists: readonly PlainRumor[]): RefoundSnapshot | undefined {
+  const parts = lists.flatMap((rumor) => {
+    const snap = rumor.streamPk === pk && rumor.author === refounder && parseSnapTag(rumor.tags);
+    return snap ? [{ rumor, ...snap }] : [];
   });
   if (!isWholeList(parts)) return undefined;
   return {

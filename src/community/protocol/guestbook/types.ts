@@ -53,6 +53,12 @@ export interface AdmissionContext {
   readonly banned?: ReadonlySet<Pubkey>;
 }
 
+/** The guestbook of one root. The first root has no `refounder`. */
+export interface Guestbook {
+  readonly pk: Pubkey;
+  readonly refounder?: Pubkey;
+}
+
 export interface GuestbookContext extends AdmissionContext {
   canKick(author: Pubkey, target: Pubkey, authority: EditionAuthority | undefined, ms: number): boolean;
   /** Who may write snapshots, by address. If missing, all `snapshotAuthorities` may do so at any address. */
@@ -61,5 +67,7 @@ export interface GuestbookContext extends AdmissionContext {
   /** Only decode entries about these members. If missing, decode all. */
   readonly about?: ReadonlySet<Pubkey>;
   /** The guestbook of the current root. */
-  readonly live?: { readonly pk: Pubkey; readonly refounder?: Pubkey };
+  readonly live?: Guestbook;
+  /** The guestbooks of former roots, newest first. */
+  readonly former?: readonly Guestbook[];
 }

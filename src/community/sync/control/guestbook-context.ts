@@ -15,9 +15,10 @@ export function guestbookCoalesceOptions(
   nowMs: number,
   dissolvedAtMs?: number,
 ): GuestbookContext {
-  const { authorityOf, live } = guestbookAuthorityMap(community);
+  const { authorityOf, former, live } = guestbookAuthorityMap(community);
   return {
     live,
+    former,
     snapshotAuthorityOf: authorityOf,
     snapshotAuthorities: guestbookAuthorities(community),
     nowMs,
