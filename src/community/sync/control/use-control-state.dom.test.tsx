@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -149,4 +150,33 @@ test('changes under the former root are not shown while the entries of the new o
   const closeAgain = showScreen(<Channels community={renewed} />);
   await vi.waitFor(() => expect([...shown]).toEqual(['general', 'quay']), 5_000);
   closeAgain();
+});
+
+test('after a first read that failed, one entry that came live does not pass for all of them', async () => {
+  const { community } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  const streamKey = controlWriteKey(community);
+  const channel = (name: string) => {
+    const own = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() };
+    const rumor = buildChannelEdition(randomKey32(), { name, private: false }, own);
+    return wrapControlEdition(rumor, streamKey, new SecretKeySigner(owner.sk));
+  };
+  let shown: string[] = [];
+  let reconnect = () => {};
+  function Channels() {
+    shown = useCommunityChannels(community).map(({ name }) => name);
+    const { nostr } = useNostr();
+    reconnect = () => void nostr.relay(relay.url).query([{ kinds: [1], limit: 1 }]);
+    return null;
+  }
+  relay.add(await channel('general'));
+  relay.script({ down: true });
+  const close = showScreen(<Channels />);
+  await sleep(1_500);
+  await ingestPlaneRumors(community.idHex, [openStreamRumor(await channel('quay'), streamKey)], 'control');
+  announceWireScopes([communityControlScope(community.idHex)]);
+  await vi.waitFor(() => expect(shown).toEqual(['quay']), 5_000);
+  relay.script();
+  reconnect();
+  await vi.waitFor(() => expect(shown.toSorted()).toEqual(['general', 'quay']), 3_000);
+  close();
 });

@@ -125,15 +125,15 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     staleTime: Number.POSITIVE_INFINITY,
     structuralSharing: false,
   });
-  const isUnknown = query.data?.length === 0;
   useEffect(() => {
-    if (!community || !enabled || !isUnknown) return undefined;
-    // Without any entries there is nothing to show, and the only relay that returns them may just have been
-    // reconnected.
+    if (!community || !enabled) return undefined;
     return onRelaySocketOpen((url) => {
-      if (community.relays.some((relay) => relay === url)) readFromRelays(nostr, community);
+      if (!community.relays.some((relay) => relay === url)) return;
+      loadReading()
+        .then((reading) => reading.readMissingControl(nostr, community))
+        .catch(() => {}); // The next screen tries again.
     });
-  }, [nostr, community, enabled, isUnknown]);
+  }, [nostr, community, enabled]);
   return query;
 }
 

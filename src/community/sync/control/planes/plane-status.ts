@@ -13,6 +13,8 @@ export interface ControlStatus {
 const controls = new Map<string, ControlStatus>();
 /** For guestbooks and similar streams: whether the last walk was completed. */
 const walks = new Map<string, boolean>();
+/** Communities under one root for which no relay has returned any control entries since the device asked for the first. */
+const withoutControl = new Set<string>();
 const listeners = new Listeners();
 let version = 0;
 
@@ -53,6 +55,16 @@ export function guestbookPlaneStatus(community: ReadCommunity): { readonly answe
   return { answered: finished.length, unread: finished.filter((isFinished) => !isFinished).length };
 }
 
+export const isControlMissing = (scope: string): boolean => withoutControl.has(communityIn(scope));
+
+export function noteControlMissing(scope: string, isMissing: boolean): void {
+  if (isMissing) withoutControl.add(communityIn(scope));
+  else withoutControl.delete(communityIn(scope));
+}
+
+/** Without the relay. */
+const communityIn = (scope: string): string => scope.slice(0, scope.indexOf('|'));
+
 export function setControlStatus(scope: string, status: ControlStatus | undefined): void {
   if (status) controls.set(scope, status);
   else controls.delete(scope);
@@ -68,6 +80,7 @@ export function setWalkStatus(scope: string, isFinished: boolean | undefined): v
 export function resetPlaneStatus(): void {
   controls.clear();
   walks.clear();
+  withoutControl.clear();
   changed();
 }
 

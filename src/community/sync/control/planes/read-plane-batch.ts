@@ -37,7 +37,7 @@ import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
-import { setControlStatus, setWalkStatus } from './plane-status.ts';
+import { isControlMissing, noteControlMissing, setControlStatus, setWalkStatus } from './plane-status.ts';
 import { noteGuestbookPage, shareGuestbookWalk } from './share-guestbook-walk.ts';
 import { askForWraps, mayBeCutOff, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
 
@@ -97,7 +97,9 @@ export async function readPlaneBatch(
   // Control entries first, because nothing can be rendered without them, and a guestbook can be long.
   const inOrder = scopes.toSorted((a, b) => Number(b.plane === 'control') - Number(a.plane === 'control'));
   const reads = await Promise.all(inOrder.map(planRead));
-  const isPatient = reads.every(({ isEmpty, scope }) => scope.maxAgeMs !== undefined && !isEmpty);
+  const canWait = ({ isEmpty, scope }: ScopeRead) =>
+    scope.maxAgeMs !== undefined && !isEmpty && !(scope.plane === 'control' && isControlMissing(scope.scope));
+  const isPatient = reads.every(canWait);
   const relays = isPatient ? patientPool(pool) : pool;
   if (!isPatient) onHaste?.();
   if (reads.some(({ isEmpty, scope }) => isEmpty && scope.plane === 'control')) {
@@ -153,6 +155,7 @@ async function planRead(scope: PlaneScope): Promise<ScopeRead> {
     storeFailed: false,
   };
   if (scope.plane === 'control') {
+    if (isEmpty) noteControlMissing(scope.scope, true);
     const anchor = scope.exhaustive || isEmpty ? undefined : controlAnchor(scope.scope);
     const since = anchor === undefined ? {} : { since: Math.max(0, anchor - OVERLAP_SECS) };
     return { ...read, filter: { ...filter, ...since }, junkCount: 0 };
@@ -299,6 +302,7 @@ async function store(
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
   const { filter, isReached, isTruncated, junkCount, scope, storeFailed } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
+  if (firstPage.length > 0) noteControlMissing(scope.scope, false);
   // Rows that couldn't be stored have to be requested again.
   if (!isReached || storeFailed || scope.isOver?.()) return;
   // An entry dated in the future must not hide those that arrive before that date.

@@ -16,10 +16,12 @@ import { mergeByRumorId } from './merge-by-rumor-id.ts';
 import {
   appDataPlaneScopes,
   controlPlaneScope,
+  controlScopeNames,
   guestbookPlaneScope,
   type PlaneCallbacks,
   type PlaneScope,
 } from './plane-scope.ts';
+import { isControlMissing } from './plane-status.ts';
 import { readPlaneScopes } from './read-plane-scopes.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
@@ -39,6 +41,14 @@ export function readControlPlane(
     isOver,
     ...(exhaustive && { exhaustive }),
   }));
+}
+
+/**
+ * For when a relay is back: reads the control entries at once if no other has returned them, because without them there
+ * is nothing to show.
+ */
+export async function readMissingControl(pool: Pool, community: Community): Promise<void> {
+  if (controlScopeNames(community).some(isControlMissing)) await readControlPlane(pool, community);
 }
 
 /**
