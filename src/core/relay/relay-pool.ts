@@ -20,7 +20,7 @@ import type { OpenSocket } from './relay-link.ts';
 import { RelayLogins } from './relay-logins.ts';
 import { requestRelays, type RelaySets } from './relay-sets.ts';
 import { publishToRelays, queryRelays, requestFromRelays } from './several-relays.ts';
-import { noteStreamAuthAnswer, signNobodysLogin } from './stream-auth.ts';
+import { noteStreamAuthAnswer, noteStreamSocketClosed, signNobodysLogin } from './stream-auth.ts';
 import type { AuthAccount } from './user-auth.ts';
 
 const loadGuests = lazyModule('page', () => import('./guest-relays.ts'));
@@ -249,7 +249,10 @@ export class RoutedRelayPool implements RelayPool {
         syncLog('auth', `socket reopened for ${url} — retransmitting ${count} pending EVENT(s)`);
       },
       onReady: () => openSockets.notify(url),
-      onClose: () => noteRelayClosed(url),
+      onClose: () => {
+        noteRelayClosed(url);
+        noteStreamSocketClosed(url);
+      },
       onLoginAnswer: (eventId, accepted, message) => {
         noteAccountLoginAnswer(url, eventId);
         noteStreamAuthAnswer(url, eventId, accepted, message);

@@ -37,6 +37,8 @@ interface RegisteredKey {
 interface StreamAuthState {
   challenge?: string;
   challenged: boolean;
+  /** The socket has closed, so the relay won't answer any more logins on it. */
+  isClosed?: boolean;
   /** When the last challenge came, or when unanswered logins were last sent again. */
   challengedAtMs: number;
   answeredAtMs: number;
@@ -243,6 +245,14 @@ export function noteStreamChallenge(relay: string, challenge: string): void {
   state.challenged = true;
   state.challengedAtMs = steadyMs();
 }
+
+export function noteStreamSocketClosed(relay: string): void {
+  const state = states.get(relayKey(relay));
+  if (state) state.isClosed = true;
+}
+
+/** If so, there are no logins to wait for: the next request opens a new socket, and waits for its logins itself. */
+export const isStreamSocketClosed = (relay: string): boolean => states.get(relayKey(relay))?.isClosed === true;
 
 /** Logins are per socket. Blocks stay. */
 export const dropStreamAuthState = (relay: string): void => void states.delete(relayKey(relay));

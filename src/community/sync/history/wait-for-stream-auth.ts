@@ -1,5 +1,5 @@
 import { steadyMs, sleep } from '#src/core/clock.ts';
-import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { isStreamSocketClosed, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
 
 const MAX_WAIT_MS = 8_000;
@@ -15,7 +15,7 @@ export async function waitForStreamAuth(
   const endMs = steadyMs() + MAX_WAIT_MS;
   for (;;) {
     const pubkeys = getStreamKeys().map(({ pk }) => pk);
-    if (streamAuthSettled(relay, pubkeys)) return true;
+    if (isStreamSocketClosed(relay) || streamAuthSettled(relay, pubkeys)) return true;
     if (steadyMs() >= endMs) return false;
     await sleep(POLL_MS);
   }
