@@ -19,6 +19,7 @@ import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { settleWithGrace } from '#src/core/relay/settle-with-grace.ts';
 import { registerStreamAuthKeys, showStreams, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { uncoverPage } from '#src/core/sync/page-cover.ts';
 import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
 import { readWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
@@ -160,6 +161,7 @@ class KeyCheck {
     if (steadyMs() - this.#firstNewsMs < NEWS_MS) for (const scope of scopes) this.#news.set(scope, steadyMs());
     // The page waits for messages, and these for the new keys, which only the complete page follows.
     uncoverPage();
+    markBootSettled();
     // The code that follows new keys may not know of the announcement yet.
     announceWireScopes(scopes);
   }

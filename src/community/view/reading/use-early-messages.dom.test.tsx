@@ -6,6 +6,7 @@ import { nowMs, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
+import { isBootSettled } from '#src/core/sync/boot-settled.ts';
 import { coverPage, useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -45,6 +46,7 @@ test('a new device shows nothing written under replaced keys before it has follo
   await vi.waitFor(() => expect(isCovered).toBe(true));
   // The page has to be complete to follow the new keys.
   await vi.waitFor(() => expect(isCovered).toBe(false), 5_000);
+  expect(isBootSettled()).toBe(true);
   expect(shown).toEqual([]);
   noteKeyCheck(community.idHex, communityRekeyScope(community.idHex), steadyMs());
   await vi.waitFor(() => expect(shown).toEqual(['from somebody locked out']), 5_000);
