@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { finalizeEvent } from 'nostr-tools/pure';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { sleep, steadyMs } from '#src/core/clock.ts';
@@ -31,6 +31,7 @@ import { ChannelFixture, newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
+import { clearKeyWaits, setKeyWait } from '../keys/keys-known.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { withNewRoot } from '../rekey/with-new-root.ts';
 import { communityStore } from '../store/community-store.ts';
@@ -125,6 +126,22 @@ test('a message notifies once, also when a reading of the history has brought it
   markPlaneWrapsSeen([wraps[0]!.id]);
   for (const relay of relays) relay.add(...wraps);
   await expect.poll(() => candidates.map(({ content = '' }) => content).toSorted()).toEqual(['new', 'read before']);
+});
+
+test('a message that waits for the list of members holds up neither the next one nor its notification', async () => {
+  let listArrives = () => {};
+  const list = new Promise<void>((resolve) => (listArrives = resolve));
+  const isOld = (rows: readonly OpenedRumorRow[] = []) => rows.some(({ content }) => content === 'under an old key');
+  setKeyWait(general.communityIdHex, async (rows) => (isOld(rows) ? list : undefined));
+  onTestFinished(clearKeyWaits);
+  followStreams({ channels: [channelInput()], planes: [] });
+  await expect.poll(() => relays[0].received.some(([type]) => type === 'REQ')).toBe(true);
+  relays[0].add(await write('under an old key'));
+  await sleep(100);
+  relays[0].add(await write('next'));
+  await expect.poll(() => [texts(), candidates.map(({ content }) => content)]).toEqual([['next'], ['next']]);
+  listArrives();
+  await expect.poll(() => candidates.map(({ content }) => content)).toEqual(['next', 'under an old key']);
 });
 
 test('what finds no room on the device comes again at the next visit, whatever came after it', async () => {

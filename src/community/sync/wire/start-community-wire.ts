@@ -134,9 +134,20 @@ async function takeWraps(
   startSecs: number,
 ): Promise<WireOutcome> {
   const presentOf = (input: WireChannelInput) => index.channelById.get(input.channel.idHex) ?? input;
+  const takePlane = async (input: WirePlaneInput, group: readonly NostrEvent[]): Promise<WireOutcome> => {
+    const taking = takePlaneWraps(input, group);
+    if (!source.live || input.plane !== 'appData') return taking;
+    // After a change of keys, app data waits for the member list. The next messages don't.
+    const settle = ({ incomplete, scopes = [] }: WireOutcome) => {
+      if (incomplete) source.onLost?.();
+      announceWireScopes(scopes);
+    };
+    taking.then(settle, () => source.onLost?.());
+    return {};
+  };
   const outcomes = await Promise.all([
     takeChannelWraps(groupWraps(wraps, channelByPk), presentOf, self, source, startSecs),
-    ...[...groupWraps(wraps, planeByPk)].map(([input, group]) => takePlaneWraps(input, group)),
+    ...[...groupWraps(wraps, planeByPk)].map(([input, group]) => takePlane(input, group)),
   ]);
   return {
     scopes: outcomes.flatMap(({ scopes = [] }) => [...scopes]),

@@ -1,7 +1,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { nowMs } from '#src/core/clock.ts';
-import { markWrapsRouted, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { nowMs, sleep } from '#src/core/clock.ts';
+import { dispatchNotifyCandidates, markWrapsRouted, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
 import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
@@ -15,6 +15,8 @@ import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { channelCandidates } from './channel-candidates.ts';
 import { holdNewWraps, noteFirstHeard } from './new-wraps.ts';
 import type { WireChannelInput } from './types.ts';
+
+const SOON_MS = 100;
 
 /**
  * Opens the new wraps of several channels, those on the screen first. What was written since `startSecs` can cause
@@ -59,7 +61,13 @@ export async function takeChannelWraps(
   // A live message is on the screen already, and the next one needn't wait for the store. After a time offline, only
   // what is stored counts as received.
   const incomplete = !live && (await Promise.all(storing)).includes(false);
-  return { candidates: (await Promise.all(candidates)).flat(), incomplete };
+  const finding = Promise.all(candidates).then((found) => found.flat());
+  if (!live) return { candidates: await finding, incomplete };
+  // Whether a message under an old key may notify is only known with the member lists. The next messages don't wait for
+  // that.
+  const found = await Promise.race([finding, sleep(SOON_MS).then(() => undefined)]);
+  if (!found) finding.then(dispatchNotifyCandidates, () => {}); // A notification may be missing, but no message.
+  return { candidates: found ?? [], incomplete };
 }
 
 /** The ids of messages by strangers under an old key, as people who were locked out can write them. */
