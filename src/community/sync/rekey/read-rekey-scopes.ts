@@ -5,7 +5,7 @@ import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { rekeyPassName } from '#src/core/names/kv-prefixes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
-import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { lendStreamAuthKeys, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { type RekeyChunk, parseRekeyRumor } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -83,6 +83,13 @@ async function readRelay(
     plans.map(({ filter }) => filter),
     signal,
   );
+  // Before the logins, a relay may claim that the streams are empty.
+  const isLoggedIn =
+    firstPages.length > 0 ||
+    streamAuthSettled(
+      relay,
+      keys.map(({ pk }) => pk),
+    );
   const rows: OpenedRumorRow[] = [];
   let isKept = true;
   const readings = await Promise.all(
@@ -97,7 +104,8 @@ async function readRelay(
         return taken.isNew;
       };
       const firstPage = firstPages.filter(({ pubkey }) => filter.authors?.includes(pubkey));
-      const isWhole = await walkRekeyPages({ relay: client, filter, firstPage, onPage, stopsAtKnown, signal });
+      const isWalked = await walkRekeyPages({ relay: client, filter, firstPage, onPage, stopsAtKnown, signal });
+      const isWhole = isWalked && isLoggedIn;
       if (isWhole && isKept) await noteWhole(plan);
       return isWhole;
     }),

@@ -302,7 +302,7 @@ async function store(
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
   const { filter, isReached, isTruncated, junkCount, scope, storeFailed } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
-  if (firstPage.length > 0) noteControlMissing(scope.scope, false);
+  if (firstPage.some((wrap) => !isJunkWrap(wrap))) noteControlMissing(scope.scope, false);
   // Rows that couldn't be stored have to be requested again.
   if (!isReached || storeFailed || scope.isOver?.()) return;
   // An entry dated in the future must not hide those that arrive before that date.

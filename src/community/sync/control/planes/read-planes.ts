@@ -44,8 +44,8 @@ export function readControlPlane(
 }
 
 /**
- * For when a relay is back: reads the control entries at once if no other has returned them, because without them there
- * is nothing to show.
+ * For when a relay is back: reads the control entries immediately if no other has returned them, because without them
+ * there is nothing to show.
  */
 export async function readMissingControl(pool: Pool, community: Community): Promise<void> {
   if (controlScopeNames(community).some(isControlMissing)) await readControlPlane(pool, community);
