@@ -62,6 +62,21 @@ test('the next visit begins with the last rows of the channel, and fetches at on
   expect([1, 2].map(() => consumeSnapshotSeed(viewer, channelIdHex))).toEqual([true, false]);
 });
 
+test('thousands of reactions by strangers do not displace the messages', async () => {
+  const [first, second] = [rowOf(1), rowOf(2)];
+  const about = (row: OpenedRumorRow, index: number, fields: Partial<OpenedRumorRow>) =>
+    rowOf(index, { kind: 7, content: '👍', tags: [['e', row.rumorId]], ...fields });
+  const edit = about(first, 3, { kind: 3302, content: 'edited' });
+  const crowd = Array.from({ length: 3_000 }, (_, index) =>
+    about(second, 10 + index, { author: `b${index % 40}`.padEnd(64, '0') as Pubkey, content: `${index}` }),
+  );
+  await persistTimelineSnapshot(viewer, channelIdHex, [first, second, edit, ...crowd]);
+  const queryClient = new QueryClient();
+  await prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, queryKey);
+  const seeded = queryClient.getQueryData<OpenedRumorRow[]>(queryKey);
+  expect(seeded?.slice(0, 3).map(({ content }) => content)).toEqual(['message 1', 'message 2', 'edited']);
+});
+
 test('only the channels seen last keep a snapshot, and a cleared one is empty', async () => {
   const idOf = (index: number) => index.toString(16).padStart(64, 'd') as ChannelId;
   for (let index = 0; index < 41; index++) {

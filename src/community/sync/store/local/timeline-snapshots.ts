@@ -12,13 +12,23 @@ import {
 import { listFoldedKeys, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { isUnsentRow } from '../../outbox/outbox-rows.ts';
+import { CHANNEL_MESSAGE_KINDS } from '../channel-kinds.ts';
+import { toUnsignedEvent } from '../community-store.ts';
+import { countsAbout } from '../query-counted.ts';
 import { KvRecencyIndex } from './recency-index.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 
 type Row = PlainRumor & Partial<Pick<OpenedRumorRow, 'seal' | 'wrapId'>>;
 
-const MAX_ROWS = 40;
+const MAX_MESSAGES = 40;
+const MAX_SIDE_ROWS = 200;
+/** The number of side rows that one person can have. */
+const SHARE = 40;
+/** These determine what a message says, or whether it is shown at all. */
+const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const MAX_SNAPSHOTS = 40;
 /** Makes the data stale, so that it is refetched immediately. */
 const SEED_AGE_MS = 60_000;
@@ -33,10 +43,7 @@ export async function persistTimelineSnapshot(
   channelIdHex: ChannelId,
   rows: readonly Row[],
 ): Promise<void> {
-  const kept = rows
-    .filter((row) => !isUnsentRow(row) && !isRemovedMessage(row.rumorId))
-    .toSorted((a, b) => b.ms - a.ms)
-    .slice(0, MAX_ROWS)
+  const kept = newestMessages(rows.filter((row) => !isUnsentRow(row) && !isRemovedMessage(row.rumorId)))
     // The seal is larger than the message.
     .map(({ seal: _seal, wrapId: _wrapId, ...row }): PlainRumor => row);
   if (kept.length === 0) return;
@@ -44,6 +51,26 @@ export async function persistTimelineSnapshot(
   const name = timelineSnapshotName(viewer, channelIdHex);
   await writeFolded(name, kept);
   await order.touch(name);
+}
+
+/** With the reactions and edits that count. Thousands of others must not displace the messages. */
+function newestMessages(rows: readonly Row[]): Row[] {
+  const newestFirst = rows.toSorted((a, b) => b.ms - a.ms);
+  const isMessage = ({ kind }: Row) => CHANNEL_MESSAGE_KINDS.includes(kind);
+  const messages = newestFirst.filter(isMessage).slice(0, MAX_MESSAGES);
+  const ids = new Set<string | undefined>(messages.map(({ rumorId }) => rumorId));
+  const counts = countsAbout(
+    messages.map(({ author, rumorId }) => ({ id: rumorId, pubkey: author })),
+    SHARE,
+  );
+  const sideRows = newestFirst.filter(
+    (row) =>
+      !isMessage(row) && row.tags.some(([name, id]) => name === 'e' && ids.has(id)) && counts(toUnsignedEvent(row)),
+  );
+  const isCorrection = ({ kind }: Row) => CORRECTION_KINDS.includes(kind);
+  const others = sideRows.filter((row) => !isCorrection(row));
+  const kept = [...sideRows.filter(isCorrection), ...others].slice(0, MAX_SIDE_ROWS);
+  return [...messages, ...kept].toSorted((a, b) => b.ms - a.ms);
 }
 
 /** Fills the channel's query with the stored rows if it is empty. */
