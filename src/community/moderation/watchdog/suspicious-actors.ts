@@ -49,6 +49,8 @@ export interface SuspicionOptions {
    * to the old ones forever, and needn't be banned again.
    */
   readonly present?: ReadonlySet<string> | undefined;
+  /** All editions, if only those at the current address are given. Called only if needed: there can be thousands. */
+  readonly all?: () => readonly ControlEdition[];
 }
 
 /** Most attempts first. */
@@ -56,7 +58,7 @@ export function suspiciousControlActors(
   editions: readonly ControlEdition[],
   state: ControlState,
   communityId: Uint8Array,
-  { opened = [], present, since = 0 }: SuspicionOptions = {},
+  { all = () => editions, opened = [], present, since = 0 }: SuspicionOptions = {},
 ): SuspiciousActor[] {
   const { banned, ownerHex, roster } = state;
   const cutOffs = new Map<Pubkey, number>();
@@ -79,7 +81,7 @@ export function suspiciousControlActors(
       isRecent(author, createdAt),
   );
   // Only computed if there are candidates, because it takes a while and most communities have none.
-  const validity = candidates.length > 0 ? classifyEditionValidity(editions, state) : undefined;
+  const validity = candidates.length > 0 ? classifyEditionValidity(all(), state) : undefined;
   const dropped = candidates.filter(({ rumorId }) => validity?.get(bytesToHex(rumorId)) === 'dropped');
 
   const deeds = new Map<Pubkey, Deed[]>();

@@ -131,12 +131,15 @@ function search(
   const flooded = isControlPlaneTruncated(community);
   const since = Math.max(markedAt, nowSeconds() - LOOKBACK_SECS);
   const isRead = hasControlPlaneQuorum(community);
+  const presentIds = present && new Set<string>(present);
+  const candidates = presentIds ? rumors.filter(({ rumorId }) => presentIds.has(rumorId)) : rumors;
   const actors =
     isRead && !flooded
-      ? suspiciousControlActors(decodeControlEditions(rumors), control, community.id, {
+      ? suspiciousControlActors(decodeControlEditions(candidates), control, community.id, {
           since,
           opened: rumors,
-          present: present && new Set(present),
+          present: presentIds,
+          all: () => decodeControlEditions(rumors),
         })
       : [];
   return { actors, flooded, isRead, unreadable: controlPlaneJunkCount(community) };
