@@ -13,6 +13,7 @@ import { isFoldedControlState } from '#src/community/sync/control/fold-control.t
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { loadPendingJoins } from '#src/community/sync/list/pending-joins.ts';
 import { channelQueryKey } from '#src/community/sync/send/channel-rows.ts';
+import { CHANNEL_MESSAGE_KINDS } from '#src/community/sync/store/channel-kinds.ts';
 import { sightingsReady } from '#src/community/sync/store/sightings/sightings.ts';
 import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
 
@@ -40,12 +41,13 @@ async function prepareCommunityList(queryClient: QueryClient, viewer: Pubkey): P
   if (copy && !queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, copy, { updatedAt: 1 });
 }
 
-/** Includes the authors' profiles. */
+/** Includes the profiles of those who wrote messages. */
 async function prepareRows(queryClient: QueryClient, viewer: Pubkey, channelIdHex: ChannelId): Promise<void> {
   const queryKey = channelQueryKey(channelIdHex);
   await prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, queryKey);
   const rows = queryClient.getQueryData<readonly PlainRumor[]>(queryKey) ?? [];
-  const people = new Set([viewer, ...rows.map(({ author }) => author)]);
+  const messages = rows.filter(({ kind }) => CHANNEL_MESSAGE_KINDS.includes(kind));
+  const people = new Set([viewer, ...messages.map(({ author }) => author)]);
   await Promise.all(
     [...people].map((pubkey) => queryClient.prefetchQuery(authorQueryOptions(queryClient, getEventStore(), pubkey))),
   );

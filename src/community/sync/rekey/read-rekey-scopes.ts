@@ -75,21 +75,18 @@ async function readRelay(
   signal: AbortSignal | undefined,
 ): Promise<RelayAnswer> {
   const keys = scopes.flatMap((scope) => scope.keys);
-  await waitForStreamAuth(relay, () => keys);
   const client = pool.relay(relay);
   const plans = await Promise.all(scopes.map((scope) => planReading(scope, relay)));
-  const firstPages = await readRekeyPage(
-    client,
-    plans.map(({ filter }) => filter),
-    signal,
-  );
-  // Before the logins, a relay may claim that the streams are empty.
-  const isLoggedIn =
-    firstPages.length > 0 ||
-    streamAuthSettled(
-      relay,
-      keys.map(({ pk }) => pk),
-    );
+  const filters = plans.map(({ filter }) => filter);
+  const ask = async () => {
+    await waitForStreamAuth(relay, () => keys);
+    return readRekeyPage(client, filters, signal);
+  };
+  let firstPages = await ask();
+  // Before the logins, a relay may claim that a stream is empty.
+  const isEmpty = ({ authors }: NostrFilter) => !firstPages.some(({ pubkey }) => authors?.includes(pubkey));
+  const addresses = keys.map(({ pk }) => pk);
+  if (filters.some(isEmpty) && !streamAuthSettled(relay, addresses)) firstPages = await ask();
   const rows: OpenedRumorRow[] = [];
   let isKept = true;
   const readings = await Promise.all(
@@ -104,8 +101,7 @@ async function readRelay(
         return taken.isNew;
       };
       const firstPage = firstPages.filter(({ pubkey }) => filter.authors?.includes(pubkey));
-      const isWalked = await walkRekeyPages({ relay: client, filter, firstPage, onPage, stopsAtKnown, signal });
-      const isWhole = isWalked && isLoggedIn;
+      const isWhole = await walkRekeyPages({ relay: client, filter, firstPage, onPage, stopsAtKnown, signal });
       if (isWhole && isKept) await noteWhole(plan);
       return isWhole;
     }),

@@ -300,9 +300,9 @@ async function store(
 }
 
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
-  const { filter, isReached, isTruncated, junkCount, scope, storeFailed } = read;
+  const { filter, fresh, isReached, isTruncated, junkCount, scope, storeFailed } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
-  if (firstPage.some((wrap) => !isJunkWrap(wrap))) noteControlMissing(scope.scope, false);
+  if (fresh.size > 0 || firstPage.some((wrap) => !isJunkWrap(wrap))) noteControlMissing(scope.scope, false);
   // Rows that couldn't be stored have to be requested again.
   if (!isReached || storeFailed || scope.isOver?.()) return;
   // An entry dated in the future must not hide those that arrive before that date.

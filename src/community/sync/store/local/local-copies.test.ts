@@ -62,19 +62,24 @@ test('the next visit begins with the last rows of the channel, and fetches at on
   expect([1, 2].map(() => consumeSnapshotSeed(viewer, channelIdHex))).toEqual([true, false]);
 });
 
-test('thousands of reactions by strangers do not displace the messages', async () => {
-  const [first, second] = [rowOf(1), rowOf(2)];
+test('thousands of reactions and deletions by strangers displace neither messages nor the deletion of one', async () => {
+  const [first, second, deleted] = [rowOf(1), rowOf(2), rowOf(3)];
   const about = (row: OpenedRumorRow, index: number, fields: Partial<OpenedRumorRow>) =>
     rowOf(index, { kind: 7, content: '👍', tags: [['e', row.rumorId]], ...fields });
-  const edit = about(first, 3, { kind: 3302, content: 'edited' });
-  const crowd = Array.from({ length: 3_000 }, (_, index) =>
-    about(second, 10 + index, { author: `b${index % 40}`.padEnd(64, '0') as Pubkey, content: `${index}` }),
-  );
-  await persistTimelineSnapshot(viewer, channelIdHex, [first, second, edit, ...crowd]);
+  const crowd = (row: OpenedRumorRow, from: number, kind: number) =>
+    Array.from({ length: 3_000 }, (_, index) =>
+      about(row, from + index, { author: `b${index % 80}`.padEnd(64, '0') as Pubkey, content: `${index}`, kind }),
+    );
+  const edit = about(first, 4, { kind: 3302, content: 'edited' });
+  const reaction = about(first, 5, { content: 'withdrawn' });
+  const corrections = [edit, about(deleted, 6, { kind: 5 }), reaction, about(reaction, 7, { kind: 5 })];
+  const rows = [first, second, deleted, ...corrections, ...crowd(second, 10, 7), ...crowd(deleted, 4_000, 5)];
+  await persistTimelineSnapshot(viewer, channelIdHex, rows);
   const queryClient = new QueryClient();
   await prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, queryKey);
-  const seeded = queryClient.getQueryData<OpenedRumorRow[]>(queryKey);
-  expect(seeded?.slice(0, 3).map(({ content }) => content)).toEqual(['message 1', 'message 2', 'edited']);
+  const seeded = queryClient.getQueryData<OpenedRumorRow[]>(queryKey) ?? [];
+  const shown = seeded.filter(({ author, kind }) => author === viewer && kind !== 5);
+  expect(shown.map(({ content }) => content)).toEqual(['message 1', 'message 2', 'edited']);
 });
 
 test('only the channels seen last keep a snapshot, and a cleared one is empty', async () => {

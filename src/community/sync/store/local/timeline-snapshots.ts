@@ -25,6 +25,7 @@ type Row = PlainRumor & Partial<Pick<OpenedRumorRow, 'seal' | 'wrapId'>>;
 
 const MAX_MESSAGES = 40;
 const MAX_SIDE_ROWS = 200;
+const MAX_CORRECTIONS = 20;
 /** The number of side rows that one person can have. */
 const SHARE = 40;
 /** These determine what a message says, or whether it is shown at all. */
@@ -53,7 +54,9 @@ export async function persistTimelineSnapshot(
   await order.touch(name);
 }
 
-/** With the reactions and edits that count. Thousands of others must not displace the messages. */
+/**
+ * With the reactions and edits that count. Thousands of others must not displace the messages, or the deletion of one.
+ */
 function newestMessages(rows: readonly Row[]): Row[] {
   const newestFirst = rows.toSorted((a, b) => b.ms - a.ms);
   const isMessage = ({ kind }: Row) => CHANNEL_MESSAGE_KINDS.includes(kind);
@@ -63,14 +66,29 @@ function newestMessages(rows: readonly Row[]): Row[] {
     messages.map(({ author, rumorId }) => ({ id: rumorId, pubkey: author })),
     SHARE,
   );
+  const named = ({ tags }: Row) => tags.flatMap(([name, id = '']) => (name === 'e' ? id : []));
+  const withdrawn = new Set(
+    rows.flatMap((row) => (row.kind === DELETION_KIND ? named(row).map((id) => `${row.author} ${id}`) : [])),
+  );
   const sideRows = newestFirst.filter(
     (row) =>
-      !isMessage(row) && row.tags.some(([name, id]) => name === 'e' && ids.has(id)) && counts(toUnsignedEvent(row)),
+      !isMessage(row) &&
+      named(row).some((id) => ids.has(id)) &&
+      !withdrawn.has(`${row.author} ${row.rumorId}`) &&
+      counts(toUnsignedEvent(row)),
   );
   const isCorrection = ({ kind }: Row) => CORRECTION_KINDS.includes(kind);
-  const others = sideRows.filter((row) => !isCorrection(row));
-  const kept = [...sideRows.filter(isCorrection), ...others].slice(0, MAX_SIDE_ROWS);
-  return [...messages, ...kept].toSorted((a, b) => b.ms - a.ms);
+  const corrections = sideRows.filter(isCorrection);
+  const counted = new Map<string, number>();
+  for (const id of corrections.flatMap(named)) counted.set(id, (counted.get(id) ?? 0) + 1);
+  // Messages with more corrections are left out. Without all of them, a deleted one could appear.
+  const isKept = (id: string) => ids.has(id) && (counted.get(id) ?? 0) <= MAX_CORRECTIONS;
+  const kept = [
+    ...messages.filter(({ rumorId }) => isKept(rumorId)),
+    ...corrections.filter((row) => named(row).some(isKept)),
+    ...sideRows.filter((row) => !isCorrection(row)).slice(0, MAX_SIDE_ROWS),
+  ];
+  return kept.toSorted((a, b) => b.ms - a.ms);
 }
 
 /** Fills the channel's query with the stored rows if it is empty. */
