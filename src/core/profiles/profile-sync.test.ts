@@ -119,6 +119,23 @@ test('one run serves everyone who is wanted, and the newest profile holds', asyn
   expect([nameOf(ana), nameOf(cho), takeAsked().account]).toEqual(['Ana', 'Cho', []]);
 });
 
+test('after an absence, a known name only changes when the bans have arrived', async () => {
+  held.account = [profileOf(ana, 'Ana')];
+  want(ana);
+  await pass(0);
+  await openPage();
+  await vi.advanceTimersByTimeAsync(20 * MINUTE_MS);
+  held.account = [profileOf(ana, 'Something rude', 2), profileOf(ben, 'Ben')];
+  let arrive = () => {};
+  profiles.holdKnownProfiles(new Promise<void>((resolve) => (arrive = resolve)));
+  want(ana, ben);
+  await pass(1_000);
+  expect([nameOf(ana), nameOf(ben)]).toEqual(['Ana', 'Ben']);
+  arrive();
+  await pass(1_000);
+  expect(nameOf(ana)).toBe('Something rude');
+});
+
 test('whoever comes on the screen right after the others is not nameless for long', async () => {
   held.account = [profileOf(ana, 'Ana'), profileOf(ben, 'Ben')];
   want(ana);

@@ -57,6 +57,7 @@ let hintGeneration = 0;
 const lookups = new BoundedMap<string, Lookup>(10_000);
 /** When each profile was last looked up, including earlier visits. */
 const freshness = new KvPrefixMap<number>({ prefix: PROFILE_FRESH_PREFIX });
+let holds = 0;
 let source: ProfileSource | undefined;
 let releaseTopic: Release | undefined;
 
@@ -98,6 +99,19 @@ export function wantProfileRelayHints(relays: readonly string[]): Release {
 export function profileRelayHints(nostr: Pick<RelayPool, 'routeOf'>): readonly RelayUrl[] {
   const routed = new Set(nostr.routeOf([{ kinds: [0] }]));
   return [...hints.keys()].filter((url) => !routed.has(url)).slice(0, MAX_HINT_RELAYS);
+}
+
+/**
+ * Until then, profiles that the device has aren't looked up again. Somebody who was banned while the user was away could
+ * otherwise put words on the screen with a new name, until the ban has arrived.
+ */
+export function holdKnownProfiles(until: Promise<unknown>): void {
+  holds++;
+  const release = () => {
+    holds--;
+    if (holds === 0) forceSyncTopic(TOPIC);
+  };
+  until.then(release, release);
 }
 
 /** For a profile that the user has opened: fetches it again, even if it was looked up recently. */
@@ -146,7 +160,8 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
       seedAuthorProfile(queryClient, pubkey, event);
     }
   }
-  const asked = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS));
+  const isHeld = (pubkey: string) => holds > 0 && lookupOf(pubkey).isFound;
+  const asked = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS) && !isHeld(pubkey));
   if (asked.length === 0 || signal.aborted) return false;
 
   const startMs = performance.now();

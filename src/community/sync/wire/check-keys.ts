@@ -14,6 +14,7 @@ import {
   communityGuestbookScope,
   communityRekeyScope,
 } from '#src/core/names/wire-scopes.ts';
+import { holdKnownProfiles } from '#src/core/profiles/profile-sync.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { settleWithGrace } from '#src/core/relay/settle-with-grace.ts';
@@ -260,6 +261,7 @@ function check(pool: Pool, community: Community): void {
     }
     await now?.waitForLists(rows);
   });
+  holdKnownProfiles(Promise.resolve(keysKnown(idHex)));
   next.begin(pool).catch(() => next.end());
 }
 
