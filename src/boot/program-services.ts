@@ -1,11 +1,12 @@
 // Services that run as long as the page is open, whoever is signed in. Add new ones here.
+import { sleep } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { exposePerfReport, startLagProbe } from '#src/core/debug/performance-timeline.ts';
 import { exposeRelayReports } from '#src/core/debug/relay-log.ts';
 import { startAttachmentUrls } from '#src/core/media/attachment-urls.ts';
 import { startMediaCache } from '#src/core/media/media-cache.ts';
 import { startMediaPauseOnHide } from '#src/core/media/media-pause.ts';
-import { startProfiles } from '#src/core/profiles/profile-sync.ts';
+import { holdKnownProfiles, startProfiles } from '#src/core/profiles/profile-sync.ts';
 import { prepareFewKeys } from '#src/core/nostr/curve.ts';
 import { initVerifiedIdLog } from '#src/core/relay/verify-events.ts';
 import { watchRelayClock } from '#src/core/relay/relay-clock.ts';
@@ -32,6 +33,8 @@ import {
 import { askPhoneEarly } from './phone-requests.ts';
 import { startServiceWorker } from './service-worker.ts';
 import { watchBack } from './watch-back.ts';
+
+const OPENING_MS = 5_000;
 
 type StartService = () => Release | void;
 
@@ -69,6 +72,8 @@ const DATABASE_SERVICES: readonly StartService[] = [
   () => void restoreGroupKeyMemo(secretKv(getLocalDb().kv), window),
   () => initVerifiedIdLog(() => getLocalDb().kv),
   startProfiles,
+  // By then, the page has found out what else changed profiles have to wait for.
+  () => holdKnownProfiles(sleep(OPENING_MS)),
   () => startSync([{ isActive: isWindowResting, onChange: onWindowRestingChange }]),
 ];
 

@@ -58,6 +58,7 @@ const lookups = new BoundedMap<string, Lookup>(10_000);
 /** When each profile was last looked up, including earlier visits. */
 const freshness = new KvPrefixMap<number>({ prefix: PROFILE_FRESH_PREFIX });
 let holds = 0;
+let isHoldingBack = false;
 let source: ProfileSource | undefined;
 let releaseTopic: Release | undefined;
 
@@ -109,7 +110,9 @@ export function holdKnownProfiles(until: Promise<unknown>): void {
   holds++;
   const release = () => {
     holds--;
-    if (holds === 0) forceSyncTopic(TOPIC);
+    if (holds > 0 || !isHoldingBack) return;
+    isHoldingBack = false;
+    forceSyncTopic(TOPIC);
   };
   until.then(release, release);
 }
@@ -160,8 +163,9 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
       seedAuthorProfile(queryClient, pubkey, event);
     }
   }
-  const isHeld = (pubkey: string) => holds > 0 && lookupOf(pubkey).isFound;
-  const asked = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS) && !isHeld(pubkey));
+  const stale = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS));
+  const asked = holds > 0 ? stale.filter((pubkey) => !lookupOf(pubkey).isFound) : stale;
+  isHoldingBack ||= asked.length < stale.length;
   if (asked.length === 0 || signal.aborted) return false;
 
   const startMs = performance.now();
