@@ -72,7 +72,7 @@ const DATABASE_SERVICES: readonly StartService[] = [
   () => void restoreGroupKeyMemo(secretKv(getLocalDb().kv), window),
   () => initVerifiedIdLog(() => getLocalDb().kv),
   startProfiles,
-  // By then, the page has found out what else changed profiles have to wait for.
+  // By then, the checks for new keys have started, and hold profiles back themselves.
   () => holdKnownProfiles(sleep(OPENING_MS)),
   () => startSync([{ isActive: isWindowResting, onChange: onWindowRestingChange }]),
 ];

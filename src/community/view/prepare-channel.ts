@@ -41,7 +41,7 @@ async function prepareCommunityList(queryClient: QueryClient, viewer: Pubkey): P
   if (copy && !queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, copy, { updatedAt: 1 });
 }
 
-/** Includes the profiles of those who wrote messages. */
+/** Includes the profiles of the messages' authors. */
 async function prepareRows(queryClient: QueryClient, viewer: Pubkey, channelIdHex: ChannelId): Promise<void> {
   const queryKey = channelQueryKey(channelIdHex);
   await prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, queryKey);

@@ -41,6 +41,7 @@ const MAX_HINT_RELAYS = 6;
 const AUTHORS_A_REQUEST = 50;
 /** Short, since no user is requested twice in a row and newly shown users shouldn't stay nameless for long. */
 const PAUSE_MS = 250;
+const LONGEST_HOLD_MS = 30_000;
 /** While a list is being rendered, its users are requested one after another. */
 const GATHER_MS = 50;
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -103,7 +104,7 @@ export function profileRelayHints(nostr: Pick<RelayPool, 'routeOf'>): readonly R
 }
 
 /**
- * Until then, profiles that the device has aren't looked up again. Somebody who was banned while the user was away could
+ * Until then, profiles that the device has aren't looked up again. A member who was banned while the user was away could
  * otherwise put words on the screen with a new name, until the ban has arrived.
  */
 export function holdKnownProfiles(until: Promise<unknown>): void {
@@ -114,7 +115,7 @@ export function holdKnownProfiles(until: Promise<unknown>): void {
     isHoldingBack = false;
     forceSyncTopic(TOPIC);
   };
-  until.then(release, release);
+  Promise.race([until, sleep(LONGEST_HOLD_MS)]).then(release, release);
 }
 
 /** For a profile that the user has opened: fetches it again, even if it was looked up recently. */
@@ -164,7 +165,9 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
     }
   }
   const stale = authors.filter((pubkey) => isStale(pubkey, MISSING_FRESH_MS));
-  const asked = holds > 0 ? stale.filter((pubkey) => !lookupOf(pubkey).isFound) : stale;
+  // Those that the user has opened have no date.
+  const isKnown = (pubkey: string) => lookupOf(pubkey).isFound && lastLookupMs(pubkey) !== undefined;
+  const asked = holds > 0 ? stale.filter((pubkey) => !isKnown(pubkey)) : stale;
   isHoldingBack ||= asked.length < stale.length;
   if (asked.length === 0 || signal.aborted) return false;
 

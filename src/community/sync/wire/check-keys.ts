@@ -87,6 +87,8 @@ class KeyCheck {
   readonly #hasBeenThere: Promise<boolean>;
   #lists: Promise<void> | undefined;
 
+  /** Whether the device has just followed the community to this root. */
+  readonly hasMoved: boolean;
   /** Whether the device had the community before this page was opened. */
   readonly isReturning: Promise<boolean>;
 
@@ -100,9 +102,9 @@ class KeyCheck {
       () => true,
     );
     const isKnown = wireCursorsReady().then(async () => community.relays.some(isRead) && (await hasEntries));
-    // If the device has just followed the community to this root, the next one may have been announced long ago.
-    const hasMoved = last !== undefined && rootNameOf(last.community) !== rootNameOf(community);
-    this.#hasBeenThere = isKnown.then((is) => is && !hasMoved);
+    this.hasMoved = last !== undefined && rootNameOf(last.community) !== rootNameOf(community);
+    // After a move, the next root may have been announced long ago.
+    this.#hasBeenThere = isKnown.then((is) => is && !this.hasMoved);
     this.isReturning = last ? last.isReturning : isKnown;
   }
 
@@ -261,7 +263,8 @@ function check(pool: Pool, community: Community): void {
     }
     await now?.waitForLists(rows);
   });
-  holdKnownProfiles(Promise.resolve(keysKnown(idHex)));
+  // The bans arrive after new keys, like the member list.
+  holdKnownProfiles(Promise.resolve(keysKnown(idHex, next.hasMoved ? undefined : [])));
   next.begin(pool).catch(() => next.end());
 }
 

@@ -13,7 +13,7 @@ import { listFoldedKeys, readFolded, writeFolded } from '#src/core/store/fold-ca
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
-import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { isUnsentRow } from '../../outbox/outbox-rows.ts';
 import { CHANNEL_MESSAGE_KINDS } from '../channel-kinds.ts';
 import { toUnsignedEvent } from '../community-store.ts';
@@ -66,7 +66,7 @@ function newestMessages(rows: readonly Row[]): Row[] {
     messages.map(({ author, rumorId }) => ({ id: rumorId, pubkey: author })),
     SHARE,
   );
-  const named = ({ tags }: Row) => tags.flatMap(([name, id = '']) => (name === 'e' ? id : []));
+  const named = ({ tags }: Row) => [...new Set(tags.flatMap(([name, id = '']) => (name === 'e' ? id : [])))];
   const withdrawn = new Set(
     rows.flatMap((row) => (row.kind === DELETION_KIND ? named(row).map((id) => `${row.author} ${id}`) : [])),
   );
@@ -74,7 +74,7 @@ function newestMessages(rows: readonly Row[]): Row[] {
     (row) =>
       !isMessage(row) &&
       named(row).some((id) => ids.has(id)) &&
-      !withdrawn.has(`${row.author} ${row.rumorId}`) &&
+      !(row.kind === REACTION_KIND && withdrawn.has(`${row.author} ${row.rumorId}`)) &&
       counts(toUnsignedEvent(row)),
   );
   const isCorrection = ({ kind }: Row) => CORRECTION_KINDS.includes(kind);
