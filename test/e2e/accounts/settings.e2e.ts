@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { recordingLock } from '#src/core/names/locks.ts';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
 import { memberNamed } from '../../network/seed-members.ts';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
@@ -156,6 +157,11 @@ test('what can’t be undone asks first', async () => {
     const folder = await root.getDirectoryHandle('sarvik-call-recordings', { create: true });
     await folder.getFileHandle('call.webm', { create: true });
   });
+  // As if another tab were still recording. Otherwise, the page removes what it can't save.
+  await page.addInitScript(
+    (lock) => void navigator.locks.request(lock, () => new Promise(() => {})),
+    recordingLock('call.webm'),
+  );
   await openSettings(page, 'storage');
   const clear = page.getByRole('button', { name: 'Clear Unsaved call recordings' });
   await clear.click();

@@ -78,10 +78,10 @@ test('two people in range write to all and to each other, by no name of theirs, 
 
   await row(bob, 'Is the tunnel long?').getByRole('button', { name: 'anona1a1' }).tap();
   await bob.getByRole('button', { name: 'Message', exact: true }).tap();
-  await bob.getByRole('textbox', { name: 'Message anona1a1…' }).fill('Two more minutes');
+  await bob.getByRole('textbox', { name: 'Message anona1a1…' }).fill('Two more bends');
   await bob.getByRole('button', { name: 'Send message' }).tap();
   await alice.getByRole('button', { name: 'anonb0b0' }).first().click();
-  await row(alice, 'Two more minutes').waitFor();
+  await row(alice, 'Two more bends').waitFor();
   await box(alice).fill('Never sent');
   await alice.getByRole('button', { name: 'nearby mesh' }).click();
   await alice.getByRole('button', { name: 'Show nearby' }).click();
@@ -90,7 +90,7 @@ test('two people in range write to all and to each other, by no name of theirs, 
 
   expect(air.heard.map(({ nickname }) => nickname).filter((name) => !name.startsWith('anon'))).toEqual([]);
   for (const page of [alice, bob]) {
-    expect(await everythingStored(page)).not.toMatch(/tunnel|minutes|Never sent|a1a1000000000a11|b0b0000000000b0b/);
+    expect(await everythingStored(page)).not.toMatch(/tunnel|bends|Never sent|a1a1000000000a11|b0b0000000000b0b/);
   }
 });
 
