@@ -35,6 +35,9 @@ export const CHANNEL_SIDE_KINDS: readonly number[] = [
   CALENDAR_RSVP_KIND,
 ];
 
+/** The side kinds that determine what a message says, or whether it is shown at all. */
+export const CORRECTION_KINDS: readonly number[] = [DELETION_KIND, CHANNEL_EDIT_KIND];
+
 /** Kinds with text by users. Only these count for when a user was first seen, for searches and for mentions. */
 export const WRITTEN_KINDS: readonly number[] = [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND];
 

@@ -12,16 +12,14 @@ import {
   COMMENT_KIND,
   DELETION_KIND,
 } from '#src/core/nostr/kinds.ts';
-import { APP_STATE_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { APP_STATE_KIND } from '#src/community/protocol/kinds.ts';
 import type { Epoch } from '#src/community/protocol/types.ts';
-import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from './channel-kinds.ts';
+import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS, CORRECTION_KINDS } from './channel-kinds.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor, toPlainRumor } from './community-store.ts';
 import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired } from './query-channel-rumors.ts';
 import { countsAbout, queryCounted } from './query-counted.ts';
 
 const SIDE_EVENTS_PER_MESSAGE = 4;
-/** These kinds determine what a message says, or whether it is shown at all. */
-const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const MAX_APP_RUMORS = 2000;
 const MAX_CALENDAR_RUMORS = 500;
 const MAX_APP_STATES = 1000;

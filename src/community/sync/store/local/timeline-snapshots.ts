@@ -12,10 +12,9 @@ import {
 import { listFoldedKeys, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
-import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { isUnsentRow } from '../../outbox/outbox-rows.ts';
-import { CHANNEL_MESSAGE_KINDS } from '../channel-kinds.ts';
+import { CHANNEL_MESSAGE_KINDS, CORRECTION_KINDS } from '../channel-kinds.ts';
 import { toUnsignedEvent } from '../community-store.ts';
 import { countsAbout } from '../query-counted.ts';
 import { KvRecencyIndex } from './recency-index.ts';
@@ -28,8 +27,6 @@ const MAX_SIDE_ROWS = 200;
 const MAX_CORRECTIONS = 20;
 /** The number of side rows that one person can have. */
 const SHARE = 40;
-/** These determine what a message says, or whether it is shown at all. */
-const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const MAX_SNAPSHOTS = 40;
 /** Makes the data stale, so that it is refetched immediately. */
 const SEED_AGE_MS = 60_000;
