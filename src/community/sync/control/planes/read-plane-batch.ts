@@ -232,8 +232,10 @@ async function tryBatch(
         onPage,
       });
     const isWholeGuestbook = pass?.since === 0 && pass.until === undefined;
+    // A screen that waits for app data doesn't wait for a read that lets all other requests go first.
+    const isApart = scope.plane === 'appData' && scope.maxAgeMs === undefined;
     const walk = isWholeGuestbook
-      ? await shareGuestbookWalk([...authors].join(), pass.began, walkDown)
+      ? await shareGuestbookWalk([...authors, ...(isApart ? ['awaited'] : [])].join(), pass.began, walkDown)
       : await walkDown();
     arriving?.passOn(scope.scope, walk.total);
     // Another relay may have sent the same before, but not have finished yet. Then screens haven't heard of it.

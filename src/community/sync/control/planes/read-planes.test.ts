@@ -180,6 +180,34 @@ test('app data, which waits for new keys, holds up neither control entries nor o
   await reading;
 });
 
+test('a screen that waits for app data does not wait for a read in the background', async () => {
+  const [known, ...others] = await writeAppData(community, 2);
+  relays[0].add(known!, ...others);
+  await ingestPlaneRumors(community.idHex, [openStreamRumor(known!, heldAppDataStreamKeys(community)[0]!)], 'appData');
+  const next = withNewRoot(community, { epoch: 1n, key: randomKey32(), refounder: owner.pubkey }, NOW);
+  let hold = () => {};
+  const isHeld = new Promise<void>((resolve) => (hold = resolve));
+  const slowBehind = {
+    relay(url: string): RelayClient {
+      const relay = pool.relay(url);
+      return {
+        query: (...request) => relay.query(...request),
+        req: (...request) => relay.req(...request),
+        event: (...request) => relay.event(...request),
+        async queryStrict(filters, options) {
+          const isNextPage = filters.some(({ until }) => until !== undefined);
+          if (options?.turn !== 'later' || !isNextPage) return relay.queryStrict(filters, options);
+          hold();
+          return new Promise(() => {});
+        },
+      };
+    },
+  };
+  void readAppDataPlane(slowBehind, next, { maxAgeMs: 0 });
+  await isHeld;
+  expect(await Promise.race([readAppDataPlane(slowBehind, next, {}), sleep(5_000)])).toBe(0);
+});
+
 test('a guestbook waits until it is known whether there are new keys, but control entries do not', async () => {
   relays[0].add(...(await writeEditions(1)), await join(NOW));
   await readControlPlane(pool, community);
