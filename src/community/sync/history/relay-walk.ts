@@ -4,6 +4,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
+import { liveContexts } from './channel-contexts.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
 import { isAhead, OVERLAP_SECS, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
@@ -117,15 +118,28 @@ export class RelayWalk {
     const below = await queryChannelPage(community.idHex, channel.idHex, { limit: 1, before: oldest }).catch(() => []);
     const mayHaveGaps = below.length > 0;
     const hasNews = await this.#readOlderPages({ maxPages: options.olderPages }, mayHaveGaps);
-    if (!mayHaveGaps || !hasNews) return;
-    this.hasGapBelow = await this.#readOlderPages({ maxPages: MAX_OLDER_PAGES, pageWraps: GAP_WRAPS }, true, true);
+    const manyPages = { maxPages: MAX_OLDER_PAGES, pageWraps: GAP_WRAPS };
+    if (mayHaveGaps && hasNews) {
+      this.hasGapBelow = await this.#readOlderPages(manyPages, true, (newCount) => newCount > 0);
+    }
+    // What members have written lies further down.
+    const isFlooded = () =>
+      this.#round.intake.isFlooded && liveContexts.has(channel.idHex) && !this.isLost && !this.cursor.exhausted;
+    if (!isFlooded()) return;
+    await this.#readOlderPages(manyPages, false, isFlooded);
+    // Without pauses only once, because a flood can be endless.
+    this.hasGapBelow ||= !options.inBackground && isFlooded();
   }
 
   /**
-   * Resolves to whether there is more, and the last page had anything new to the device. `untilKnown`: stops at a page
-   * without news.
+   * Resolves to whether there is more, and the last page had anything new to the device. `goesOn`: whether to read
+   * another page after one with this many new messages.
    */
-  async #readOlderPages(options: HistoryOptions, countNew: boolean, untilKnown = false): Promise<boolean> {
+  async #readOlderPages(
+    options: HistoryOptions,
+    countNew: boolean,
+    goesOn: (newCount: number) => boolean = () => true,
+  ): Promise<boolean> {
     const { inBackground } = this.#round.options;
     let newCount = 0;
     const pages = await this.#read(
@@ -133,9 +147,9 @@ export class RelayWalk {
         ...options,
         until: this.cursor.oldest,
         more: () => {
-          const goesOn = !untilKnown || newCount > 0;
+          const isWanted = goesOn(newCount);
           newCount = 0;
-          return goesOn;
+          return isWanted;
         },
         emptyOk: inBackground,
         onProgress: (coveredDownTo) => this.#save({ oldest: coveredDownTo }),

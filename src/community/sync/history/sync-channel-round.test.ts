@@ -28,9 +28,18 @@ import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
-import { ChannelFixture } from '../channel.fixture.ts';
+import { ChannelFixture, newMember } from '../channel.fixture.ts';
 import { communityStore } from '../store/community-store.ts';
+import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
+import { withNewRoot } from '../rekey/with-new-root.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
 import { followStreams, startCommunityWire } from '../wire/start-community-wire.ts';
 import type { WireChannelInput } from '../wire/types.ts';
@@ -198,6 +207,28 @@ describe('a key that was replaced', () => {
     await syncWith(NOW - 7_200);
     expect(await storedCount()).toBe(2);
   });
+});
+
+test('on the screen, what members wrote is found behind a flood by somebody who was locked out', async () => {
+  const { communityIdHex, idHex, member } = general;
+  const context = contextOf([]);
+  const root = { epoch: 1n, key: randomKey32(), refounder: member.pubkey };
+  const community = withNewRoot(context.community, root, NOW - 100);
+  const [list] = buildSnapshotRumors(member.pubkey, [member.pubkey], bytesToHex(randomKey32()), NOW * 1_000);
+  const guestbook = currentGuestbookStreamKey(community);
+  const listed = await wrapGuestbookRumor(list!, guestbook, new SecretKeySigner(member.sk));
+  await ingestPlaneRumors(communityIdHex, [openStreamRumor(listed, guestbook)], 'guestbook');
+  const stranger = newMember();
+  const junk = await Promise.all(Array.from({ length: 50 }, (_, at) => general.seal(`${at}`, { from: stranger })));
+  const flood = Array.from({ length: 700 }, (_, index) => general.wrap(junk[index % 50]!, { at: NOW - 200 - index }));
+  relays[0].add(general.wrap(await general.seal('in spring', { at: NOW - 900_000 })), ...flood);
+
+  const streams = [general.stream(1n), { ...general.stream(), retiredAt: NOW + 100 }];
+  const onScreen = { ...context, community, channel: { ...context.channel, streams } };
+  const release = setChannelSyncContext(idHex, onScreen);
+  await syncChannelRound(onScreen, new AbortController().signal, VISIBLE);
+  release();
+  expect(await storedCount()).toBe(51);
 });
 
 test('an empty channel is no failure, silent relays are and say nothing of it', async () => {

@@ -1,9 +1,11 @@
 // Decrypts, stores and announces the wraps that a round has read.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { LEAST_PAGE } from '#src/core/relay/read-in-pages.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
-import { lateRowsOfMembers } from '../opening/late-rows.ts';
+import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
+import type { Community, CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { lateRowsOfMembers, storedOldKeyRules } from '../opening/late-rows.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
-import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { CHANNEL_MESSAGE_KINDS } from '../store/channel-kinds.ts';
 import { queryChannelMessagesByIds } from '../store/channel-queries.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
@@ -40,6 +42,11 @@ export class WrapIntake {
   unopened = 0;
   /** If `true`, nothing counts as read any more, because unsaved messages have to be requested again. */
   storeFailed = false;
+  /**
+   * Whether the last long page with news was only written by people whom no member list names. They may be flooding a
+   * key that they were locked out of.
+   */
+  isFlooded = false;
 
   constructor(setup: IntakeSetup) {
     this.#setup = setup;
@@ -79,6 +86,14 @@ export class WrapIntake {
     throttle?.ring();
     markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
     for (const { wrapId } of rows) openedHere.add(wrapId);
+    if (rows.length >= LEAST_PAGE) this.isFlooded = await areByStrangers(community, rows);
     return ids.length > 0 ? ids.length - known.length : unread.length;
   }
+}
+
+/** Whether all of these rows were written under old keys by people who aren't known as members. */
+async function areByStrangers(community: Community, rows: readonly OpenedRumorRow[]): Promise<boolean> {
+  if (!rows.every((row) => hasOldRows(community, [[row]]))) return false;
+  const { given } = await storedOldKeyRules(community);
+  return given !== undefined && !rows.some(({ author }) => given.has(author));
 }
