@@ -249,14 +249,16 @@ test('messages wait as long as a busy device follows the new keys, however much 
 });
 
 test.each([
-  ['does not prolong the check on a new device', false, ['hello']],
+  ['prolongs the check only a little on a new device', false, ['hello']],
   ['lets nobody who was locked out through to those who come back', true, []],
 ])('a flood of announcements %s', async (_, isReturning, shownSoon) => {
   if (isReturning) await readBefore();
   const { taken } = await takeDuringCheck(1_000);
-  await vi.advanceTimersByTimeAsync(16_000);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(shown).toEqual([]);
+  await vi.advanceTimersByTimeAsync(11_000);
   expect(shown).toEqual(shownSoon);
-  await vi.advanceTimersByTimeAsync(45_000);
+  await vi.advanceTimersByTimeAsync(30_000);
   await taken;
   expect(shown).toEqual(['hello']);
 });

@@ -49,9 +49,10 @@ const LONGEST_MS = 15_000;
 const LONGEST_WITH_NEWS_MS = 60_000;
 /**
  * With more wraps than an announcement for a large community has, people who were locked out are flooding the address.
- * The check isn't prolonged for them on new devices, because these show nothing until it ends.
+ * On new devices, the check is prolonged less for them, because these show nothing until it ends.
  */
 const FLOOD_WRAPS = 300;
+const LONGEST_WITH_FLOOD_MS = 30_000;
 /** How long after the first announcement further ones are awaited as well. Otherwise, junk could prolong the check. */
 const NEWS_MS = 3_000;
 /** How long to wait for the other relays once one has answered. */
@@ -189,7 +190,8 @@ class KeyCheck {
   async #endInTime(): Promise<void> {
     await sleep(LONGEST_MS, this.#end.signal);
     const isPatient = this.#wrapCount < FLOOD_WRAPS || (await this.isReturning);
-    if (this.hasNews && isPatient) await sleep(LONGEST_WITH_NEWS_MS - LONGEST_MS, this.#end.signal);
+    const longestMs = isPatient ? LONGEST_WITH_NEWS_MS : LONGEST_WITH_FLOOD_MS;
+    if (this.hasNews) await sleep(longestMs - LONGEST_MS, this.#end.signal);
     this.end();
   }
 
