@@ -4,7 +4,6 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
-import { liveContexts } from './channel-contexts.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
 import { isAhead, OVERLAP_SECS, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
@@ -47,6 +46,8 @@ export class RelayWalk {
   readonly #start: ScopeCursor;
   /** The newest second that was read. */
   #top = 0;
+  /** Whether the last page was mostly written by people who may have been locked out. */
+  #isFlooded = false;
   cursor: ScopeCursor;
   /** Whether the relay has stopped answering. */
   isLost = false;
@@ -122,13 +123,11 @@ export class RelayWalk {
     if (mayHaveGaps && hasNews) {
       this.hasGapBelow = await this.#readOlderPages(manyPages, true, (newCount) => newCount > 0);
     }
-    // What members have written lies further down.
-    const isFlooded = () =>
-      this.#round.intake.isFlooded && liveContexts.has(channel.idHex) && !this.isLost && !this.cursor.exhausted;
-    if (!isFlooded()) return;
-    await this.#readOlderPages(manyPages, false, isFlooded);
-    // Without pauses only once, because a flood can be endless.
-    this.hasGapBelow ||= !options.inBackground && isFlooded();
+    // What members have written lies further down. Only for screens, because a flood can be endless.
+    const goesOn = () => this.#isFlooded && !this.isLost && !this.cursor.exhausted;
+    if (options.inBackground || !goesOn()) return;
+    await this.#readOlderPages(manyPages, false, goesOn);
+    this.hasGapBelow ||= goesOn();
   }
 
   /**
@@ -199,7 +198,8 @@ export class RelayWalk {
     const { context, isRoutine, options: round, signal } = this.#round;
     const { nostr, channel } = context;
     const isPatient = isRoutine && !this.cursor.bridge;
-    const pool = round.inBackground ? patientPool(nostr, 'bulk') : isPatient ? patientPool(nostr) : nostr;
+    const isBulk = round.inBackground || this.#isFlooded;
+    const pool = isBulk ? patientPool(nostr, 'bulk') : isPatient ? patientPool(nostr) : nostr;
     const pages = await pageChannelHistory(pool, [this.relay], channel, signal, {
       freezeRetired: this.#start.exhausted,
       inBackground: round.inBackground,
@@ -214,7 +214,10 @@ export class RelayWalk {
     // Wraps that are dated further ahead don't move the cursor.
     const latest = nowSeconds() + OVERLAP_SECS;
     for (const { created_at } of wraps) if (created_at <= latest) this.#top = Math.max(this.#top, created_at);
-    return this.#round.intake.take(wraps, { ...options, reopen: this.#start.reopen });
+    const { intake } = this.#round;
+    const newCount = await intake.take(wraps, { ...options, reopen: this.#start.reopen });
+    this.#isFlooded = intake.isFlood(wraps);
+    return newCount;
   }
 
   async #save(patch: ScopeCursorPatch): Promise<void> {

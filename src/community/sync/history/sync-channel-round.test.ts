@@ -210,7 +210,7 @@ describe('a key that was replaced', () => {
 });
 
 test('on the screen, what members wrote is found behind a flood by somebody who was locked out', async () => {
-  const { communityIdHex, idHex, member } = general;
+  const { communityIdHex, member } = general;
   const context = contextOf([]);
   const root = { epoch: 1n, key: randomKey32(), refounder: member.pubkey };
   const community = withNewRoot(context.community, root, NOW - 100);
@@ -225,9 +225,7 @@ test('on the screen, what members wrote is found behind a flood by somebody who 
 
   const streams = [general.stream(1n), { ...general.stream(), retiredAt: NOW + 100 }];
   const onScreen = { ...context, community, channel: { ...context.channel, streams } };
-  const release = setChannelSyncContext(idHex, onScreen);
   await syncChannelRound(onScreen, new AbortController().signal, VISIBLE);
-  release();
   expect(await storedCount()).toBe(51);
 });
 

@@ -42,14 +42,17 @@ export class WrapIntake {
   unopened = 0;
   /** If `true`, nothing counts as read any more, because unsaved messages have to be requested again. */
   storeFailed = false;
-  /**
-   * Whether the last long page with news was only written by people whom no member list names. They may be flooding a
-   * key that they were locked out of.
-   */
-  isFlooded = false;
+  /** Wraps under old keys by people who aren't on the present member list. */
+  readonly #strange = new Set<string>();
 
   constructor(setup: IntakeSetup) {
     this.#setup = setup;
+  }
+
+  /** Whether somebody who was locked out may be flooding the key under which this page was written. */
+  isFlood(page: readonly NostrEvent[]): boolean {
+    const strange = page.filter(({ id }) => this.#strange.has(id));
+    return strange.length >= LEAST_PAGE && strange.length * 2 > page.length;
   }
 
   /**
@@ -86,14 +89,15 @@ export class WrapIntake {
     throttle?.ring();
     markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
     for (const { wrapId } of rows) openedHere.add(wrapId);
-    if (rows.length >= LEAST_PAGE) this.isFlooded = await areByStrangers(community, rows);
+    const strange = await strangeRows(community, rows).catch(() => []); // Then reading goes on as usual.
+    for (const { wrapId } of strange) this.#strange.add(wrapId);
     return ids.length > 0 ? ids.length - known.length : unread.length;
   }
 }
 
-/** Whether all of these rows were written under old keys by people who aren't known as members. */
-async function areByStrangers(community: Community, rows: readonly OpenedRumorRow[]): Promise<boolean> {
-  if (!rows.every((row) => hasOldRows(community, [[row]]))) return false;
+async function strangeRows(community: Community, rows: readonly OpenedRumorRow[]): Promise<OpenedRumorRow[]> {
+  const old = rows.filter((row) => hasOldRows(community, [[row]]));
+  if (old.length < LEAST_PAGE) return [];
   const { given } = await storedOldKeyRules(community);
-  return given !== undefined && !rows.some(({ author }) => given.has(author));
+  return given ? old.filter(({ author }) => given.get(author) !== community.rootEpoch) : [];
 }

@@ -238,8 +238,8 @@ async function tryBatch(
       ? await shareGuestbookWalk([...authors, ...(isApart ? ['awaited'] : [])].join(), pass.began, walkDown)
       : await walkDown();
     arriving?.passOn(scope.scope, walk.total);
-    // Another relay may have sent the same before, but not have finished yet. Then screens haven't heard of it.
-    if (arriving && walk.total > 0 && fresh.size === 0) read.announced = -1;
+    // Another read may have received the same before, but not have finished yet. Then screens haven't heard of it.
+    if ((arriving || isApart) && walk.total > 0 && fresh.size === 0) read.announced = -1;
     read.storeFailed = (await Promise.all(read.writes)).includes(false);
     const summary = `${walk.total} event(s), ${fresh.size} new in ${elapsedText(startMs)}`;
     syncLog('sweep', `${scope.scope} → ${summary} (${modeText(read, walk)}, authors×${scope.groups.length})`);
