@@ -34,6 +34,8 @@ const MAX_OLDER_PAGES = 20;
  * seconds.
  */
 const GAP_WRAPS = 500;
+/** Fewer wraps don't show whether there is a flood. */
+const LONG_PAGE = 25;
 
 /**
  * Updates a channel from one relay: reads its newest page, then what lies between that and what was read before, then
@@ -216,7 +218,8 @@ export class RelayWalk {
     for (const { created_at } of wraps) if (created_at <= latest) this.#top = Math.max(this.#top, created_at);
     const { intake } = this.#round;
     const newCount = await intake.take(wraps, { ...options, reopen: this.#start.reopen });
-    this.#isFlooded = intake.isFlood(wraps);
+    // The rest of the second in which a page ends comes separately, and is often short.
+    if (wraps.length >= LONG_PAGE) this.#isFlooded = intake.isFlood(wraps);
     return newCount;
   }
 

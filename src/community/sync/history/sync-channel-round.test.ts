@@ -219,14 +219,18 @@ test('on the screen, what members wrote is found behind a flood by somebody who 
   const listed = await wrapGuestbookRumor(list!, guestbook, new SecretKeySigner(member.sk));
   await ingestPlaneRumors(communityIdHex, [openStreamRumor(listed, guestbook)], 'guestbook');
   const stranger = newMember();
-  const junk = await Promise.all(Array.from({ length: 50 }, (_, at) => general.seal(`${at}`, { from: stranger })));
-  const flood = Array.from({ length: 700 }, (_, index) => general.wrap(junk[index % 50]!, { at: NOW - 200 - index }));
+  // Half of it is void, because it is dated after the key's end.
+  const junk = await Promise.all(
+    Array.from({ length: 50 }, (_, at) => general.seal(`${at}`, { from: stranger, at: NOW + (at % 2) * 900 })),
+  );
+  const sentAt = (index: number) => NOW - 200 - Math.floor(index / 7);
+  const flood = Array.from({ length: 700 }, (_, index) => general.wrap(junk[index % 50]!, { at: sentAt(index) }));
   relays[0].add(general.wrap(await general.seal('in spring', { at: NOW - 900_000 })), ...flood);
 
   const streams = [general.stream(1n), { ...general.stream(), retiredAt: NOW + 100 }];
   const onScreen = { ...context, community, channel: { ...context.channel, streams } };
   await syncChannelRound(onScreen, new AbortController().signal, VISIBLE);
-  expect(await storedCount()).toBe(51);
+  expect(await storedCount()).toBe(26);
 });
 
 test('an empty channel is no failure, silent relays are and say nothing of it', async () => {

@@ -30,6 +30,9 @@ export interface IntakeOptions {
   readonly countNew?: boolean;
 }
 
+/** Conversations rarely have more in an hour. Much of what is old can be by people who have left since. */
+const BUSY_HOUR_WRAPS = 50;
+
 /** Wraps opened and stored by this page. */
 const openedHere = new WrittenIdSet();
 
@@ -42,17 +45,19 @@ export class WrapIntake {
   unopened = 0;
   /** If `true`, nothing counts as read any more, because unsaved messages have to be requested again. */
   storeFailed = false;
-  /** Wraps under old keys by people who aren't on the present member list. */
+  /** Void wraps, and those under old keys by people who aren't on the present member list. */
   readonly #strange = new Set<string>();
 
   constructor(setup: IntakeSetup) {
     this.#setup = setup;
   }
 
-  /** Whether somebody who was locked out may be flooding the key under which this page was written. */
+  /** Whether somebody who was locked out is probably flooding the key under which this page was written. */
   isFlood(page: readonly NostrEvent[]): boolean {
     const strange = page.filter(({ id }) => this.#strange.has(id));
-    return strange.length >= LEAST_PAGE && strange.length * 2 > page.length;
+    const dates = page.map(({ created_at }) => created_at);
+    const hours = (Math.max(...dates) - Math.min(...dates)) / 3_600;
+    return strange.length * 2 > page.length && page.length > hours * BUSY_HOUR_WRAPS;
   }
 
   /**
@@ -77,6 +82,8 @@ export class WrapIntake {
     if (signal.aborted) return 0;
     this.opened += rows.length;
     this.unopened += new Set(unread.map(({ id }) => id)).size - rows.length;
+    const opened = new Set<string>(rows.map(({ wrapId }) => wrapId));
+    for (const { id } of unread) if (!opened.has(id)) this.#strange.add(id);
     if (rows.length === 0) return unread.length;
     onOpened?.(this.opened);
 
