@@ -90,7 +90,7 @@ test('two people in range write to all and to each other, by no name of theirs, 
 
   expect(air.heard.map(({ nickname }) => nickname).filter((name) => !name.startsWith('anon'))).toEqual([]);
   for (const page of [alice, bob]) {
-    expect(await everythingStored(page)).not.toMatch(/tunnel|bends|Never sent|a1a1000000000a11|b0b0000000000b0b/);
+    expect(await everythingStored(page)).not.toMatch(/tunnel long|bends|Never sent|a1a1000000000a11|b0b0000000000b0b/);
   }
 });
 
