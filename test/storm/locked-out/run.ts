@@ -24,6 +24,7 @@ import { WatchedDevice } from './watched-device.ts';
 type Network = Awaited<ReturnType<typeof startNetwork>>;
 
 const ATTACKS = { ...MESSAGE_ATTACKS, ...SHARED_DATA_ATTACKS, ...STAFF_ATTACKS, ...PEOPLE_ATTACKS, ...KEY_ATTACKS };
+const BUILT = '.local/app-with-tools';
 const ORGANISER = memberNamed('alice');
 /** In half of the rounds, the attacker has a second account, which is locked out later. */
 const SECOND = memberNamed('sven');
@@ -52,9 +53,8 @@ const SETTLED_MS = 10_000;
 /** Resolves to whether nobody has noticed anything. */
 export async function attack(options: { seed: number; minutes: number; flood: number }): Promise<boolean> {
   const portBase = await freePortBase();
-  const builtIn = `.local/${portBase}/app-with-tools`;
-  await buildApp(builtIn, 'test/e2e/support/page-tools.ts');
-  const network = await startNetwork({ portBase, app: 'built', builtIn });
+  await buildApp(BUILT, 'test/e2e/support/page-tools.ts');
+  const network = await startNetwork({ portBase, app: 'built', builtIn: BUILT });
   const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   const seeded = network.relays.map(({ events }) => events);
   const endMs = Date.now() + options.minutes * 60_000;
