@@ -103,7 +103,7 @@ const CONTROL_ROOT = fixedBytes('control root');
 export const applyKey = () => deriveApplyFormKey(CONTROL_ROOT);
 const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('invite').slice(0, INVITE_TOKEN_BYTES) };
 
-const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
+const signerOf = (member: Pick<Member, 'secretKey'>) => new SecretKeySigner(member.secretKey);
 const channelIdOf = ({ name }: Pick<SeedChannel, 'name'>) => fixedBytes(`channel ${name}`);
 
 export async function seedCommunity({ emojis, media, relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
@@ -462,7 +462,7 @@ export function writeMove(community: Community, { by = OWNER, from, messageId, u
 /** Signs a part of the community's shared data. */
 export function writeAppData(
   community: Community,
-  by: Member,
+  by: Pick<Member, 'pubkey' | 'secretKey'>,
   app: AppDataId,
   content: Readonly<Record<string, unknown>>,
   ms = nowMs(),

@@ -31,15 +31,17 @@ export const isByMember =
     given.has(author) ||
     (given.isOpen?.(author) === true && given.isAwaited?.(author) !== true);
 
-/** Whether any of these channel messages was written under a key that has been replaced since. */
-export function hasOldRows(
-  { privateChannels, rootEpoch }: Community,
-  lists: Iterable<readonly Pick<PlainRumor, 'channelIdHex' | 'epoch'>[]>,
-): boolean {
+type ChannelRow = Pick<PlainRumor, 'channelIdHex' | 'epoch'>;
+
+/** Returns whether a channel message was written under a key that has been replaced since. */
+export function isOldRow({ privateChannels, rootEpoch }: Community): (row: ChannelRow) => boolean {
   const epochs = new Map<string | undefined, Epoch>(privateChannels.map(({ epoch, id }) => [bytesToHex(id), epoch]));
-  if ([rootEpoch, ...epochs.values()].every((epoch) => epoch === 0n)) return false;
-  const isOld = ({ channelIdHex, epoch }: Pick<PlainRumor, 'channelIdHex' | 'epoch'>) =>
-    epoch !== undefined && epoch !== (epochs.get(channelIdHex) ?? rootEpoch);
+  if ([rootEpoch, ...epochs.values()].every((epoch) => epoch === 0n)) return () => false;
+  return ({ channelIdHex, epoch }) => epoch !== undefined && epoch !== (epochs.get(channelIdHex) ?? rootEpoch);
+}
+
+export function hasOldRows(community: Community, lists: Iterable<readonly ChannelRow[]>): boolean {
+  const isOld = isOldRow(community);
   return [...lists].some((rows) => rows.some(isOld));
 }
 
@@ -49,7 +51,7 @@ export const isAuthorOpen = (
   given: GivenRoots | undefined,
   row: Pick<PlainRumor, 'author' | 'channelIdHex' | 'epoch'>,
 ): boolean =>
-  given?.isOpen !== undefined && !given.has(row.author) && hasOldRows(community, [[row]]) && given.isOpen(row.author);
+  given?.isOpen !== undefined && !given.has(row.author) && isOldRow(community)(row) && given.isOpen(row.author);
 
 /**
  * Returns the rule for one channel, or `undefined` if it has only had one key. Without `given`, nobody counts as

@@ -1,4 +1,5 @@
 import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -33,11 +34,11 @@ import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.
 import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
-import { communityStore } from '../store/community-store.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
+import { communityStore } from '../store/community-store.ts';
 import { withNewRoot } from '../rekey/with-new-root.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
@@ -45,7 +46,6 @@ import { followStreams, startCommunityWire } from '../wire/start-community-wire.
 import type { WireChannelInput } from '../wire/types.ts';
 import { setChannelHistoryContext, setChannelSyncContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
-import { freshCommunity } from '../channels/fresh-community.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
 import { awaitHistories, resumeHistories, takeTurn } from './unfinished-histories.ts';

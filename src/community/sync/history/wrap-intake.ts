@@ -2,7 +2,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { LEAST_PAGE } from '#src/core/relay/read-in-pages.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
-import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
+import { isOldRow } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { lateRowsOfMembers, storedOldKeyRules } from '../opening/late-rows.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
@@ -103,7 +103,7 @@ export class WrapIntake {
 }
 
 async function strangeRows(community: Community, rows: readonly OpenedRumorRow[]): Promise<OpenedRumorRow[]> {
-  const old = rows.filter((row) => hasOldRows(community, [[row]]));
+  const old = rows.filter(isOldRow(community));
   if (old.length < LEAST_PAGE) return [];
   const { given } = await storedOldKeyRules(community);
   return given ? old.filter(({ author }) => given.get(author) !== community.rootEpoch) : [];

@@ -5,7 +5,7 @@ import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
 import { parseSearch, quoteSearchWords } from '#src/core/store/search-language.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
-import { hasOldRows, isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
+import { isByMember, isOldRow } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { storedOldKeyRules } from '../opening/late-rows.ts';
 import { WRITTEN_KINDS } from './channel-kinds.ts';
@@ -147,7 +147,7 @@ export async function loadFound(
   messages: readonly ChannelRumor[],
   options?: QueryOptions,
 ): Promise<FoundRows> {
-  const old = messages.filter((row) => hasOldRows(community, [[row]]));
+  const old = messages.filter(isOldRow(community));
   const [rows, answers] = await Promise.all([
     loadWithCorrections(community.idHex, messages, options),
     queryAnswers(community.idHex, old, options),
