@@ -18,7 +18,7 @@ import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
 import { forgetHistories, noteHistory, takeAwaitedTurn, takeTurn } from './unfinished-histories.ts';
 import { forgetOpenedWraps } from './wrap-intake.ts';
 
-const VISIBLE_ROUND: ChannelRoundOptions = { bridgePages: 20, olderPages: 2, inBackground: false };
+const VISIBLE_ROUND: ChannelRoundOptions = { bridgePages: 20, olderPages: 2, inBackground: false, passesFloods: true };
 const HISTORY_ROUND: ChannelRoundOptions = { bridgePages: 10, olderPages: 4, inBackground: true };
 const OLDER_ROUND: ChannelRoundOptions = { ...HISTORY_ROUND, olderPages: 5, olderOnly: true };
 
@@ -62,7 +62,8 @@ async function readNext(topic: string, channelIdHex: ChannelId | undefined, sign
   if (!channelIdHex) return;
   // Schedules the next one first, in case this channel can't be reached.
   forceSyncTopic(topic);
-  await readHistory(historyContextOf(channelIdHex), signal, OLDER_ROUND);
+  const passesFloods = topic === AWAITED_HISTORY_TOPIC && liveContexts.has(channelIdHex);
+  await readHistory(historyContextOf(channelIdHex), signal, { ...OLDER_ROUND, passesFloods });
 }
 
 function historyContextOf(channelIdHex: ChannelId): ChannelSyncContext {

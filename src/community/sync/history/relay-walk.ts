@@ -125,9 +125,9 @@ export class RelayWalk {
     if (mayHaveGaps && hasNews) {
       this.hasGapBelow = await this.#readOlderPages(manyPages, true, (newCount) => newCount > 0);
     }
-    // What members have written lies further down. Only for screens, because a flood can be endless.
+    // What members have written lies further down.
     const goesOn = () => this.#isFlooded && !this.isLost && !this.cursor.exhausted;
-    if (options.inBackground || !goesOn()) return;
+    if (!options.passesFloods || !goesOn()) return;
     await this.#readOlderPages(manyPages, false, goesOn);
     this.hasGapBelow ||= goesOn();
   }
@@ -219,7 +219,7 @@ export class RelayWalk {
     const { intake } = this.#round;
     const newCount = await intake.take(wraps, { ...options, reopen: this.#start.reopen });
     // The rest of the second in which a page ends comes separately, and is often short.
-    if (wraps.length >= LONG_PAGE) this.#isFlooded = intake.isFlood(wraps);
+    if (wraps.length >= LONG_PAGE) this.#isFlooded = intake.isFlood(wraps) ?? this.#isFlooded;
     return newCount;
   }
 

@@ -48,11 +48,12 @@ import { setChannelHistoryContext, setChannelSyncContext } from './channel-conte
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
-import { awaitHistories, resumeHistories, takeTurn } from './unfinished-histories.ts';
+import type { ChannelSyncContext } from './types.ts';
+import { awaitHistories, noteHistory, resumeHistories, takeTurn } from './unfinished-histories.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const BACKGROUND = { bridgePages: 10, olderPages: 4, inBackground: true };
-const VISIBLE = { bridgePages: 20, olderPages: 2, inBackground: false };
+const VISIBLE = { bridgePages: 20, olderPages: 2, inBackground: false, passesFloods: true };
 
 let relays: [TestRelay, TestRelay];
 let pool: RoutedRelayPool;
@@ -209,7 +210,8 @@ describe('a key that was replaced', () => {
   });
 });
 
-test('on the screen, what members wrote is found behind a flood by somebody who was locked out', async () => {
+/** A channel with one old message, below 700 wraps by somebody who was locked out. */
+async function flooded(): Promise<ChannelSyncContext> {
   const { communityIdHex, member } = general;
   const context = contextOf([]);
   const root = { epoch: 1n, key: randomKey32(), refounder: member.pubkey };
@@ -228,9 +230,14 @@ test('on the screen, what members wrote is found behind a flood by somebody who 
   relays[0].add(general.wrap(await general.seal('in spring', { at: NOW - 900_000 })), ...flood);
 
   const streams = [general.stream(1n), { ...general.stream(), retiredAt: NOW + 100 }];
-  const onScreen = { ...context, community, channel: { ...context.channel, streams } };
-  await syncChannelRound(onScreen, new AbortController().signal, VISIBLE);
-  expect(await storedCount()).toBe(26);
+  return { ...context, community, channel: { ...context.channel, streams } };
+}
+/** The old message, and all of the flood that isn't void. */
+const FLOODED_COUNT = 26;
+
+test('on the screen, what members wrote is found behind a flood by somebody who was locked out', async () => {
+  await syncChannelRound(await flooded(), new AbortController().signal, VISIBLE);
+  expect(await storedCount()).toBe(FLOODED_COUNT);
 });
 
 test('an empty channel is no failure, silent relays are and say nothing of it', async () => {
@@ -337,5 +344,12 @@ describe('the background sync', () => {
     releases.push(awaitHistories([general.idHex]));
     startWith(channelHistoryTopic(general.idHex), AWAITED_HISTORY_TOPIC);
     await expect.poll(storedCount, PATIENT).toBe(420);
+  });
+
+  test('reads on through a flood that was longer than one round', async () => {
+    releases.push(setChannelSyncContext(general.idHex, await flooded()));
+    noteHistory(general.idHex, { goesOn: true, isBroken: true });
+    startWith(AWAITED_HISTORY_TOPIC);
+    await expect.poll(storedCount, PATIENT).toBe(FLOODED_COUNT);
   });
 });

@@ -18,6 +18,8 @@ export interface ChannelRoundOptions {
   readonly olderPages: number;
   /** Whether the channel isn't visible. */
   readonly inBackground: boolean;
+  /** Whether to read on through floods by people who were locked out. Only for screens, because they can be endless. */
+  readonly passesFloods?: boolean;
   /** Skip newer messages, which the live subscription and other rounds handle. */
   readonly olderOnly?: boolean;
 }

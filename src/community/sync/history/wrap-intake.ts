@@ -45,19 +45,23 @@ export class WrapIntake {
   unopened = 0;
   /** If `true`, nothing counts as read any more, because unsaved messages have to be requested again. */
   storeFailed = false;
-  /** Void wraps, and those under old keys by people who aren't on the present member list. */
-  readonly #strange = new Set<string>();
+  /** For each wrap: whether it is void, or under an old key by somebody who isn't on the present member list. */
+  readonly #isStrange = new Map<string, boolean>();
 
   constructor(setup: IntakeSetup) {
     this.#setup = setup;
   }
 
-  /** Whether somebody who was locked out is probably flooding the key under which this page was written. */
-  isFlood(page: readonly NostrEvent[]): boolean {
-    const strange = page.filter(({ id }) => this.#strange.has(id));
+  /**
+   * Whether somebody who was locked out is probably flooding the key under which this page was written. `undefined` if
+   * the device knew most of it before.
+   */
+  isFlood(page: readonly NostrEvent[]): boolean | undefined {
+    const areStrange = page.flatMap(({ id }) => this.#isStrange.get(id) ?? []);
+    if (areStrange.length * 2 < page.length) return undefined;
     const dates = page.map(({ created_at }) => created_at);
     const hours = (Math.max(...dates) - Math.min(...dates)) / 3_600;
-    return strange.length * 2 > page.length && page.length > hours * BUSY_HOUR_WRAPS;
+    return areStrange.filter(Boolean).length * 2 > page.length && page.length > hours * BUSY_HOUR_WRAPS;
   }
 
   /**
@@ -83,7 +87,7 @@ export class WrapIntake {
     this.opened += rows.length;
     this.unopened += new Set(unread.map(({ id }) => id)).size - rows.length;
     const opened = new Set<string>(rows.map(({ wrapId }) => wrapId));
-    for (const { id } of unread) if (!opened.has(id)) this.#strange.add(id);
+    for (const { id } of unread) this.#isStrange.set(id, !opened.has(id));
     if (rows.length === 0) return unread.length;
     onOpened?.(this.opened);
 
@@ -97,7 +101,7 @@ export class WrapIntake {
     markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
     for (const { wrapId } of rows) openedHere.add(wrapId);
     const strange = await strangeRows(community, rows).catch(() => []); // Then reading goes on as usual.
-    for (const { wrapId } of strange) this.#strange.add(wrapId);
+    for (const { wrapId } of strange) this.#isStrange.set(wrapId, true);
     return ids.length > 0 ? ids.length - known.length : unread.length;
   }
 }

@@ -216,3 +216,12 @@ test('history below many messages that have expired is found', async () => {
   expect(await reader.pager.loadOlder()).toBe(1);
   expect(shown(reader)).toEqual(['m0']);
 });
+
+test('history below seconds full of void messages is found', async () => {
+  const foreign = await new ChannelFixture().seal('void');
+  const junk = Array.from({ length: 80 }, (_, index) => fixture.wrap(foreign, { at: NOW - HOUR - (index % 2) }));
+  relay.add(...junk, ...messages.slice(0, 20));
+  const reader = await open();
+  await until(() => !reader.pager.paging().hasMore, reader.pager.loadOlder);
+  expect(shown(reader)).toEqual(names(0, 20));
+});

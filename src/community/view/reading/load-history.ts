@@ -116,8 +116,10 @@ async function fetchOlder(
     cursor && cursor.newest > 0 && cursor.streams === streams && (!pager.window || cursor.oldest <= bottomSecs);
   if (fromCursor && cursor.exhausted) return { count: 0, isBottom: true };
   // The newest messages can have old dates, and don't show how far down the device has read.
-  const fetchedTo = pager.window ? Math.min(bottomSecs, pager.fetchedTo) : pager.fetchedTo;
-  const until = fromCursor ? cursor.oldest : fetchedTo;
+  // Seconds that have been fetched are complete. Fetched again, void wraps would count as news each time.
+  const belowFetched = pager.fetchedTo - 1;
+  const start = pager.window ? Math.min(bottomSecs, belowFetched) : belowFetched;
+  const until = fromCursor ? cursor.oldest - 1 : start;
   const range = { maxPages: OLDER_PAGES, want: OLDER_WANTED, signal, ...(until < Infinity && { until }) };
   const pages = await fetchChannelWraps(source, range);
   if (signal.aborted || pages.failed) return undefined;
