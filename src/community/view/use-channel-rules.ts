@@ -45,7 +45,7 @@ export interface GuestbookRules {
   readonly timeouts: Timeouts;
   readonly history?: GuestbookHistory | undefined;
   readonly given?: GivenRoots | undefined;
-  /** Replaces `given` in channels while the guestbook is being loaded from the device. */
+  /** Replaces `given` in channels until there is a member list. */
   readonly expected?: GivenRoots | undefined;
   /** Whether it is settled who is known as a member, or the relays have no more of the guestbook. */
   readonly isSettled?: boolean;
@@ -118,10 +118,10 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
     () => (last && !listed && community && rumors ? withNewcomers(last, community, rumors) : last),
     [community, last, listed, rumors],
   );
-  const expected = useExpectedMembers(community, isLoaded);
+  const isSettled = useGuestbookWalked(community) || listed !== undefined || community?.rootEpoch === 0n;
+  const expected = useExpectedMembers(community, { isLoaded, isSettled });
   // Shows collapsed messages again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
-  const isSettled = useGuestbookWalked(community) || listed !== undefined || community?.rootEpoch === 0n;
   return { timeouts, history, given, expected, isSettled, nowMs: judgedMs };
 }
 

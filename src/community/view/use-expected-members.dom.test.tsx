@@ -24,6 +24,8 @@ import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 import { rulesOfChannel, useChannelRules } from './use-channel-rules.ts';
 import { useExpectedMembers } from './use-expected-members.ts';
 
+vi.mock('#src/core/sync/return-visit.ts', () => ({ isReturnVisit: () => true, useRested: () => false }));
+
 test('before the member list is loaded, old messages are shown only by people whom the device has shown before', async () => {
   const [owner, ann, stranger] = [newMember(), newMember(), newMember()];
   const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
@@ -32,17 +34,19 @@ test('before the member list is loaded, old messages are shown only by people wh
   await sightingsReady();
   recordSightings(community.idHex, general, [[ann.pubkey, 1_000]]);
   let standings: unknown;
-  function Channel({ isLoaded }: { readonly isLoaded: boolean }) {
-    const guestbook = { timeouts: new Map(), expected: useExpectedMembers(community, isLoaded), nowMs: 0 };
+  function Channel(guestbookState: { readonly isLoaded: boolean; readonly isSettled: boolean }) {
+    const guestbook = { timeouts: new Map(), expected: useExpectedMembers(community, guestbookState), nowMs: 0 };
     const { standing } = rulesOfChannel(community, undefined, general, guestbook, undefined);
     standings = [ann, stranger].map(({ pubkey: author }) => standing?.({ author, createdAt: 1, epoch: 0n }));
     return null;
   }
   const screen = createRoot(document.createElement('div'));
-  act(() => screen.render(<Channel isLoaded={false} />));
+  act(() => screen.render(<Channel isLoaded={false} isSettled={false} />));
+  expect(standings).toEqual(['counts', 'awaited']);
+  act(() => screen.render(<Channel isLoaded isSettled={false} />));
   expect(standings).toEqual(['counts', 'awaited']);
   // If there is no complete list, nobody counts as a stranger.
-  act(() => screen.render(<Channel isLoaded />));
+  act(() => screen.render(<Channel isLoaded isSettled />));
   expect(standings).toEqual(['counts', 'counts']);
   act(() => screen.unmount());
 });
