@@ -23,6 +23,8 @@ export interface RequestOptions {
   readonly silentMs?: number | undefined;
   /** The reader also wants new events after the stored ones. */
   readonly isLasting?: boolean | undefined;
+  /** Until the answer has come, the user sees nothing. So the request isn't held back to share a message with others. */
+  readonly isUrgent?: boolean | undefined;
   /** For several relays: how many milliseconds the others get once the first has sent all it has. */
   readonly eoseTimeout?: number;
 }

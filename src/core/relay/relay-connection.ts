@@ -195,7 +195,7 @@ export class RelayConnection implements RelayClient {
   }
 
   async *#request(filters: readonly NostrFilter[], options: RequestOptions): AsyncGenerator<RelayMessage, void> {
-    const { signal, silentMs, turn, isLasting, timeoutMs = silentMs } = options;
+    const { signal, silentMs, turn, isLasting, isUrgent, timeoutMs = silentMs } = options;
     if (signal?.aborted) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const giveUp = () => {
@@ -205,6 +205,7 @@ export class RelayConnection implements RelayClient {
       filters,
       turn,
       isLasting,
+      isUrgent,
       isTimedBySilence: silentMs !== undefined,
       startTimeout() {
         clearTimeout(timer);

@@ -10,6 +10,8 @@ export interface TurnRequest extends Asking {
   readonly turn?: RequestTurn | undefined;
   /** It stays open for new events. */
   readonly isLasting?: boolean | undefined;
+  /** It isn't held back to share a message with others. */
+  readonly isUrgent?: boolean | undefined;
   /** All stored events have arrived, on this socket or an earlier one. */
   readonly isLive: boolean;
 }
@@ -237,7 +239,7 @@ export class RequestTurns<Request extends TurnRequest> {
     if (request.turn === 'bulk') return this.#common.msUntil(this.#isCounting ? LEFT_TO_PEOPLE : NEARLY_ONE);
     if (this.#isCounting) return this.#common.msUntil(steadyMs() - this.#judgedMs < DOUBT_MS ? 1 : NEARLY_ONE);
     // While nothing is known about the relay, requests are sent one after another: it may just have stopped reading.
-    const burstMs = this.#own.left < 1 ? BURST_MS - waitedMs : 0;
+    const burstMs = this.#own.left < 1 && !request.isUrgent ? BURST_MS - waitedMs : 0;
     return Math.max(burstMs, this.#last?.isAnswered === false ? this.#common.msUntil(1) : 0);
   }
 

@@ -1,9 +1,11 @@
 // Opens batches of wraps in a worker.
-import { awaitSignatureEngine } from '#src/core/relay/signature-engine.ts';
+import { awaitSignatureEngine, loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
 import { readWrap } from './read-wrap.ts';
 import type { OpeningAnswer, OpeningJob } from './types.ts';
 
 declare const self: DedicatedWorkerGlobalScope;
+
+void loadSignatureEngine();
 
 self.onmessage = async ({ data: { id, source, wraps } }: MessageEvent<OpeningJob>) => {
   await awaitSignatureEngine();

@@ -9,7 +9,7 @@ import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { planeReadName } from '#src/core/names/kv-prefixes.ts';
 import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
-import { patientPool } from '#src/core/relay/patient-relay.ts';
+import { patientPool, relayWith } from '#src/core/relay/patient-relay.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
@@ -100,16 +100,17 @@ export async function readPlaneBatch(
   const canWait = ({ isEmpty, scope }: ScopeRead) =>
     scope.maxAgeMs !== undefined && !isEmpty && !(scope.plane === 'control' && isControlMissing(scope.scope));
   const isPatient = reads.every(canWait);
-  const relays = isPatient ? patientPool(pool) : pool;
+  const isUrgent = reads.some(({ isEmpty, scope }) => isEmpty && scope.plane === 'control');
+  const relay = relayWith((isPatient ? patientPool(pool) : pool).relay(url), isUrgent ? { isUrgent } : {});
   if (!isPatient) onHaste?.();
-  if (reads.some(({ isEmpty, scope }) => isEmpty && scope.plane === 'control')) {
+  if (isUrgent) {
     prepareToOpen();
     prepareToFold();
   }
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();
     try {
-      if (await tryBatch(relays.relay(url), url, reads, attempt === ATTEMPTS)) break;
+      if (await tryBatch(relay, url, reads, attempt === ATTEMPTS)) break;
     } catch (error) {
       const reason = reasonOf(error);
       const summary = `${elapsedText(startMs)} (${reads.length} scope(s), attempt ${attempt}): ${reason}`;
