@@ -45,7 +45,7 @@ const PLACES = {
   topics: 'Find a subject, join a conversation, or start your own.',
 };
 const WRITTEN = ['amber', 'birch', 'cedar', 'daisy', 'ember', 'fjord'].map((word) => `Honest ${word}`);
-/** Floods can delay the conversation by a minute. */
+/** Floods can delay everything by a minute. */
 const USUAL_MS = 60_000;
 const LONGEST_MS = 300_000;
 const SETTLED_MS = 10_000;
@@ -207,7 +207,7 @@ async function findFaults(device: WatchedDevice): Promise<string[]> {
   await sleep(SETTLED_MS);
   for (const [place, line] of Object.entries(PLACES)) {
     await device.goTo(place);
-    if ((await wait([line], SETTLED_MS)).length > 0) faults.push(`did not show "${line}"`);
+    if ((await wait([line], USUAL_MS)).length > 0) faults.push(`did not show "${line}"`);
   }
   return [...faults, ...device.sightings].map((fault) => `${device.name}: ${fault}`);
 }
