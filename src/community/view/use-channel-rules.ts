@@ -1,13 +1,12 @@
 // Determines which messages the rules of a community collapse or hide, by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
-import { registerExitReset } from '#src/core/exit-resets.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
-import { type GivenRoots, withNewcomers } from '#src/community/protocol/guestbook/given-roots.ts';
+import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
@@ -22,7 +21,11 @@ import {
   newestUnreadList,
   subscribeFormerGuestbooks,
 } from '#src/community/sync/control/planes/former-guestbooks.ts';
-import { heldAuthors, subscribeHeldAuthors } from '#src/community/sync/control/planes/held-authors.ts';
+import {
+  type HeldAuthors,
+  heldAuthors,
+  subscribeHeldAuthors,
+} from '#src/community/sync/control/planes/held-authors.ts';
 import { watchAskedMembers } from '#src/community/sync/control/planes/watch-asked-members.ts';
 import { joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
@@ -31,6 +34,7 @@ import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-plan
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { foldOnce } from './fold-once.ts';
+import { lastGiven, withoutNewList } from './last-given.ts';
 import { useExpectedMembers } from './use-expected-members.ts';
 import { useJudgedMs } from './use-judged-ms.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
@@ -45,7 +49,7 @@ export interface GuestbookRules {
   readonly timeouts: Timeouts;
   readonly history?: GuestbookHistory | undefined;
   readonly given?: GivenRoots | undefined;
-  /** Replaces `given` in channels until there is a member list. */
+  /** Replaces `given` in channels while the guestbook is being loaded from the device. */
   readonly expected?: GivenRoots | undefined;
   /** Whether it is settled who is known as a member, or the relays have no more of the guestbook. */
   readonly isSettled?: boolean;
@@ -112,39 +116,31 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
       ? deriveGuestbookState(community, rumors, state, dissolvedAtMs ?? undefined, judgedMs)
       : undefined;
   const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
-  const listed = useGivenRoots(community, guestbook?.given);
-  const last = community && lastGiven(community.idHex, listed);
+  const held = useSyncExternalStore(subscribeHeldAuthors, () => community && heldAuthors(community.idHex));
+  const listed = useGivenRoots(community, guestbook?.given, held);
+  const last = community && lastGiven(community, listed, guestbook?.coalesced);
   const given = useMemo(
-    () => (last && !listed && community && rumors ? withNewcomers(last, community, rumors) : last),
-    [community, last, listed, rumors],
+    () => (last && !listed && community && held && rumors ? withoutNewList(last, community, rumors, held) : last),
+    [community, held, last, listed, rumors],
   );
-  const isSettled = useGuestbookWalked(community) || listed !== undefined || community?.rootEpoch === 0n;
-  const expected = useExpectedMembers(community, { isLoaded, isSettled });
+  const expected = useExpectedMembers(community, isLoaded);
   // Shows collapsed messages again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
+  const isSettled = useGuestbookWalked(community) || listed !== undefined || community?.rootEpoch === 0n;
   return { timeouts, history, given, expected, isSettled, nowMs: judgedMs };
-}
-
-const givenBefore = new Map<CommunityId, GivenRoots>();
-
-/**
- * The member list of a new root arrives after its key. Until then, the previous one is used. Otherwise, collapsed messages
- * by people who were locked out would be shown for that time.
- */
-function lastGiven(idHex: CommunityId, given: GivenRoots | undefined): GivenRoots | undefined {
-  registerExitReset('member lists', () => givenBefore.clear());
-  if (given) givenBefore.set(idHex, given);
-  return given ?? givenBefore.get(idHex);
 }
 
 /**
  * Looks up people in the guestbooks of former roots when they are asked for. These guestbooks aren't read before that.
  */
-function useGivenRoots(community: Community | undefined, given: GivenRoots | undefined): GivenRoots | undefined {
+function useGivenRoots(
+  community: Community | undefined,
+  given: GivenRoots | undefined,
+  held: HeldAuthors | undefined,
+): GivenRoots | undefined {
   const { nostr } = useNostr();
   useEffect(() => (community ? watchAskedMembers(nostr, community) : undefined), [community, nostr]);
   const unread = useSyncExternalStore(subscribeFormerGuestbooks, () => community && newestUnreadList(community));
-  const held = useSyncExternalStore(subscribeHeldAuthors, () => community && heldAuthors(community.idHex));
   return useMemo(() => community && givenSoFar(community, given, unread, held), [community, given, unread, held]);
 }
 

@@ -9,6 +9,7 @@ import {
   channelHistoryTopic,
   OLDER_HISTORY_TOPIC,
 } from '#src/core/names/wire-scopes.ts';
+import { isMeteredConnection } from '#src/core/sync/metered-connection.ts';
 import { forceSyncTopic, registerSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { onWireHole } from '#src/core/wire/wire-holes.ts';
 import { historyContexts, liveContexts } from './channel-contexts.ts';
@@ -62,7 +63,8 @@ async function readNext(topic: string, channelIdHex: ChannelId | undefined, sign
   if (!channelIdHex) return;
   // Schedules the next one first, in case this channel can't be reached.
   forceSyncTopic(topic);
-  const passesFloods = topic === AWAITED_HISTORY_TOPIC && liveContexts.has(channelIdHex);
+  const isShown = topic === AWAITED_HISTORY_TOPIC && liveContexts.has(channelIdHex);
+  const passesFloods = isShown && !isMeteredConnection();
   await readHistory(historyContextOf(channelIdHex), signal, { ...OLDER_ROUND, passesFloods });
 }
 

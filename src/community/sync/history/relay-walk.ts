@@ -49,7 +49,7 @@ export class RelayWalk {
   /** The newest second that was read. */
   #top = 0;
   /** Whether the last page was mostly written by people who may have been locked out. */
-  #isFlooded = false;
+  #isFlooded: boolean;
   cursor: ScopeCursor;
   /** Whether the relay has stopped answering. */
   isLost = false;
@@ -72,6 +72,8 @@ export class RelayWalk {
     this.#scope = scope;
     this.#start = cursor;
     this.cursor = cursor;
+    // The last round may have ended within a flood, and other readers may know its next pages.
+    this.#isFlooded = round.options.olderOnly === true && round.options.passesFloods === true;
   }
 
   get progressed(): boolean {

@@ -57,11 +57,12 @@ export class WrapIntake {
    * the device knew most of it before.
    */
   isFlood(page: readonly NostrEvent[]): boolean | undefined {
-    const areStrange = page.flatMap(({ id }) => this.#isStrange.get(id) ?? []);
-    if (areStrange.length * 2 < page.length) return undefined;
     const dates = page.map(({ created_at }) => created_at);
     const hours = (Math.max(...dates) - Math.min(...dates)) / 3_600;
-    return areStrange.filter(Boolean).length * 2 > page.length && page.length > hours * BUSY_HOUR_WRAPS;
+    if (page.length <= hours * BUSY_HOUR_WRAPS) return false;
+    const areStrange = page.flatMap(({ id }) => this.#isStrange.get(id) ?? []);
+    if (areStrange.length * 2 < page.length) return undefined;
+    return areStrange.filter(Boolean).length * 2 > page.length;
   }
 
   /**
