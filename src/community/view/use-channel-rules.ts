@@ -120,7 +120,7 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
   const listed = useGivenRoots(community, guestbook?.given, held);
   const last = community && lastGiven(community, listed, guestbook?.coalesced);
   const given = useMemo(
-    () => (last && !listed && community && held && rumors ? withoutNewList(last, community, rumors, held) : last),
+    () => (last && !listed && community && held ? withoutNewList(last, community, rumors ?? [], held) : last),
     [community, held, last, listed, rumors],
   );
   const expected = useExpectedMembers(community, isLoaded);

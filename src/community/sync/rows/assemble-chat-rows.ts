@@ -95,7 +95,9 @@ const standingFor = ({ self, standing }: ChatRowOptions): ChatRowOptions['standi
   standing &&
   ((row) => {
     const judged = standing(row);
-    return judged === 'late' && row.author === self ? 'overdue' : judged;
+    if (row.author !== self) return judged;
+    if (judged === 'awaited') return 'counts';
+    return judged === 'late' ? 'overdue' : judged;
   });
 
 /** Rows with the same time are sorted by id, so that every device folds alike. */
