@@ -27,9 +27,12 @@ export const patientRelay = (relay: RelayClient, turn: PatientTurn = 'later'): R
   relayWith(relay, { turn });
 
 /** The same relay, with these options added to every request. */
-export const relayWith = (relay: RelayClient, more: RequestOptions): RelayClient => ({
-  query: (filters, options) => relay.query(filters, { ...options, ...more }),
-  queryStrict: (filters, options) => relay.queryStrict(filters, { ...options, ...more }),
-  req: (filters, options) => relay.req(filters, { ...options, ...more }),
+export const relayWith = (relay: RelayClient, more: RequestOptions | (() => RequestOptions)): RelayClient => ({
+  query: (filters, options) => relay.query(filters, { ...options, ...optionsOf(more) }),
+  queryStrict: (filters, options) => relay.queryStrict(filters, { ...options, ...optionsOf(more) }),
+  req: (filters, options) => relay.req(filters, { ...options, ...optionsOf(more) }),
   event: (event, options) => relay.event(event, options),
 });
+
+const optionsOf = (more: RequestOptions | (() => RequestOptions)): RequestOptions =>
+  typeof more === 'function' ? more() : more;

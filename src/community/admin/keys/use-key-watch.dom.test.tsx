@@ -7,6 +7,7 @@ import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
@@ -18,7 +19,10 @@ import { useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
 
 const { community } = freshCommunity('Harbour', newMember().pubkey, []);
 const followRoot = vi.hoisted(() => vi.fn<(access: KeyAccess) => Promise<RootStanding>>());
-const { keyAccess } = vi.hoisted(() => ({ keyAccess: { entryNow: () => ({}), pool: {}, changeList: async () => {} } }));
+const { relay } = vi.hoisted(() => ({ relay: { queryStrict: vi.fn<RelayClient['queryStrict']>() } }));
+const { keyAccess } = vi.hoisted(() => ({
+  keyAccess: { entryNow: () => ({}), pool: { relay: () => relay }, changeList: async () => {} },
+}));
 vi.mock('#src/community/sync/rekey/follow-root.ts', () => ({ followRoot }));
 vi.mock('./use-key-access.ts', () => ({ useKeyAccess: () => keyAccess }));
 
@@ -104,11 +108,11 @@ test('an open page looks for new keys as soon as they are announced, also before
 test('a device that was away during two changes of keys looks for the second one at once', async () => {
   const { community: first } = freshCommunity('Quay', newMember().pubkey, []);
   const next = { epoch: 1n, key: randomKey32(), refounder: first.owner };
-  const isHasty: boolean[] = [];
   let isMoving = false;
   followRoot.mockReset().mockImplementation(async ({ changeList, pool }) => {
-    isHasty.push(pool === keyAccess.pool);
+    await pool.relay('wss://relay.example').queryStrict([]);
     await changeList({} as never);
+    await pool.relay('wss://relay.example').queryStrict([]);
     isMoving = true;
     // The account's list changes before the check has ended.
     return new Promise(() => {});
@@ -126,6 +130,7 @@ test('a device that was away during two changes of keys looks for the second one
   show(first);
   await act(() => vi.waitFor(() => expect(isMoving).toBe(true)));
   show(withNewRoot(first, next, nowSeconds()));
-  await act(() => vi.waitFor(() => expect(isHasty).toEqual([false, true])));
+  const turns = () => relay.queryStrict.mock.calls.map(([, options]) => options?.turn);
+  await act(() => vi.waitFor(() => expect(turns()).toEqual(['later', undefined, undefined, undefined])));
   act(() => root.unmount());
 });

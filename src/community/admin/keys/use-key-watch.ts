@@ -3,9 +3,10 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import { channelRekeysScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
-import { patientPool } from '#src/core/relay/patient-relay.ts';
+import { relayWith } from '#src/core/relay/patient-relay.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { RequestOptions } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { rootRekeyKey } from '#src/community/sync/rekey/use-stranded.ts';
@@ -148,9 +149,13 @@ const onKeyNews = (idHex: CommunityId, listener: () => void): Release =>
     if (NEWS.some(({ scopeOf }) => scopes.has(scopeOf(idHex)))) listener();
   });
 
+/** Checks are routine until new keys are announced. That can also happen during a check. */
+const turnFor = (idHex: CommunityId): RequestOptions =>
+  moving.has(idHex) || awaitsKeyCheck(idHex) ? {} : { turn: 'later' };
+
 const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess => ({
   ...access,
-  ...(!moving.has(idHex) && !awaitsKeyCheck(idHex) && { pool: patientPool(access.pool) }),
+  pool: { relay: (url) => relayWith(access.pool.relay(url), () => turnFor(idHex)) },
   changeList: (action) => {
     // With the list, the check for the next keys begins, which screens wait for as well.
     moving.add(idHex);
