@@ -1,6 +1,7 @@
 import fc from 'fast-check';
 import { beforeEach, expect, test } from 'vitest';
 import { nowMs } from '#src/core/clock.ts';
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { grantCitation } from '../authority.ts';
 import { CommunityFixture, idOf, keyOf } from '../editions/community.fixture.ts';
@@ -125,6 +126,25 @@ test.each([
   expect(rolesOf(moving.newcomer)).toBeUndefined();
   moving.write(owner, EDITION.banList, ids.banList, '[]');
   expect([moving.newcomer, ...moving.oldMembers].map(rolesOf)).toEqual(Array.from({ length: 4 }, () => [idOf('a')]));
+});
+
+test('without ranked roles, a grant that had lost before the root changed does not undo a ban', () => {
+  const community = new CommunityFixture(false);
+  const { ids, owner } = community;
+  const [moderator, member] = [keyOf('1'), keyOf('2')];
+  community.write(owner, ...roleOf(idOf('a'), 1, false));
+  community.write(owner, ...grantOf(community, moderator, [idOf('a')]));
+  const rivals = [[], [idOf('b')]].map((roleIds) =>
+    community.write(owner, ...grantOf(community, member, roleIds), { after: null }),
+  );
+  // Of two first grants, the one with the smaller id wins.
+  const lost = rivals.toSorted((a, b) => compareTexts(a.opened.rumorId, b.opened.rumorId)).at(-1);
+  community.write(owner, ...grantOf(community, member, [idOf('a')]), { after: lost });
+  community.write(moderator, EDITION.banList, ids.banList, JSON.stringify([member]));
+  const { before, newcomer, oldMembers } = new MovingCommunity(community);
+  expect([before, newcomer, ...oldMembers].map(({ banned }) => [...banned])).toEqual(
+    Array.from({ length: 5 }, () => [member]),
+  );
 });
 
 test('of two roots that were founded at once, only what stands under the present one counts', () => {

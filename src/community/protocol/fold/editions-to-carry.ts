@@ -29,7 +29,9 @@ export function editionsToCarry(
     ...headsOf(new Set([EDITION.channelSync])).flatMap(before),
     ...headsOf(FOUNDATIONS).flatMap((head) => (isSecret(head) ? [] : (lastBy(ownerHex, head, before) ?? []))),
     ...firstOfEveryone(known, entityIdsOf(communityId).everyone, ownerHex),
-    ...hiddenGrants(state, known, communityId).map(linkOf),
+    // Without ranked roles, the heads include the grants of banned members. Under the new root the highest version
+    // counts, so any other grant could replace them.
+    ...(state.rankedRoster ? hiddenGrants(state, known, communityId).map(linkOf) : []),
   ];
   return [...new Map(carried.map(({ edition, id }) => [id, edition])).values()];
 }
