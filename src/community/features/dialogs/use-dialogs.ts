@@ -100,7 +100,8 @@ export function useKnownDialogs(
   // Each former guestbook that is read can show who was a member at the time of writing.
   const unreadCount = community ? unreadFormerRoots(community).length : 0;
   const queryClient = useQueryClient();
-  const listRevisions = [unreadCount, String(given && given.isOpen === undefined), control?.banned.size ?? 0];
+  const listState = given && (given.isOpen ? 'partial' : 'whole');
+  const listRevisions = [unreadCount, listState ?? 'missing', control?.banned.size ?? 0];
   // A deletion by staff only holds while they have the permission, which depends on the roster.
   const rosterRevision = control ? revisionOf(control.roster) : 0;
   const revisions = [revisionOf(entries), revisionOf(doubtful), ...listRevisions, rosterRevision];
