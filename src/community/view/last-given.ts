@@ -5,7 +5,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { type GivenRoots, withNewcomers } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { GuestbookStates } from '#src/community/protocol/guestbook/types.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
-import { type HeldAuthors, holdBack, isHeld } from '#src/community/sync/control/planes/held-authors.ts';
+import { type HeldAuthors, holdBack, isHeld, isLookupLong } from '#src/community/sync/control/planes/held-authors.ts';
 import { foldOnce } from './fold-once.ts';
 
 const givenBefore = new Map<CommunityId, GivenRoots>();
@@ -33,11 +33,13 @@ const firstMembers = foldOnce((members: GuestbookStates, owner: Pubkey, idHex: C
   },
 }));
 
+/** `isWalked`: the relays have no more of the guestbook, so the new list may never be complete. */
 export function withoutNewList(
   last: GivenRoots,
   community: Community,
   rumors: readonly PlainRumor[],
   held: HeldAuthors,
+  isWalked: boolean,
 ): GivenRoots {
   const given = withNewcomers(last, community, rumors);
   const { isOpen } = given;
@@ -47,5 +49,6 @@ export function withoutNewList(
     has: (author) => given.has(author),
     isOpen,
     isAwaited: (author) => isHeld(held, author),
+    isOverdue: (author) => !isWalked && isLookupLong(held, author),
   };
 }

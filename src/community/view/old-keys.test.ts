@@ -175,17 +175,20 @@ test('a list of found messages has those of strangers whom somebody known has an
   ]);
 });
 
-test('what people wrote who are being looked up is neither shown nor collapsed yet', () => {
+test('what people wrote who are being looked up is neither shown nor collapsed, unless that takes long', () => {
   const unread = { get: () => undefined, has: (author: Pubkey) => author === keyOf('ann'), isOpen: () => true };
   const rows = ['ann', 'left'].map((name, at) => under(0n, END_SECS - 80 + at, `by ${name}`, name));
-  const foldWhile = (isAwaited: boolean) => {
-    const guestbook = { timeouts: new Map(), given: { ...unread, isAwaited: () => isAwaited }, nowMs: 0 };
+  const foldWhile = (isAwaited: boolean, isOverdue = false) => {
+    const given = { ...unread, isAwaited: () => isAwaited, isOverdue: () => isOverdue };
+    const guestbook = { timeouts: new Map(), given, nowMs: 0 };
     const ruling = rulesOfChannel(community, state, general, guestbook, undefined);
     const { awaited, messages, ruled } = assembleChatRows(rows, NOW_SECS, { banned: new Set() }, ruling);
     return [messages.map(({ content }) => content), awaited.size, ruled.size];
   };
   expect(foldWhile(true)).toEqual([['by ann'], 1, 0]);
   expect(foldWhile(false)).toEqual([['by ann', 'by left'], 0, 0]);
+  // Strangers' messages must not be shown only because a flood delays the lists.
+  expect(foldWhile(false, true)).toEqual([['by ann', 'by left'], 0, 1]);
 });
 
 test('what strangers copy is no spam for that', () => {

@@ -119,14 +119,15 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
   const held = useSyncExternalStore(subscribeHeldAuthors, () => community && heldAuthors(community.idHex));
   const listed = useGivenRoots(community, guestbook?.given, held);
   const last = community && lastGiven(community, listed, guestbook?.coalesced);
+  const isWalked = useGuestbookWalked(community);
   const given = useMemo(
-    () => (last && !listed && community && held ? withoutNewList(last, community, rumors ?? [], held) : last),
-    [community, held, last, listed, rumors],
+    () => (last && !listed && community && held ? withoutNewList(last, community, rumors ?? [], held, isWalked) : last),
+    [community, held, isWalked, last, listed, rumors],
   );
   const expected = useExpectedMembers(community, isLoaded);
   // Shows collapsed messages again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
-  const isSettled = useGuestbookWalked(community) || listed !== undefined || community?.rootEpoch === 0n;
+  const isSettled = isWalked || listed !== undefined || community?.rootEpoch === 0n;
   return { timeouts, history, given, expected, isSettled, nowMs: judgedMs };
 }
 

@@ -15,7 +15,7 @@ export type Standing =
    * protects messages from a founder who backdates the next key to hide them.
    */
   | 'overdue'
-  /** No member list names the author, or none from after this key. */
+  /** No member list that was read so far names the author, or none from after this key. */
   | 'doubtful'
   /** Written after the key had ended, by an author whom no member list names. */
   | 'late';
@@ -82,8 +82,8 @@ export function oldKeyRule(
     if (!isInTime && createdAt <= lastSecs(author, epoch)) return 'overdue';
     if (isInTime && given?.has(author)) return 'counts';
     const isOpen = !given || given.isOpen?.(author) === true;
-    if (isInTime && isOpen) return given?.isAwaited?.(author) ? 'awaited' : 'counts';
-    if (isInTime) return 'doubtful';
+    if (isInTime && isOpen && given?.isAwaited?.(author)) return 'awaited';
+    if (isInTime) return isOpen && !given?.isOverdue?.(author) ? 'counts' : 'doubtful';
     return isOpen || !given.has(author) ? 'late' : 'doubtful';
   };
 }

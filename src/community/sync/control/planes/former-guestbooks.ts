@@ -9,7 +9,7 @@ import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
-import { type HeldAuthors, holdBack, isHeld, releaseAuthors } from './held-authors.ts';
+import { type HeldAuthors, holdBack, isHeld, isLookupLong, releaseAuthors } from './held-authors.ts';
 
 const MAX_TRIES = 3;
 
@@ -59,7 +59,10 @@ export const givenSoFar = (
           askFor(community.idHex, member);
           return true;
         },
-        ...(held && { isAwaited: (member) => isHeld(held, member) }),
+        ...(held && {
+          isAwaited: (member) => isHeld(held, member),
+          isOverdue: (member) => isLookupLong(held, member),
+        }),
       };
 
 /** Whether neither the list of this root nor an older one can add anything about the person. */

@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { noteSearch } from './former-guestbooks.ts';
-import { heldAuthors, holdBack, isHeld, subscribeHeldAuthors } from './held-authors.ts';
+import { heldAuthors, holdBack, isHeld, isLookupLong, subscribeHeldAuthors } from './held-authors.ts';
 
 const id = 'ab'.repeat(32) as CommunityId;
 const [ann, left] = ['11'.repeat(32), '22'.repeat(32)] as [Pubkey, Pubkey];
@@ -38,4 +38,14 @@ test('nobody is held back when the member lists cannot be read', () => {
   expect(areHeld()).toEqual([false, true]);
   noteSearch(id, false);
   expect(areHeld()).toEqual([false, false]);
+});
+
+test('a lookup takes long until it ends, with or without a result', async () => {
+  holdBack(id, ann, true);
+  const isLong = () => isLookupLong(heldAuthors(id), ann);
+  expect(isLong()).toBe(false);
+  await vi.advanceTimersByTimeAsync(21_000);
+  expect(isLong()).toBe(true);
+  noteSearch(id, false);
+  expect(isLong()).toBe(false);
 });

@@ -32,6 +32,10 @@ export function heldAuthors(idHex: CommunityId): HeldAuthors {
 
 export const isHeld = (authors: HeldAuthors, author: Pubkey): boolean => steadyMs() < (authors.get(author) ?? 0);
 
+/** Whether the author was held back for the whole time and is still being looked up. */
+export const isLookupLong = (authors: HeldAuthors, author: Pubkey): boolean =>
+  (authors.get(author) ?? 0) > 0 && !isHeld(authors, author);
+
 export function isAnyoneHeld(idHex: CommunityId): boolean {
   const authors = heldIn(idHex);
   return [...authors.keys()].some((author) => isHeld(authors, author));
@@ -53,8 +57,8 @@ export function holdBack(idHex: CommunityId, author: Pubkey, isSearching: boolea
 
 /** Called when a search can't be completed now. */
 export function releaseAuthors(idHex: CommunityId): void {
-  if (!isAnyoneHeld(idHex)) return;
   const authors = heldIn(idHex);
+  if ([...authors.values()].every((ms) => ms === 0)) return;
   held.set(idHex, new Map([...authors.keys()].map((author) => [author, 0])));
   releases.notify();
 }

@@ -2,7 +2,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { askedMembers, formerGuestbooksReady, subscribeAskedMembers } from './former-guestbooks.ts';
+import { askedMembers, formerGuestbooksReady, noteSearch, subscribeAskedMembers } from './former-guestbooks.ts';
 
 /** Loaded late, because no screen waits for former members. */
 const loadSearch = lazyModule('page', () => import('./look-up-members.ts'));
@@ -15,7 +15,7 @@ export function watchAskedMembers(pool: Pick<RelayPool, 'relay' | 'relays'>, com
     if (askedMembers(community.idHex).size === 0) return;
     loadSearch()
       .then(({ lookUpMembers }) => lookUpMembers(pool, community))
-      .catch(() => {}); // The next check tries again.
+      .catch(() => noteSearch(community.idHex, false)); // The next check tries again.
   };
   void formerGuestbooksReady(community.idHex).then(check);
   const stop = subscribeAskedMembers((idHex) => idHex === community.idHex && check());
