@@ -29,7 +29,7 @@ export const isByMember =
     rootEpoch === 0n ||
     !given ||
     given.has(author) ||
-    (given.isOpen?.(author) === true && given.isAwaited?.(author) !== true);
+    (given.isOpen?.(author) === true && given.isAwaited?.(author) !== true && given.isOverdue?.(author) !== true);
 
 type ChannelRow = Pick<PlainRumor, 'channelIdHex' | 'epoch'>;
 

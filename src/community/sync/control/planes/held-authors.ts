@@ -36,10 +36,8 @@ export const isHeld = (authors: HeldAuthors, author: Pubkey): boolean => steadyM
 export const isLookupLong = (authors: HeldAuthors, author: Pubkey): boolean =>
   (authors.get(author) ?? 0) > 0 && !isHeld(authors, author);
 
-export function isAnyoneHeld(idHex: CommunityId): boolean {
-  const authors = heldIn(idHex);
-  return [...authors.keys()].some((author) => isHeld(authors, author));
-}
+/** Whether screens have been waiting for someone's lookup, however long it takes. */
+export const isLookupAwaited = (idHex: CommunityId): boolean => [...heldIn(idHex).values()].some((ms) => ms > 0);
 
 /**
  * Only the first call for each author has an effect, so that no message disappears again. `isSearching`: whether a
@@ -57,9 +55,8 @@ export function holdBack(idHex: CommunityId, author: Pubkey, isSearching: boolea
 
 /** Called when a search can't be completed now. */
 export function releaseAuthors(idHex: CommunityId): void {
-  const authors = heldIn(idHex);
-  if ([...authors.values()].every((ms) => ms === 0)) return;
-  held.set(idHex, new Map([...authors.keys()].map((author) => [author, 0])));
+  if (!isLookupAwaited(idHex)) return;
+  held.set(idHex, new Map([...heldIn(idHex).keys()].map((author) => [author, 0])));
   releases.notify();
 }
 

@@ -16,7 +16,7 @@ import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { loadFoldedControlState } from '../fold-control.ts';
 import { formerGuestbooksReady, mayListBeLost, noteReadGuestbook, unreadFormerRoots } from './former-guestbooks.ts';
-import { isAnyoneHeld, subscribeHolds } from './held-authors.ts';
+import { isLookupAwaited, subscribeHolds } from './held-authors.ts';
 import { formerGuestbookScope, type PlaneScope } from './plane-scope.ts';
 import { readPlaneBatch } from './read-plane-batch.ts';
 
@@ -100,7 +100,8 @@ function relayInNoHurry(relay: RelayClient, idHex: CommunityId, hurry: { left: n
       const release = subscribeHolds((id) => id === idHex && hurry.left > 0 && waiting.abort());
       const signal = options?.signal ? AbortSignal.any([options.signal, waiting.signal]) : waiting.signal;
       try {
-        if (hurry.left === 0 || !isAnyoneHeld(idHex)) return await patient.queryStrict(filters, { ...options, signal });
+        const canWait = hurry.left === 0 || !isLookupAwaited(idHex);
+        if (canWait) return await patient.queryStrict(filters, { ...options, signal });
       } catch (error) {
         if (!waiting.signal.aborted) throw error;
       } finally {
