@@ -49,6 +49,6 @@ export function withoutNewList(
     has: (author) => given.has(author),
     isOpen,
     isAwaited: (author) => isHeld(held, author),
-    isOverdue: (author) => !isWalked && isLookupLong(held, author),
+    isLookupLong: (author) => !isWalked && isLookupLong(held, author),
   };
 }

@@ -178,8 +178,8 @@ test('a list of found messages has those of strangers whom somebody known has an
 test('what people wrote who are being looked up is neither shown nor collapsed, unless that takes long', () => {
   const unread = { get: () => undefined, has: (author: Pubkey) => author === keyOf('ann'), isOpen: () => true };
   const rows = ['ann', 'left'].map((name, at) => under(0n, END_SECS - 80 + at, `by ${name}`, name));
-  const foldWhile = (isAwaited: boolean, isOverdue = false) => {
-    const given = { ...unread, isAwaited: () => isAwaited, isOverdue: () => isOverdue };
+  const foldWhile = (isAwaited: boolean, isLookupLong = false) => {
+    const given = { ...unread, isAwaited: () => isAwaited, isLookupLong: () => isLookupLong };
     const guestbook = { timeouts: new Map(), given, nowMs: 0 };
     const ruling = rulesOfChannel(community, state, general, guestbook, undefined);
     const { awaited, messages, ruled } = assembleChatRows(rows, NOW_SECS, { banned: new Set() }, ruling);

@@ -15,7 +15,7 @@ export interface GivenRoots extends Pick<ReadonlyMap<Pubkey, Epoch>, 'get' | 'ha
   /** Whether the person is being looked up in such a list right now. Nothing is shown of them until then. */
   readonly isAwaited?: (member: Pubkey) => boolean;
   /** Whether that is taking long. Until it ends, the person counts as unknown. */
-  readonly isOverdue?: (member: Pubkey) => boolean;
+  readonly isLookupLong?: (member: Pubkey) => boolean;
 }
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();

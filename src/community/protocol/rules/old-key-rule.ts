@@ -29,7 +29,7 @@ export const isByMember =
     rootEpoch === 0n ||
     !given ||
     given.has(author) ||
-    (given.isOpen?.(author) === true && given.isAwaited?.(author) !== true && given.isOverdue?.(author) !== true);
+    (given.isOpen?.(author) === true && given.isAwaited?.(author) !== true && given.isLookupLong?.(author) !== true);
 
 type ChannelRow = Pick<PlainRumor, 'channelIdHex' | 'epoch'>;
 
@@ -83,7 +83,7 @@ export function oldKeyRule(
     if (isInTime && given?.has(author)) return 'counts';
     const isOpen = !given || given.isOpen?.(author) === true;
     if (isInTime && isOpen && given?.isAwaited?.(author)) return 'awaited';
-    if (isInTime) return isOpen && !given?.isOverdue?.(author) ? 'counts' : 'doubtful';
+    if (isInTime) return isOpen && !given?.isLookupLong?.(author) ? 'counts' : 'doubtful';
     return isOpen || !given.has(author) ? 'late' : 'doubtful';
   };
 }

@@ -61,7 +61,7 @@ export const givenSoFar = (
         },
         ...(held && {
           isAwaited: (member) => isHeld(held, member),
-          isOverdue: (member) => isLookupLong(held, member),
+          isLookupLong: (member) => isLookupLong(held, member),
         }),
       };
 
