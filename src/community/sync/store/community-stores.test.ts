@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { blocklistHash } from '#src/core/blocklist/blocklist-entry.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
@@ -377,6 +377,26 @@ describe('planes', () => {
       'first',
       'second',
     ]);
+  });
+
+  test('are read only once while this tab stores thousands more', async () => {
+    const { communityIdHex } = general;
+    const edition = async (content: string) => plane(await general.row(content), 3308, 20014);
+    await ingestPlaneRumors(communityIdHex, [await edition('first')], 'control');
+    const store = communityStore(communityIdHex);
+    const query = vi.spyOn(store, 'query');
+    onTestFinished(() => query.mockRestore());
+    const read = () => loadPlaneRumors(communityIdHex, 'control');
+    await Promise.all([read(), read()]);
+    const rows = await Promise.all(Array.from({ length: 20 }, (_, at) => edition(`${at}`)));
+    const writes = rows.map((row) => ingestPlaneRumors(communityIdHex, [row], 'control'));
+    // Some are in the database already, and this tab hasn't heard of it yet.
+    const count = vi.spyOn(store, 'count').mockResolvedValue({ count: 10, approximate: false });
+    await read();
+    count.mockRestore();
+    await Promise.all(writes);
+    expect(await read()).toHaveLength(21);
+    expect(query).toHaveBeenCalledOnce();
   });
 
   test('rotations are found by scope and epoch', async () => {

@@ -1,47 +1,86 @@
-// Caches stored entries. A guestbook has thousands, and reading all of them for each new one would be very slow.
+// Caches stored entries. A community can have thousands, and reading all of them for each new one would be very slow.
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 
-interface KeptPlane {
-  rumors: readonly PlainRumor[];
-  readonly ids: Set<EventId>;
-  /** Entries stored by this tab since then. */
-  added: PlainRumor[];
+class KeptPlane {
+  #rumors: readonly PlainRumor[] | undefined;
+  #ids = new Set<EventId>();
+  /** Stored by this tab since `#rumors` were read. */
+  #added: PlainRumor[] = [];
+  /** How many this tab is storing. */
+  #storing = 0;
+  #reading: Promise<void> | undefined;
+  /** Stored by this tab while it reads all of them. The store may have answered before. */
+  #meanwhile: PlainRumor[] = [];
+
+  beginStoring(rumors: readonly PlainRumor[]): () => void {
+    this.#storing += rumors.length;
+    return () => {
+      this.#storing -= rumors.length;
+      if (this.#reading) this.#meanwhile.push(...rumors);
+      if (this.#rumors) this.#add(rumors);
+    };
+  }
+
+  async read(count: () => Promise<number>, readAll: () => Promise<PlainRumor[]>): Promise<readonly PlainRumor[]> {
+    // It can have begun before the last entries were stored. Its failure is its caller's.
+    await this.#reading?.catch(() => {});
+    if (!(await this.#isWhole(count))) await (this.#reading ??= this.#readAll(readAll));
+    if (this.#added.length > 0) this.#rumors = [...this.#added.splice(0), ...this.#rumors!];
+    return this.#rumors!;
+  }
+
+  /** If the store has more than this tab has read and stored, another tab has added some. */
+  async #isWhole(count: () => Promise<number>): Promise<boolean> {
+    if (!this.#rumors) return false;
+    const least = this.#ids.size;
+    const stored = await count();
+    return stored >= least && stored <= this.#ids.size + this.#storing;
+  }
+
+  async #readAll(readAll: () => Promise<PlainRumor[]>): Promise<void> {
+    this.#meanwhile = [];
+    try {
+      const rumors = await readAll();
+      this.#rumors = rumors;
+      this.#ids = new Set(rumors.map(({ rumorId }) => rumorId));
+      this.#added = [];
+      this.#add(this.#meanwhile);
+    } finally {
+      this.#reading = undefined;
+    }
+  }
+
+  #add(rumors: readonly PlainRumor[]): void {
+    for (const rumor of rumors) {
+      if (this.#ids.has(rumor.rumorId)) continue;
+      this.#ids.add(rumor.rumorId);
+      this.#added.push(rumor);
+    }
+  }
 }
 
 const kept = new Map<CommunityId, Map<string, KeptPlane>>();
 
-/** Call this after storing rumors. */
-export function noteStoredRumors(communityIdHex: CommunityId, plane: string, rumors: readonly PlainRumor[]): void {
-  const known = kept.get(communityIdHex)?.get(plane);
-  for (const rumor of known ? rumors : []) {
-    if (known!.ids.has(rumor.rumorId)) continue;
-    known!.ids.add(rumor.rumorId);
-    known!.added.push(rumor);
-  }
+function keptPlane(communityIdHex: CommunityId, plane: string): KeptPlane {
+  let ofCommunity = kept.get(communityIdHex);
+  if (!ofCommunity) kept.set(communityIdHex, (ofCommunity = new Map()));
+  let known = ofCommunity.get(plane);
+  if (!known) ofCommunity.set(plane, (known = new KeptPlane()));
+  return known;
 }
+
+/** Call this before storing rumors, and the returned function afterwards. */
+export const beginStoring = (communityIdHex: CommunityId, plane: string, rumors: readonly PlainRumor[]): (() => void) =>
+  keptPlane(communityIdHex, plane).beginStoring(rumors);
 
 export const forgetKeptPlanes = (communityIdHex: CommunityId): void => void kept.delete(communityIdHex);
 export const resetKeptPlanes = (): void => kept.clear();
 
-/**
- * Returns the same array while its content is unchanged. If the store has more entries than expected, another tab has
- * added some.
- */
-export async function readKeptPlane(
+/** Returns the same array while its content is unchanged. `count`: how many the store has. */
+export const readKeptPlane = (
   communityIdHex: CommunityId,
   plane: string,
   count: () => Promise<number>,
   readAll: () => Promise<PlainRumor[]>,
-): Promise<readonly PlainRumor[]> {
-  const known = kept.get(communityIdHex)?.get(plane);
-  if (known && (await count()) === known.ids.size) {
-    if (known.added.length > 0) known.rumors = [...known.added.splice(0), ...known.rumors];
-    return known.rumors;
-  }
-  const rumors = await readAll();
-  const ofCommunity = kept.get(communityIdHex) ?? new Map<string, KeptPlane>();
-  kept.set(communityIdHex, ofCommunity);
-  ofCommunity.set(plane, { rumors, ids: new Set(rumors.map(({ rumorId }) => rumorId)), added: [] });
-  return rumors;
-}
+): Promise<readonly PlainRumor[]> => keptPlane(communityIdHex, plane).read(count, readAll);

@@ -8,7 +8,7 @@ import { keysKnown } from '../keys/keys-known.ts';
 import { asStoredRumor, communityStore, toUnsignedEvent } from './community-store.ts';
 import { markControlSnapshot } from './control-snapshot-marks.ts';
 import { noteGuestbookAddresses } from './guestbook-addresses.ts';
-import { noteStoredRumors } from './kept-planes.ts';
+import { beginStoring } from './kept-planes.ts';
 import type { Plane } from './plane-rumors.ts';
 import { cacheSeals } from './seal-cache.ts';
 import { bumpStoreRevision } from './store-revision.ts';
@@ -47,13 +47,14 @@ export async function storeRumors(
   const changesPastReads = plane !== undefined || rows.some(({ kind }) => kind === DELETION_KIND);
   // Bumped before the write for those who read during it, and afterwards for those who read earlier.
   if (changesPastReads) bumpStoreRevision(communityIdHex);
+  const noteStored = plane && beginStoring(communityIdHex, plane, rows.map(asStoredRumor));
   const store = communityStore(communityIdHex);
   const writes = rows.map((row) => store.event(toUnsignedEvent(row)));
   void cacheSeals(communityIdHex, rows);
   if (plane === 'control' && markSnapshot) writes.push(markControlSnapshot(communityIdHex, rows));
   if (plane === 'guestbook') writes.push(noteGuestbookAddresses(communityIdHex, rows));
   const outcomes = await Promise.allSettled(writes);
-  if (plane) noteStoredRumors(communityIdHex, plane, rows.map(asStoredRumor));
+  noteStored?.();
   if (changesPastReads) bumpStoreRevision(communityIdHex);
   return outcomes.every(({ status }) => status === 'fulfilled');
 }
