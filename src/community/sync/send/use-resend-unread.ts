@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { sleep } from '#src/core/clock.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
@@ -25,17 +26,26 @@ export function useResendUnread(community: Community): void {
   const localSecret = useLocalSecretKey();
   const delivery = useChannelDelivery();
   const entry = useCommunityListEntry(community.idHex);
+  /** Resolves to whether all could be checked. */
   const resend = useEffectEvent(async () => {
-    if (!user) return;
+    if (!user) return true;
     await carryLateEditions(pool, community, user.pubkey).catch(() => {}); // The next visit tries again.
     const state = await foldKnownControl(community);
-    if (!state || state.incomplete.size > 0) return;
+    if (!state || state.incomplete.size > 0) return false;
     const lostRoot = entry && lostRootOf(entry);
     await resendUnreadMessages({ user, community, state, settings, queryClient, delivery, localSecret, lostRoot });
+    return true;
   });
   const keys = `${community.rootEpoch} ${community.refounder ?? ''} ${channelKeysSignature(community)}`;
   useEffect(() => {
-    const timer = setTimeout(() => void resend().catch(() => {}), WAIT_MS); // The next key change tries again.
-    return () => clearTimeout(timer);
+    const end = new AbortController();
+    const resendOnce = async () => {
+      for (let waitMs = WAIT_MS; ; waitMs *= 2) {
+        await sleep(waitMs, end.signal);
+        if (end.signal.aborted || (await resend().catch(() => false))) return;
+      }
+    };
+    void resendOnce();
+    return () => end.abort();
   }, [keys]);
 }
