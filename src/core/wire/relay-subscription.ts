@@ -178,7 +178,7 @@ class Round {
   readonly #arrived: NostrEvent[] = [];
   #takingArrived: Promise<void> | undefined;
   #routing: Promise<void> = Promise.resolve();
-  readonly #delayed: Promise<unknown>[] = [];
+  readonly #delayed = new Set<Promise<unknown>>();
 
   constructor(setup: SubscriptionSetup, signal: AbortSignal) {
     const { memory, relay } = setup;
@@ -281,7 +281,8 @@ class Round {
       const events = this.#arrived.splice(0, BATCH_EVENTS);
       await this.#route(events);
       for (const event of events) this.#noteDate(event);
-      if (this.#hasCaughtUp && this.#isComplete) advanceWireCursor(relay, filters, this.#newestSecs);
+      const areStored = this.#isComplete && this.#delayed.size === 0;
+      if (this.#hasCaughtUp && areStored) advanceWireCursor(relay, filters, this.#newestSecs);
     }
     this.#takingArrived = undefined;
   }
@@ -312,7 +313,11 @@ class Round {
     const onLost = () => {
       memory.losses++;
     };
-    const onDelayed = (rest: Promise<unknown>) => void this.#delayed.push(rest);
+    const onDelayed = (rest: Promise<unknown>) => {
+      this.#delayed.add(rest);
+      const forget = () => void this.#delayed.delete(rest);
+      rest.then(forget, forget);
+    };
     if (!(await route(events, { live, relay, onLost, onDelayed }))) onLost();
   }
 
@@ -332,7 +337,7 @@ class Round {
       leaveOut: (filter, untilSecs) => this.#leaveOut(filter, filter.since ?? 0, untilSecs),
     });
     if (!this.#backlog.isEmpty) return;
-    const areKept = await abortable(Promise.all(this.#delayed.splice(0)), this.#signal).catch(() => undefined);
+    const areKept = await abortable(Promise.all(this.#delayed), this.#signal).catch(() => undefined);
     // The next round requests everything again.
     if (!areKept) memory.backlogs.delete(relay);
     if (!areKept || !this.#isComplete) return;

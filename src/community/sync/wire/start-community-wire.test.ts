@@ -30,6 +30,7 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
+import { wrapControlEdition } from '../control/wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { clearKeyWaits, setKeyWait } from '../keys/keys-known.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
@@ -142,6 +143,32 @@ test('a message that waits for the list of members holds up neither the next one
   await expect.poll(() => [texts(), candidates.map(({ content }) => content)]).toEqual([['next'], ['next']]);
   listArrives();
   await expect.poll(() => candidates.map(({ content }) => content)).toEqual(['next', 'under an old key']);
+});
+
+test('a message does not wait until entries of the community are stored', async () => {
+  const { communityIdHex } = general;
+  const { group } = new ChannelFixture().stream();
+  const urls = relays.map(({ url }) => url);
+  const planes = [{ plane: 'control', communityIdHex, relays: urls, groups: [group], refounded: false } as const];
+  followStreams({ channels: [channelInput()], planes });
+  await expect.poll(() => relays[0].received.some(([type]) => type === 'REQ')).toBe(true);
+  const store = communityStore(communityIdHex);
+  const event = store.event.bind(store);
+  let isFree = () => {};
+  const free = new Promise<void>((resolve) => (isFree = resolve));
+  const busy = vi.spyOn(store, 'event').mockImplementation(async (rumor) => {
+    if (rumor.kind === 3308) await free;
+    await event(rumor);
+  });
+  onTestFinished(() => busy.mockRestore());
+  const signer = new SecretKeySigner(me.sk);
+  const edition = buildStreamRumor({ kind: 3308, content: '{}', tags: [], pubkey: me.pubkey, ms: NOW * 1000 });
+  relays[0].add(await wrapControlEdition(edition, group, signer));
+  await sleep(50);
+  relays[0].add(await write('next'));
+  await expect.poll(texts).toEqual(['next']);
+  isFree();
+  await expect.poll(async () => (await loadPlaneRumors(communityIdHex, 'control')).length).toBe(1);
 });
 
 test('what finds no room on the device comes again at the next visit, whatever came after it', async () => {

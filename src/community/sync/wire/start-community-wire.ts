@@ -1,5 +1,5 @@
 // Handles what the live subscription delivers for the account's communities.
-import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import { nowMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -21,9 +21,11 @@ import { indexStreams, type StreamIndex, streamWireInputs } from './followed-str
 import { takeChannelWraps } from './take-channel-wraps.ts';
 import { takePlaneWraps } from './take-plane-wraps.ts';
 import type { FollowedStreams, WireChannelInput, WirePlaneInput } from './types.ts';
+import { WaitingWraps } from './waiting-wraps.ts';
 
 const FEATURE = 'communities';
 const PARKED_WAIT_MS = 300;
+const SOON_MS = 100;
 
 const NOTHING: FollowedStreams = { channels: [], planes: [] };
 
@@ -52,28 +54,33 @@ export function startCommunityWire(self: Pubkey): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const startSecs = nowSeconds();
   let isOpen = true;
+  const waitingFor = (streams: StreamIndex) =>
+    new WaitingWraps(
+      async (wrap) => {
+        const guestbook = guestbookAt(streams, wrap.pubkey);
+        if (guestbook) await guestbookChecked(guestbook.communityIdHex, [wrap]);
+        else await keyCheckOf(communityWrittenIn(streams, wrap.pubkey));
+      },
+      async (wraps) => {
+        if (!isOpen) return false;
+        // Uses the keys from when the wraps arrived, since others may have replaced them long ago.
+        const outcome = await takeWraps(wraps, streams, self, { live: false }, startSecs);
+        announceWireScopes(outcome.scopes ?? []);
+        dispatchNotifyCandidates(outcome.candidates ?? []);
+        return !outcome.incomplete;
+      },
+    );
+  let waiting = { streams: index, wraps: waitingFor(index) };
   const take = async (wraps: readonly NostrEvent[], source: WireSource): Promise<WireOutcome> => {
-    const before = index;
-    const checkOf = ({ pubkey }: NostrEvent) => keyCheckOf(communityWrittenIn(before, pubkey));
-    const early = new Set(wraps.filter((wrap) => checkOf(wrap) !== undefined));
+    const early = new Set(wraps.filter(({ pubkey }) => keyCheckOf(communityWrittenIn(index, pubkey)) !== undefined));
     if (early.size === 0) return takeWraps(wraps, index, self, source, startSecs);
-    // Doesn't block, because the news about keys arrives through this function too.
-    const takeLater = async (held: readonly NostrEvent[], guestbook: WirePlaneInput | undefined) => {
-      if (guestbook) await guestbookChecked(guestbook.communityIdHex, held);
-      else for (const wrap of held) await checkOf(wrap);
-      if (!isOpen) return source.onLost?.();
-      // Uses the keys from when the wraps arrived, since others may have replaced them long ago.
-      const late = { ...source, live: false };
-      const { candidates = [], incomplete, scopes = [] } = await takeWraps(held, before, self, late, startSecs);
-      if (incomplete) source.onLost?.();
-      announceWireScopes(scopes);
-      dispatchNotifyCandidates(candidates);
-    };
+    if (waiting.streams !== index) waiting = { streams: index, wraps: waitingFor(index) };
     // Each community has its own check, and of the guestbooks, only those of former roots wait for the member list.
     const waitOf = ({ pubkey }: NostrEvent) =>
-      guestbookAt(before, pubkey) ? pubkey : communityWrittenIn(before, pubkey);
-    for (const held of groupBy(early, waitOf).values()) {
-      const taken = takeLater(held, guestbookAt(before, held[0]!.pubkey)).catch(() => source.onLost?.());
+      guestbookAt(index, pubkey) ? pubkey : communityWrittenIn(index, pubkey)!;
+    // Doesn't block, because the news about keys arrives through this function too.
+    for (const [name, held] of groupBy(early, waitOf)) {
+      const taken = waiting.wraps.add(name, held).then((areStored) => (areStored ? undefined : source.onLost?.()));
       source.onDelayed?.(taken);
     }
     const others = wraps.filter((wrap) => !early.has(wrap));
@@ -136,13 +143,16 @@ async function takeWraps(
   const presentOf = (input: WireChannelInput) => index.channelById.get(input.channel.idHex) ?? input;
   const takePlane = async (input: WirePlaneInput, group: readonly NostrEvent[]): Promise<WireOutcome> => {
     const taking = takePlaneWraps(input, group);
-    if (!source.live || input.plane !== 'appData') return taking;
-    // After a change of keys, app data waits for the member list. The next messages don't.
+    if (!source.live || !source.onDelayed || input.plane === 'rekey') return taking;
+    // There can be thousands of entries, and after a change of keys, app data waits for the member list. The next
+    // messages don't.
+    const outcome = await Promise.race([taking, sleep(SOON_MS)]);
+    if (outcome) return outcome;
     const settle = ({ incomplete, scopes = [] }: WireOutcome) => {
       if (incomplete) source.onLost?.();
       announceWireScopes(scopes);
     };
-    taking.then(settle, () => source.onLost?.());
+    source.onDelayed(taking.then(settle, source.onLost));
     return {};
   };
   const outcomes = await Promise.all([

@@ -1,5 +1,6 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import type { WireOutcome } from '#src/core/wire/types.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { markJunkWraps } from '../control/planes/junk-wraps.ts';
@@ -27,7 +28,9 @@ async function take(input: WirePlaneInput, wraps: readonly NostrEvent[]): Promis
   const held = await holdNewWraps(wraps);
   try {
     const { junk, rows } = await sortWraps(held.wraps, groups);
-    const isStored = await ingestPlaneRumors(communityIdHex, rows, plane, { refounded });
+    const store = () => ingestPlaneRumors(communityIdHex, rows, plane, { refounded });
+    // The database stores in the order of requests, so a message would wait for thousands of entries.
+    const isStored = await (plane === 'rekey' ? store() : runSerialByKey(`store ${plane} ${communityIdHex}`, store));
     markJunkWraps(junk);
     if (plane === 'rekey') noteKeyNews(communityIdHex, held.wraps.length, rows);
     if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
