@@ -56,6 +56,8 @@ export class WireMemory {
   /** Stored events that relays have left out of their answers and still have to send. */
   readonly backlogs = new Map<RelayUrl, Backlog>();
   readonly latecomers = new Latecomers();
+  /** What is still being processed. Like `losses`, it concerns all relays. */
+  readonly delayed = new Set<Promise<unknown>>();
   /** Like the stored records, but more exact. */
   readonly bootRecords = new Map<RelayUrl, BootRecord>();
 }
@@ -178,7 +180,6 @@ class Round {
   readonly #arrived: NostrEvent[] = [];
   #takingArrived: Promise<void> | undefined;
   #routing: Promise<void> = Promise.resolve();
-  readonly #delayed = new Set<Promise<unknown>>();
 
   constructor(setup: SubscriptionSetup, signal: AbortSignal) {
     const { memory, relay } = setup;
@@ -276,15 +277,19 @@ class Round {
 
   /** Routes new events together that arrived while others were routed. One by one, a flood would delay the next message. */
   async #takeArrived(): Promise<void> {
-    const { filters, relay } = this.#setup;
     while (this.#arrived.length > 0) {
       const events = this.#arrived.splice(0, BATCH_EVENTS);
       await this.#route(events);
       for (const event of events) this.#noteDate(event);
-      const areStored = this.#isComplete && this.#delayed.size === 0;
-      if (this.#hasCaughtUp && areStored) advanceWireCursor(relay, filters, this.#newestSecs);
+      this.#moveCursor();
     }
     this.#takingArrived = undefined;
+  }
+
+  #moveCursor(): void {
+    const { filters, memory, relay } = this.#setup;
+    const areStored = this.#isComplete && memory.delayed.size === 0;
+    if (this.#hasCaughtUp && areStored) advanceWireCursor(relay, filters, this.#newestSecs);
   }
 
   /** Timestamps can be in the future. Without the limit, events that arrive later would count as already read. */
@@ -314,8 +319,11 @@ class Round {
       memory.losses++;
     };
     const onDelayed = (rest: Promise<unknown>) => {
-      this.#delayed.add(rest);
-      const forget = () => void this.#delayed.delete(rest);
+      memory.delayed.add(rest);
+      const forget = () => {
+        memory.delayed.delete(rest);
+        if (!this.#signal.aborted) this.#moveCursor();
+      };
       rest.then(forget, forget);
     };
     if (!(await route(events, { live, relay, onLost, onDelayed }))) onLost();
@@ -337,7 +345,7 @@ class Round {
       leaveOut: (filter, untilSecs) => this.#leaveOut(filter, filter.since ?? 0, untilSecs),
     });
     if (!this.#backlog.isEmpty) return;
-    const areKept = await abortable(Promise.all(this.#delayed), this.#signal).catch(() => undefined);
+    const areKept = await abortable(Promise.all(memory.delayed), this.#signal).catch(() => undefined);
     // The next round requests everything again.
     if (!areKept) memory.backlogs.delete(relay);
     if (!areKept || !this.#isComplete) return;

@@ -2,6 +2,14 @@
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 
+interface PlaneReads {
+  /** How many the store has. */
+  readonly count: () => Promise<number>;
+  readonly readAll: () => Promise<PlainRumor[]>;
+  /** Otherwise, entries that another tab has added can be missing until this tab has stored its own. */
+  readonly isNewest: boolean;
+}
+
 class KeptPlane {
   #rumors: readonly PlainRumor[] | undefined;
   #ids = new Set<EventId>();
@@ -22,20 +30,20 @@ class KeptPlane {
     };
   }
 
-  async read(count: () => Promise<number>, readAll: () => Promise<PlainRumor[]>): Promise<readonly PlainRumor[]> {
+  async read({ count, isNewest, readAll }: PlaneReads): Promise<readonly PlainRumor[]> {
     // It can have begun before the last entries were stored. Its failure is its caller's.
     await this.#reading?.catch(() => {});
-    if (!(await this.#isWhole(count))) await (this.#reading ??= this.#readAll(readAll));
+    if (!(await this.#isWhole(count, isNewest))) await (this.#reading ??= this.#readAll(readAll));
     if (this.#added.length > 0) this.#rumors = [...this.#added.splice(0), ...this.#rumors!];
     return this.#rumors!;
   }
 
   /** If the store has more than this tab has read and stored, another tab has added some. */
-  async #isWhole(count: () => Promise<number>): Promise<boolean> {
+  async #isWhole(count: () => Promise<number>, isNewest: boolean): Promise<boolean> {
     if (!this.#rumors) return false;
     const least = this.#ids.size;
     const stored = await count();
-    return stored >= least && stored <= this.#ids.size + this.#storing;
+    return stored >= least && stored <= this.#ids.size + (isNewest ? 0 : this.#storing);
   }
 
   async #readAll(readAll: () => Promise<PlainRumor[]>): Promise<void> {
@@ -77,10 +85,9 @@ export const beginStoring = (communityIdHex: CommunityId, plane: string, rumors:
 export const forgetKeptPlanes = (communityIdHex: CommunityId): void => void kept.delete(communityIdHex);
 export const resetKeptPlanes = (): void => kept.clear();
 
-/** Returns the same array while its content is unchanged. `count`: how many the store has. */
+/** Returns the same array while its content is unchanged. */
 export const readKeptPlane = (
   communityIdHex: CommunityId,
   plane: string,
-  count: () => Promise<number>,
-  readAll: () => Promise<PlainRumor[]>,
-): Promise<readonly PlainRumor[]> => keptPlane(communityIdHex, plane).read(count, readAll);
+  reads: PlaneReads,
+): Promise<readonly PlainRumor[]> => keptPlane(communityIdHex, plane).read(reads);

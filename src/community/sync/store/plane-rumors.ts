@@ -28,12 +28,12 @@ export async function loadPlaneRumors(
   const store = communityStore(communityIdHex);
   const kinds = STREAM_TABLE[plane].kinds;
   const filter = limit === undefined ? { kinds } : { kinds, limit };
-  const read = async () => (await store.query([filter])).map(toPlainRumor);
+  const readAll = async () => (await store.query([filter])).map(toPlainRumor);
   const count = async () => (await store.count([filter])).count;
   const isShared = limit === undefined && plane !== 'rekey';
-  const readNews = () => readKeptPlane(communityIdHex, plane, count, read);
+  const readNews = () => readKeptPlane(communityIdHex, plane, { count, isNewest, readAll });
   const readShared = () => (isNewest ? readNews() : readOnceARevision(communityIdHex, plane, readNews));
-  const rumors = await (isShared ? readShared() : read());
+  const rumors = await (isShared ? readShared() : readAll());
   signal?.throwIfAborted();
   return rumors;
 }

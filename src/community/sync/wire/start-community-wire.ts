@@ -76,10 +76,11 @@ export function startCommunityWire(self: Pubkey): Release {
     if (early.size === 0) return takeWraps(wraps, index, self, source, startSecs);
     if (waiting.streams !== index) waiting = { streams: index, wraps: waitingFor(index) };
     // Each community has its own check, and of the guestbooks, only those of former roots wait for the member list.
-    const waitOf = ({ pubkey }: NostrEvent) =>
-      guestbookAt(index, pubkey) ? pubkey : communityWrittenIn(index, pubkey)!;
+    // Messages aren't to wait until entries are stored, nor for what another relay has falsified.
+    const nameOf = ({ pubkey }: NostrEvent) =>
+      `${source.relay} ${index.planeByPk.has(pubkey) ? pubkey : communityWrittenIn(index, pubkey)}`;
     // Doesn't block, because the news about keys arrives through this function too.
-    for (const [name, held] of groupBy(early, waitOf)) {
+    for (const [name, held] of groupBy(early, nameOf)) {
       const taken = waiting.wraps.add(name, held).then((areStored) => (areStored ? undefined : source.onLost?.()));
       source.onDelayed?.(taken);
     }

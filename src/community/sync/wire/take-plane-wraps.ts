@@ -11,6 +11,12 @@ import { noteKeyNews, noteKeyWraps, rekeyScopes } from './check-keys.ts';
 import { holdNewWraps } from './new-wraps.ts';
 import type { WirePlaneInput } from './types.ts';
 
+/**
+ * There can be thousands of these. The database stores in the order of requests, so with all of them requested at the
+ * same time, the next message would have to wait.
+ */
+const STORED_IN_TURN: ReadonlySet<WirePlaneInput['plane']> = new Set(['control', 'guestbook']);
+
 function scopesOf({ communityIdHex: id, plane }: WirePlaneInput, rows: readonly PlainRumor[]): string[] {
   if (rows.length === 0) return [];
   return plane === 'rekey' ? rekeyScopes(id, rows) : [PLANE_SCOPES[plane](id)];
@@ -29,8 +35,9 @@ async function take(input: WirePlaneInput, wraps: readonly NostrEvent[]): Promis
   try {
     const { junk, rows } = await sortWraps(held.wraps, groups);
     const store = () => ingestPlaneRumors(communityIdHex, rows, plane, { refounded });
-    // The database stores in the order of requests, so a message would wait for thousands of entries.
-    const isStored = await (plane === 'rekey' ? store() : runSerialByKey(`store ${plane} ${communityIdHex}`, store));
+    const isStored = await (STORED_IN_TURN.has(plane)
+      ? runSerialByKey(`store ${plane} ${communityIdHex}`, store)
+      : store());
     markJunkWraps(junk);
     if (plane === 'rekey') noteKeyNews(communityIdHex, held.wraps.length, rows);
     if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
