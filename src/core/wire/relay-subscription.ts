@@ -345,6 +345,8 @@ class Round {
       leaveOut: (filter, untilSecs) => this.#leaveOut(filter, filter.since ?? 0, untilSecs),
     });
     if (!this.#backlog.isEmpty) return;
+    // Without what arrives while this waits: some of that may be delayed as well.
+    const newestSecs = Math.max(this.#newestSecs, this.#backlog.newestSecs);
     const areKept = await abortable(Promise.all(memory.delayed), this.#signal).catch(() => undefined);
     // The next round requests everything again.
     if (!areKept) memory.backlogs.delete(relay);
@@ -356,7 +358,6 @@ class Round {
       return;
     }
     memory.backlogs.delete(relay);
-    const newestSecs = Math.max(this.#newestSecs, this.#backlog.newestSecs);
     if (isLong && this.#isResuming) {
       // Events that came between the two answers may be missing in the second.
       this.#noteRead(plan, this.#backlog.startSecs, Math.min(this.#backlog.startSecs, newestSecs));
@@ -366,6 +367,7 @@ class Round {
     }
     this.#noteRead(plan, this.#startSecs, newestSecs);
     this.#hasCaughtUp = true;
+    this.#moveCursor();
   }
 
   #noteRead({ bootFilters, onceFilters, stored }: RoundPlan, readSecs: number, newestSecs: number): void {
