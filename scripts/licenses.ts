@@ -5,6 +5,9 @@ import type { Plugin } from 'vite';
 /** Development packages whose files are part of the build: styles and emoji. */
 const ALSO_SHIPPED = ['node_modules/tailwindcss', 'node_modules/twemoji-colr-font'];
 
+/** Compiled by `scripts/secp256k1.mjs`. */
+const COMPILED = { name: 'libsecp256k1 0.7.1', license: 'src/core/relay/secp256k1/LICENSE' };
+
 interface LockFile {
   readonly packages: Readonly<Record<string, { readonly dev?: boolean }>>;
 }
@@ -15,7 +18,7 @@ interface Manifest {
   readonly license?: string;
 }
 
-/** Writes `/licenses.txt`: the licences of all packages that the app may contain, including its workers. */
+/** Writes `/licenses.txt`: the licences of all libraries that the app may contain, including its workers. */
 export function licenses(): Plugin {
   return {
     name: 'licenses',
@@ -36,7 +39,7 @@ function shippedPackages(): string[] {
 
 /** Each text once, below the packages that it applies to. */
 function licensesOf(folders: readonly string[]): string {
-  const packages = new Map<string, string[]>();
+  const packages = new Map([[readFileSync(COMPILED.license, 'utf8').trim(), [COMPILED.name]]]);
   for (const folder of folders) {
     const { license, name, version } = readJson<Manifest>(join(folder, 'package.json'));
     const files = readdirSync(folder).filter((file) => /^(licen[cs]e|copying|notice)/i.test(file));

@@ -131,7 +131,7 @@ function iconsIn(modules: readonly string[]): ReadonlySet<string> {
       files.set(name, resolve(dirname(ICON_NAMES), file));
   }
   const drawn = modules
-    .filter((id) => id.startsWith(SOURCES))
+    .filter((id) => id.startsWith(SOURCES) && /\.tsx?$/.test(id))
     .flatMap((id) => [...readFileSync(id, 'utf8').matchAll(/import \{([^}]*)\} from 'lucide-react'/g)])
     .flatMap(([, names = '']) => names.match(/\w+/g) ?? []);
   return new Set(drawn.flatMap((name) => files.get(name) ?? []));

@@ -5,7 +5,7 @@ import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { openSecp256k1 } from '#src/core/relay/secp256k1-module.ts';
 import { loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
 
-const binary = readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm');
+const binary = readFileSync('src/core/relay/secp256k1/secp256k1.wasm');
 
 export const compiledEngine = await openSecp256k1(binary);
 

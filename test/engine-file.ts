@@ -2,7 +2,7 @@
 // their thousands of signatures takes ten times as long.
 import { readFile } from 'node:fs/promises';
 
-const FILE = 'node_modules/nostr-wasm/public/out/secp256k1.wasm';
+const FILE = 'src/core/relay/secp256k1/secp256k1.wasm';
 const { fetch } = globalThis;
 
 globalThis.fetch = async (...[resource, options]: Parameters<typeof fetch>) =>

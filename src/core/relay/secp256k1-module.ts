@@ -1,26 +1,23 @@
 // A thin wrapper around the compiled secp256k1 library. Strings are written directly to its memory, without allocations
 // per event.
-import moduleUrl from '../../../node_modules/nostr-wasm/public/out/secp256k1.wasm?url';
+import moduleUrl from './secp256k1/secp256k1.wasm?url';
 import type { SignatureEngine } from './types.ts';
 
-/** The module's exports, under their one-letter names. All arguments except flags and lengths are memory addresses. */
+/** See `secp256k1.c`. All arguments except lengths are memory addresses. */
 interface Exports {
-  readonly g: WebAssembly.Memory;
-  readonly h: () => void;
-  readonly i: (bytes: number) => number;
-  readonly l: (hasher: number) => void;
-  readonly m: (hasher: number, data: number, length: number) => void;
-  readonly n: (hasher: number, hash: number) => void;
-  readonly o: (flags: number) => number;
-  readonly p: (context: number, parsedKey: number, pubkey: number) => number;
-  readonly q: (context: number, pubkey: number, parsedKey: number) => number;
-  readonly r: (context: number, keypair: number, secretKey: number) => number;
-  readonly s: (context: number, parsedKey: number, parity: number, keypair: number) => number;
-  readonly t: (context: number, sig: number, hash: number, keypair: number, randomness: number) => number;
-  readonly u: (context: number, sig: number, message: number, length: number, parsedKey: number) => number;
+  readonly memory: WebAssembly.Memory;
+  readonly allocate: (bytes: number) => number;
+  readonly start: (seed: number) => number;
+  readonly parseKey: (parsedKey: number, pubkey: number) => number;
+  readonly verify: (sig: number, hash: number, parsedKey: number) => number;
+  readonly createKeypair: (keypair: number, secretKey: number) => number;
+  readonly publicKey: (pubkey: number, keypair: number) => number;
+  readonly sign: (sig: number, hash: number, keypair: number, randomness: number) => number;
+  readonly startHash: (hasher: number) => void;
+  readonly addToHash: (hasher: number, data: number, length: number) => void;
+  readonly endHash: (hasher: number, hash: number) => void;
 }
 
-const SIGN_AND_VERIFY = 0x301;
 const PARSED_KEY_BYTES = 64;
 const KEYPAIR_BYTES = 96;
 const HASHER_BYTES = 104;
@@ -29,46 +26,35 @@ const INNER_PAD = 0x36;
 const OUTER_PAD = 0x5c;
 /** Parsing a key costs a tenth of a verification, and most events come from few authors. */
 const KEPT_KEYS = 256;
-/** The module has 1 MB of memory and can't grow, so longer texts are hashed in pieces. */
+/** The module's memory doesn't grow, so longer texts are hashed in pieces. */
 const TEXT_BYTES = 0x1_0000;
 
 export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEngine> {
-  let memory = new Uint8Array();
-  const { instance } = await WebAssembly.instantiate(binary ?? (await fetchModule()), {
-    a: {
-      a: () => fail('aborted'),
-      d: () => fail('is out of memory'),
-      f: (to: number, from: number, length: number) => memory.copyWithin(to, from, from + length),
-      // Functions for output and files, which the module doesn't need.
-      b: () => 0,
-      c: () => 70,
-      e: () => 52,
-    },
-  });
+  const { instance } = await WebAssembly.instantiate(binary ?? (await fetchModule()));
   const lib = instance.exports as unknown as Exports;
-  memory = new Uint8Array(lib.g.buffer);
-  lib.h();
+  const memory = new Uint8Array(lib.memory.buffer);
 
-  const context = lib.o(SIGN_AND_VERIFY);
-  const sig = lib.i(64);
-  const hash = lib.i(32);
-  const key = lib.i(32);
-  const randomness = lib.i(32);
-  const keypair = lib.i(KEYPAIR_BYTES);
-  const parsedKey = lib.i(PARSED_KEY_BYTES);
-  const hasher = lib.i(HASHER_BYTES);
-  const text = lib.i(TEXT_BYTES);
+  const sig = lib.allocate(64);
+  const hash = lib.allocate(32);
+  const key = lib.allocate(32);
+  const randomness = lib.allocate(32);
+  memory.set(crypto.getRandomValues(new Uint8Array(32)), randomness);
+  if (lib.start(randomness) !== 1) fail('does not start');
+  const keypair = lib.allocate(KEYPAIR_BYTES);
+  const parsedKey = lib.allocate(PARSED_KEY_BYTES);
+  const hasher = lib.allocate(HASHER_BYTES);
+  const text = lib.allocate(TEXT_BYTES);
   const textBytes = memory.subarray(text, text + TEXT_BYTES);
   const utf8 = new TextEncoder();
 
-  const keptKeys = lib.i(PARSED_KEY_BYTES * KEPT_KEYS);
+  const keptKeys = lib.allocate(PARSED_KEY_BYTES * KEPT_KEYS);
   const addressOfKey = new Map<string, number>();
 
   /** The address of the parsed public key; 0 when the key is invalid. */
   function parseKey(pubkey: string): number {
     const kept = addressOfKey.get(pubkey);
     if (kept) return kept;
-    if (!readHex(pubkey, 32, memory, key) || lib.p(context, parsedKey, key) !== 1) return 0;
+    if (!readHex(pubkey, 32, memory, key) || lib.parseKey(parsedKey, key) !== 1) return 0;
     let address = keptKeys + addressOfKey.size * PARSED_KEY_BYTES;
     const [oldest] = addressOfKey;
     if (oldest && addressOfKey.size === KEPT_KEYS) {
@@ -87,7 +73,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
   function withKeypair(secretKey: Uint8Array, work: () => number): boolean {
     if (secretKey.length !== 32) return false;
     memory.set(secretKey, key);
-    const isCreated = lib.r(context, keypair, key) === 1;
+    const isCreated = lib.createKeypair(keypair, key) === 1;
     memory.fill(0, key, key + 32);
     const isDone = isCreated && work() === 1;
     memory.fill(0, keypair, keypair + KEYPAIR_BYTES);
@@ -98,8 +84,8 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
   function startKeyed(secret: Uint8Array, pad: number): void {
     textBytes.fill(pad, 0, HASH_BLOCK_BYTES);
     for (let i = 0; i < secret.length; i++) textBytes[i]! ^= secret[i]!;
-    lib.l(hasher);
-    lib.m(hasher, text, HASH_BLOCK_BYTES);
+    lib.startHash(hasher);
+    lib.addToHash(hasher, text, HASH_BLOCK_BYTES);
     textBytes.fill(0, 0, HASH_BLOCK_BYTES);
   }
 
@@ -127,13 +113,13 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
       for (let at = 0; at < message.length; at += TEXT_BYTES) {
         const part = message.length > TEXT_BYTES ? message.subarray(at, at + TEXT_BYTES) : message;
         textBytes.set(part);
-        lib.m(hasher, text, part.length);
+        lib.addToHash(hasher, text, part.length);
       }
-      lib.n(hasher, hash);
+      lib.endHash(hasher, hash);
       if (states) memory.set(states[1], hasher);
       else startKeyed(secret, OUTER_PAD);
-      lib.m(hasher, hash, 32);
-      lib.n(hasher, hash);
+      lib.addToHash(hasher, hash, 32);
+      lib.endHash(hasher, hash);
       return memory.slice(hash, hash + 32);
     },
 
@@ -143,32 +129,32 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
         author !== 0 &&
         readHex(triple.sig, 64, memory, sig) &&
         readHex(triple.id, 32, memory, hash) &&
-        lib.u(context, sig, hash, 32, author) === 1
+        lib.verify(sig, hash, author) === 1
       );
     },
 
     sign(job) {
       if (!readHex(job.hash, 32, memory, hash)) return null;
       memory.set(crypto.getRandomValues(new Uint8Array(32)), randomness);
-      const isSigned = withKeypair(job.sk, () => lib.t(context, sig, hash, keypair, randomness));
+      const isSigned = withKeypair(job.sk, () => lib.sign(sig, hash, keypair, randomness));
       return isSigned ? writeHex(memory, sig, 64) : null;
     },
 
     publicKey(sk) {
-      const isKey = withKeypair(sk, () => lib.s(context, parsedKey, 0, keypair) && lib.q(context, key, parsedKey));
+      const isKey = withKeypair(sk, () => lib.publicKey(key, keypair));
       return isKey ? writeHex(memory, key, 32) : null;
     },
 
-    isPublicKey: (hex) => readHex(hex, 32, memory, key) && lib.p(context, parsedKey, key) === 1,
+    isPublicKey: (hex) => readHex(hex, 32, memory, key) && lib.parseKey(parsedKey, key) === 1,
 
     hashOf(content) {
-      lib.l(hasher);
+      lib.startHash(hasher);
       for (let rest = content; rest !== '';) {
         const { read, written } = utf8.encodeInto(rest, textBytes);
-        lib.m(hasher, text, written);
+        lib.addToHash(hasher, text, written);
         rest = rest.slice(read);
       }
-      lib.n(hasher, hash);
+      lib.endHash(hasher, hash);
       return writeHex(memory, hash, 32);
     },
   };

@@ -7,7 +7,7 @@ import { describe, expect, test } from 'vitest';
 import { openSecp256k1 } from './secp256k1-module.ts';
 import { curveLibraryEngine } from './signature-engine.ts';
 
-const binary = readFileSync('node_modules/nostr-wasm/public/out/secp256k1.wasm');
+const binary = readFileSync('src/core/relay/secp256k1/secp256k1.wasm');
 const compiledEngine = await openSecp256k1(binary);
 
 const secretKey = generateSecretKey();
