@@ -38,6 +38,7 @@ import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
+import { DATED_ALIKE } from '#src/community/sync/rekey/carry-editions.ts';
 import { withNewChannelKey, withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import './fast-signatures.ts';
 import { type MemberName, memberNamed } from '../network/seed-members.ts';
@@ -63,8 +64,6 @@ const ROLES = 20;
 const ROLE_SHARE = 10;
 const MESSAGES = 120;
 const MESSAGES_ELSEWHERE = 3;
-/** Relays return at most a few hundred events with the same timestamp. */
-const ENTRIES_A_SECOND = 100;
 /** Many relays accept at most five events per second. */
 const PART_MS = 200;
 
@@ -159,7 +158,7 @@ export class Town {
     const [first, ...later] = this.#ages as [Community, ...Community[]];
     const events: NostrEvent[] = [];
     const write = async (vsk: string, entityId: Uint8Array, content: string) => {
-      const ms = this.#foundedMs + Math.floor(events.length / ENTRIES_A_SECOND) * 1_000;
+      const ms = this.#foundedMs + Math.floor(events.length / DATED_ALIKE) * 1_000;
       events.push(await at(ms, () => this.#edition(first, vsk, entityId, content)));
     };
     const { id, name, relays } = first;
@@ -196,7 +195,7 @@ export class Town {
       const streamKey = controlWriteKey(community);
       const startSecs = Math.floor(this.#startMs(index + 1) / 1000);
       for (const [place, seal] of seals.entries()) {
-        events.push(await rewrapPlainSeal(seal, streamKey, startSecs - Math.floor(place / ENTRIES_A_SECOND)));
+        events.push(await rewrapPlainSeal(seal, streamKey, startSecs - Math.floor(place / DATED_ALIKE)));
       }
     }
     return events;

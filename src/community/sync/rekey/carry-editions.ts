@@ -35,8 +35,11 @@ const TEXTS = messageDescriptorMap({
 });
 
 const SENT_ABREAST = 16;
-/** Relays return a few hundred events at a time. If more had the same timestamp, some could never be read. */
-const DATED_ALIKE = 100;
+/**
+ * Relays return a few hundred events at a time. If more had the same timestamp, some could never be read. With few, there
+ * is little to read twice: each page begins with the last second of the one before.
+ */
+export const DATED_ALIKE = 20;
 /** Avoids waiting for slow relays with every entry. */
 const GRACE_MS = 200;
 const RELAY_PAGE = 500;
