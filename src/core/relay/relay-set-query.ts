@@ -67,13 +67,17 @@ export async function collectUntilEose(
   relay: Pick<RelayClient, 'req'>,
   filters: readonly NostrFilter[],
   options: RequestOptions & Pick<RelaySetQueryOptions, 'cache'> = {},
+  onEvent?: (event: NostrEvent) => void,
 ): Promise<NostrEvent[]> {
   const limit = totalLimit(filters);
   if (limit === 0) return [];
   const events = new Map<string, NostrEvent>();
   let complete = false;
   for await (const message of relay.req(filters, options)) {
-    if (message[0] === 'EVENT') events.set(message[2].id, message[2]);
+    if (message[0] === 'EVENT') {
+      events.set(message[2].id, message[2]);
+      onEvent?.(message[2]);
+    }
     complete = message[0] === 'EOSE' || events.size >= limit;
     if (complete || message[0] === 'CLOSED') break;
   }

@@ -4,6 +4,7 @@ import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
+import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import type { ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import type { WorkerReport } from '#src/media/workers/timed-worker.ts';
 import { applyChange, changeBetween } from './changes.ts';
@@ -21,9 +22,14 @@ interface Known {
   };
 }
 
+/** Folding what has arrived so far caches most of the work, but must not delay the whole fold. */
+const PAUSE_MS = 30;
+let foldingAhead: ReturnType<typeof setTimeout> | undefined;
+
 const communities = new Map<CommunityId, Known>();
 
 function answerTo(question: FolderQuestion): FolderAnswer {
+  clearTimeout(foldingAhead);
   if (question === 'forget') {
     communities.clear();
     void runExitResets();
@@ -40,7 +46,9 @@ function answerTo(question: FolderQuestion): FolderAnswer {
   const rumors = [...(before?.rumors ?? []), ...question.rumors];
   if ('collecting' in question) {
     communities.set(id, { rumors });
-    foldEntries({ ...question.collecting, rumors, floors: new Map(), heldChannels: [], nowMs: nowMs() });
+    decodeControlEditions(rumors);
+    const input = { ...question.collecting, rumors, floors: new Map(), heldChannels: [], nowMs: nowMs() };
+    foldingAhead = setTimeout(() => foldEntries(input), PAUSE_MS);
     return 'prepared';
   }
   const answered = before?.answered;

@@ -1,20 +1,26 @@
 // A new community's control entries. Nothing can be rendered until they are folded, and storing thousands of them takes
 // a while, so they are passed on first.
 import { sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { ListenersByKey } from '#src/core/listeners.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { asStoredRumor } from '../../store/community-store.ts';
 import { expectControlSnapshot } from '../../store/control-snapshot-marks.ts';
 import { collectForFold } from '../folding/control-folder.ts';
+import type { Verdict } from '../../opening/opened-wraps.ts';
+import { openAll, type OpenedWraps, sortVerdicts } from './open-wraps.ts';
 import type { PlaneScope } from './plane-scope.ts';
 
 /** How long entries may wait, because the next page can take long. */
 const HOLD_MS = 1_000;
+/** How many wraps of an incomplete page are opened at a time. Enough for all workers. */
+const PART_WRAPS = 96;
 /** Relays often lack a few entries. */
 const NEARLY_ALL = 0.9;
 /** How long folding them and drawing the first screen usually takes. */
-const DRAWING_MS = 300;
+const DRAWING_MS = 500;
 
 /** Notifies with all entries, by the name of the read that has completed them. */
 export const controlArrivals = new ListenersByKey<string, [rumors: readonly PlainRumor[]]>();
@@ -24,6 +30,12 @@ interface Held {
   readonly end: AbortController;
   /** Whether everything was stored. */
   readonly stored: Promise<boolean>;
+}
+
+/** The place of a wrap among those that are opened together. */
+interface Opening {
+  readonly at: number;
+  readonly verdicts: Promise<readonly (Verdict | undefined)[]>;
 }
 
 /** By address. Several relays send the same entries, and each is opened only once. */
@@ -45,9 +57,42 @@ export class ArrivingControl {
   #rumors: PlainRumor[] = [];
   #held: Held | undefined;
   #isDropped = false;
+  /** Both by the wrap's id. */
+  readonly #unopened = new Map<string, NostrEvent>();
+  readonly #opening = new Map<string, Opening>();
 
   constructor(scope: PlaneScope) {
     this.#scope = scope;
+  }
+
+  /** Takes a wrap whose page is still arriving. */
+  openEarly(wrap: NostrEvent): void {
+    const { id, kind, pubkey } = wrap;
+    if (kind !== STREAM_WRAP_KIND || this.#opening.has(id) || !this.#scope.groups.some(({ pk }) => pk === pubkey))
+      return;
+    this.#unopened.set(id, wrap);
+    if (this.#unopened.size === PART_WRAPS) this.#openPart();
+  }
+
+  #openPart(): void {
+    const wraps = [...this.#unopened.values()];
+    this.#unopened.clear();
+    const verdicts = openAll(wraps, this.#scope.groups);
+    for (const [at, { id }] of wraps.entries()) this.#opening.set(id, { at, verdicts });
+  }
+
+  async open(wraps: readonly NostrEvent[]): Promise<OpenedWraps> {
+    this.#openPart();
+    const found = new Map<NostrEvent, Verdict | undefined>();
+    for (const wrap of wraps) {
+      const part = this.#opening.get(wrap.id);
+      found.set(wrap, (await part?.verdicts)?.[part!.at]);
+    }
+    // Another relay may have sent an invalid copy first.
+    const others = wraps.filter((wrap) => !found.get(wrap));
+    for (const [at, verdict] of (await openAll(others, this.#scope.groups)).entries()) found.set(others[at]!, verdict);
+    for (const { id } of wraps) this.#opening.delete(id);
+    return sortVerdicts([...found.keys()], [...found.values()]);
   }
 
   /** Resolves to whether they were stored. */
@@ -78,10 +123,9 @@ export class ArrivingControl {
   /** `total`: how many the relay has sent. With fewer than are known, another one is still sending the rest. */
   passOn(read: string, total: number): void {
     const rumors = this.#rumors;
-    if (rumors.length > 0 && total >= rumors.length * NEARLY_ALL) {
-      this.#rumors = [];
-      controlArrivals.notify(read, rumors);
-    }
+    if (rumors.length === 0 || total < rumors.length * NEARLY_ALL) return;
+    this.#rumors = [];
+    controlArrivals.notify(read, rumors);
     void sleep(DRAWING_MS).then(() => this.storeNow());
   }
 

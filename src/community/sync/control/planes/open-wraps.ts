@@ -1,9 +1,9 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
 import { openTogether } from '../../opening/open-together.ts';
-import { isRefusal } from '../../opening/opened-wraps.ts';
+import { isRefusal, type Verdict } from '../../opening/opened-wraps.ts';
 
-interface OpenedWraps {
+export interface OpenedWraps {
   readonly rows: OpenedRumorRow[];
   /**
    * Wraps that can never be decrypted. Excludes copies with a wrong id or signature, because another relay may have the
@@ -19,9 +19,18 @@ export const openWraps = async (
 ): Promise<OpenedRumorRow[]> => (await sortWraps(wraps, streamKeys)).rows;
 
 /** Works in slices, so that the page stays responsive. */
-export async function sortWraps(wraps: readonly NostrEvent[], streamKeys: readonly StreamKey[]): Promise<OpenedWraps> {
+export const sortWraps = async (wraps: readonly NostrEvent[], streamKeys: readonly StreamKey[]): Promise<OpenedWraps> =>
+  sortVerdicts(wraps, await openAll(wraps, streamKeys));
+
+export function openAll(
+  wraps: readonly NostrEvent[],
+  streamKeys: readonly StreamKey[],
+): Promise<(Verdict | undefined)[]> {
   const keys = new Map(streamKeys.map((key) => [key.pk, key]));
-  const verdicts = await openTogether(wraps, { planeKeys: [...keys.values()] });
+  return openTogether(wraps, { planeKeys: [...keys.values()] });
+}
+
+export function sortVerdicts(wraps: readonly NostrEvent[], verdicts: readonly (Verdict | undefined)[]): OpenedWraps {
   const rows: OpenedRumorRow[] = [];
   const junk: string[] = [];
   for (const [at, verdict] of verdicts.entries()) {

@@ -9,6 +9,7 @@ import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { planeReadName } from '#src/core/names/kv-prefixes.ts';
 import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
+import { cryptoWorkerCount } from '#src/core/relay/crypto-workers.ts';
 import { patientPool, relayWith } from '#src/core/relay/patient-relay.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
@@ -193,6 +194,7 @@ async function tryBatch(
   const wraps = await askForWraps(
     relay,
     reads.map(({ filter }) => filter),
+    earlyOpenerOf(reads),
   );
   for (const { scope } of reads) if (scope.exhaustive) comingWhole.add(scope.scope);
   const addresses = reads.flatMap(({ scope }) => scope.groups.map(({ pk }) => pk));
@@ -230,6 +232,7 @@ async function tryBatch(
         isExhaustive: scope.exhaustive ?? false,
         isOver: scope.isOver,
         coveredDownTo,
+        onWrap: earlyOpenerOf([read]),
         onPage,
       });
     const isWholeGuestbook = pass?.since === 0 && pass.until === undefined;
@@ -262,6 +265,15 @@ function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }:
 const arrivingIn = ({ isEmpty, scope }: ScopeRead): ArrivingControl | undefined =>
   isEmpty && scope.plane === 'control' ? arrivingControl(scope) : undefined;
 
+/** Opens the entries of new communities while the rest of their page is still arriving, if there are workers for it. */
+function earlyOpenerOf(reads: readonly ScopeRead[]): ((wrap: NostrEvent) => void) | undefined {
+  const arriving = reads.flatMap((read) => arrivingIn(read) ?? []);
+  if (arriving.length === 0 || cryptoWorkerCount() === 1) return undefined;
+  return (wrap) => {
+    if (!isJunkWrap(wrap) && !openedHere.has(wrap.id)) for (const each of arriving) each.openEarly(wrap);
+  };
+}
+
 /**
  * Resolves to the number of entries that were new to the device. On the first visit, they are still being stored then:
  * that takes long, and the next page needn't wait for it.
@@ -276,14 +288,14 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
   const unread = isEmpty
     ? page.filter((wrap) => !isJunkWrap(wrap) && !openedHere.has(wrap.id))
     : await filterUnseenPlaneWraps(page);
-  const { junk, rows } = await sortWraps(unread, groups);
+  const arriving = arrivingIn(read);
+  const { junk, rows } = await (arriving?.open(unread) ?? sortWraps(unread, groups));
   markPlaneWrapsSeen(junk);
   if (plane === 'control') {
     markJunkWraps(junk);
     read.junkCount += page.filter(isJunkWrap).length;
   }
   for (const row of rows) fresh.set(row.rumorId, row);
-  const arriving = arrivingIn(read);
   const writing = arriving ? arriving.add(rowsOfPlane(rows, plane), (held) => store(scope, held)) : store(scope, rows);
   for (const { wrapId } of rows) openedHere.set(wrapId, writing);
   read.writes.add(writing);

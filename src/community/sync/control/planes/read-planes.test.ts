@@ -297,6 +297,14 @@ test('a dead relay and one with damaged copies keep nothing from the others', as
   expect(hasControlPlaneQuorum(community)).toBe(false);
 });
 
+test('entries of which another relay sends damaged copies at the same time', async () => {
+  const editions = await writeEditions(300);
+  relays[0].add(...editions.map((edition) => ({ ...edition, sig: '0'.repeat(128) })));
+  relays[1].add(...editions);
+  await readControlPlane(pool, community);
+  expect(await storedCount()).toBe(300);
+});
+
 test('a silent relay does not hold up a whole read once most have been read to the end', async () => {
   const silent = await startTestRelay();
   onTestFinished(() => silent.close());

@@ -3,6 +3,8 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
+import { queryTimeoutMs } from '#src/core/relay/several-relays.ts';
 
 export const PAGE_WRAPS = 500;
 const MAX_WRAPS = 15_000;
@@ -25,6 +27,7 @@ interface PlaneWalk {
    * there.
    */
   readonly coveredDownTo?: number;
+  readonly onWrap?: ((wrap: NostrEvent) => void) | undefined;
   /** Receives each wrap once. Resolves to `false` if none was new. */
   readonly onPage: (wraps: readonly NostrEvent[]) => Promise<boolean | undefined>;
 }
@@ -44,8 +47,17 @@ export interface PlaneWalkResult {
  */
 const largestPages = new Map<string, number>();
 
-export const askForWraps = (relay: RelayClient, filters: readonly NostrFilter[]): Promise<NostrEvent[]> =>
-  relay.queryStrict(filters, { timeoutMs: QUERY_TIMEOUT_MS });
+/** `onWrap`: called for each wrap while the rest of the answer is still arriving. */
+export const askForWraps = (
+  relay: RelayClient,
+  filters: readonly NostrFilter[],
+  onWrap?: (wrap: NostrEvent) => void,
+): Promise<NostrEvent[]> => {
+  const timeoutMs = QUERY_TIMEOUT_MS;
+  if (!onWrap) return relay.queryStrict(filters, { timeoutMs });
+  const signal = AbortSignal.timeout(queryTimeoutMs(undefined));
+  return collectUntilEose(relay, filters, { timeoutMs, signal, cache: false }, onWrap);
+};
 
 export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> {
   const intake = new PageIntake(walk.onPage);
@@ -86,12 +98,12 @@ class PageIntake {
 }
 
 async function requestPages(
-  { coveredDownTo = Infinity, filter, firstPage, isExhaustive, isOver, relay, url }: PlaneWalk,
+  { coveredDownTo = Infinity, filter, firstPage, isExhaustive, isOver, onWrap, relay, url }: PlaneWalk,
   intake: PageIntake,
 ): Promise<PlaneWalkResult> {
   const budget = isExhaustive ? MAX_WRAPS_EXHAUSTIVE : MAX_WRAPS;
   const ask = async (bounds: NostrFilter & { readonly until: number }) => {
-    const answer = await askForWraps(relay, [{ ...filter, ...bounds }]);
+    const answer = await askForWraps(relay, [{ ...filter, ...bounds }], onWrap);
     const page = answer.filter(
       ({ created_at, kind }) => (filter.kinds?.includes(kind) ?? true) && created_at <= bounds.until,
     );
