@@ -24,14 +24,18 @@ const note = (size: Size, visit: Visit): number => {
   return visit.busyMs;
 };
 
-/** Keeps the last visitor's page open for the reloads. */
+/** Single visits differ by up to a fifth. Keeps the last visitor's page open for the reloads. */
 async function come(size: Size): Promise<number> {
-  await visitors[size]?.leave();
-  const visitor = await Visitor.come(towns[size]);
-  visitors[size] = visitor;
-  const visit = await visitor.signIn(names[size]);
-  firstVisits[size].push(visit);
-  return note(size, visit);
+  const busyMs: number[] = [];
+  while (busyMs.length < 3) {
+    await visitors[size]?.leave();
+    const visitor = await Visitor.come(towns[size]);
+    visitors[size] = visitor;
+    const visit = await visitor.signIn(names[size]);
+    firstVisits[size].push(visit);
+    busyMs.push(note(size, visit));
+  }
+  return median(busyMs);
 }
 
 const reload = async (size: Size): Promise<number> => note(size, await visitors[size]!.reload());
