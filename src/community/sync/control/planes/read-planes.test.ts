@@ -299,7 +299,8 @@ test('a dead relay and one with damaged copies keep nothing from the others', as
 
 test('entries of which another relay sends damaged copies at the same time', async () => {
   const editions = await writeEditions(300);
-  relays[0].add(...editions.map((edition) => ({ ...edition, sig: '0'.repeat(128) })));
+  const damage = (index: number) => (index % 2 ? { sig: '0'.repeat(128) } : { content: 'another' });
+  relays[0].add(...editions.map((edition, index) => ({ ...edition, ...damage(index) })));
   relays[1].add(...editions);
   await readControlPlane(pool, community);
   expect(await storedCount()).toBe(300);
