@@ -46,7 +46,7 @@ function answerTo(question: FolderQuestion): FolderAnswer {
   const rumors = [...(before?.rumors ?? []), ...question.rumors];
   if ('collecting' in question) {
     communities.set(id, { rumors });
-    decodeControlEditions(rumors);
+    decodeControlEditions(question.rumors);
     const input = { ...question.collecting, rumors, floors: new Map(), heldChannels: [], nowMs: nowMs() };
     foldingAhead = setTimeout(() => foldEntries(input), PAUSE_MS);
     return 'prepared';
