@@ -3,6 +3,7 @@
 import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import type { ControlState, PlainRumor } from '#src/community/protocol/types.ts';
@@ -22,7 +23,10 @@ interface Known {
   };
 }
 
-/** Folding what has arrived so far caches most of the work, but must not delay the whole fold. */
+/**
+ * Folding what has arrived so far caches most of the work. After the first part, it waits for a pause, because it must
+ * not delay the whole fold.
+ */
 const PAUSE_MS = 30;
 let foldingAhead: ReturnType<typeof setTimeout> | undefined;
 
@@ -48,7 +52,7 @@ function answerTo(question: FolderQuestion): FolderAnswer {
     communities.set(id, { rumors });
     decodeControlEditions(question.rumors);
     const input = { ...question.collecting, rumors, floors: new Map(), heldChannels: [], nowMs: nowMs() };
-    foldingAhead = setTimeout(() => foldEntries(input), PAUSE_MS);
+    foldingAhead = setTimeout(() => foldEntries(input), before ? PAUSE_MS : 0);
     return 'prepared';
   }
   const answered = before?.answered;
@@ -74,4 +78,6 @@ const withoutRumors = (state: ControlState) => ({
 const report = (message: WorkerReport<FolderAnswer>) => self.postMessage(message);
 
 self.onmessage = ({ data: question }: MessageEvent<FolderQuestion>) => report({ answer: answerTo(question) });
+// Deriving the ids of all entries is several times as fast with it.
+void loadSignatureEngine();
 report('ready');
