@@ -8,6 +8,7 @@ import { readFoldedCached } from '#src/core/store/fold-cache.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community, ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
+import { expectedControlRumors } from '../store/expected-control.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import {
   controlFloorsFor,
@@ -16,6 +17,7 @@ import {
   controlMemoryVisit,
   rememberFold,
 } from './control-memory.ts';
+import { joinControlRumors } from './control-rumors.ts';
 import { foldInWorker } from './folding/control-folder.ts';
 import type { ControlFold } from './folding/types.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
@@ -117,10 +119,12 @@ export function isFoldedControlState(value: unknown): value is ControlState {
 export async function loadStoredControl(community: Community) {
   const { idHex, rootEpoch } = community;
   watchStoredPlanes(idHex);
-  const [rumors, snapshotIds] = await Promise.all([
+  // Looked up first, because they may be stored while the store is being read.
+  const expected = expectedControlRumors(idHex);
+  const [stored, snapshotIds] = await Promise.all([
     loadPlaneRumors(idHex, 'control', { isNewest: true }),
     rootEpoch > 0n ? controlSnapshotIds(idHex, currentControlStreamKey(community).pk) : undefined,
     controlHintsReady(),
   ]);
-  return { rumors, snapshotIds };
+  return { rumors: joinControlRumors(stored, expected), snapshotIds };
 }

@@ -8,6 +8,7 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { asStoredRumor } from '../../store/community-store.ts';
 import { expectControlSnapshot } from '../../store/control-snapshot-marks.ts';
+import { expectControlRumors } from '../../store/expected-control.ts';
 import { collectForFold } from '../folding/control-folder.ts';
 import type { Verdict } from '../../opening/opened-wraps.ts';
 import { openAll, type OpenedWraps, sortVerdicts } from './open-wraps.ts';
@@ -104,7 +105,9 @@ export class ArrivingControl {
     collectForFold(communityIdHex, owner, rumors);
     this.#held ??= this.#hold(store);
     this.#held.rows.push(...rows);
-    return this.#held.stored;
+    const { stored } = this.#held;
+    void stored.then(expectControlRumors(communityIdHex, rumors));
+    return stored;
   }
 
   #hold(store: (rows: readonly OpenedRumorRow[]) => Promise<boolean>): Held {

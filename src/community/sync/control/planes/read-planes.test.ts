@@ -32,6 +32,7 @@ import { ingestPlaneRumors } from '../../store/store-rumors.ts';
 import { withNewRoot } from '../../rekey/with-new-root.ts';
 import { awaitsKeyCheck, noteKeyCheck, watchForNewKeys } from '../../wire/check-keys.ts';
 import { nextKeyStreams } from '../../wire/gather-wire-planes.ts';
+import { loadStoredControl } from '../fold-control.ts';
 import { controlWriteKey } from '../wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
 import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
@@ -147,17 +148,18 @@ test('callers of one moment share a request, and later ones ask only for what is
   expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
 });
 
-test('screens get the entries of a new root before they are stored, and nothing is stored after a logout', async () => {
+test('the entries of a new root count before they are stored, and nothing is stored after a logout', async () => {
   const root = { epoch: 1n as Epoch, key: new Uint8Array(32).fill(1), refounder: owner.pubkey };
   community = withNewRoot(community, root, NOW);
   relays[0].add(...(await writeEditions(50)));
   const heard: unknown[] = [];
   const hear = async (count: number) => {
     const present = await controlSnapshotIds(community.idHex, controlWriteKey(community).pk);
-    heard.push([count, present?.size, await storedCount()]);
+    const { rumors } = await loadStoredControl(community);
+    heard.push([count, present?.size, rumors.length, await storedCount()]);
   };
   const reading = readControlPlane(pool, community, { onFresh: ({ length }) => void hear(length) });
-  await vi.waitFor(() => expect(heard).toEqual([[50, 50, 0]]));
+  await vi.waitFor(() => expect(heard).toEqual([[50, 50, 50, 0]]));
   await runExitResets();
   await reading;
   expect([heard.length, await storedCount()]).toEqual([1, 0]);
