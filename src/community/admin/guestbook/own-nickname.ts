@@ -11,7 +11,7 @@ import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 
 /**
  * Like `nicknameToCarry`, but a device that is new in the community also reads the guestbook of the previous root.
- * Rejects if no relay answers, or if it must not read (`mayRead`).
+ * Rejects if no relay answers. `mayRead`: otherwise, rejects instead of reading.
  */
 export async function findNicknameToCarry(
   pool: Pick<RelayPool, 'relay'>,

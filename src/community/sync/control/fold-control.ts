@@ -8,7 +8,7 @@ import { readFoldedCached } from '#src/core/store/fold-cache.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community, ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
-import { expectedControlRumors } from '../store/expected-control.ts';
+import { expectedControl } from '../store/expected-control.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import {
   controlFloorsFor,
@@ -120,11 +120,11 @@ export async function loadStoredControl(community: Community) {
   const { idHex, rootEpoch } = community;
   watchStoredPlanes(idHex);
   // Looked up first, because they may be stored while the store is being read.
-  const expected = expectedControlRumors(idHex);
+  const expected = expectedControl.get(idHex);
   const [stored, snapshotIds] = await Promise.all([
     loadPlaneRumors(idHex, 'control', { isNewest: true }),
     rootEpoch > 0n ? controlSnapshotIds(idHex, currentControlStreamKey(community).pk) : undefined,
     controlHintsReady(),
   ]);
-  return { rumors: joinControlRumors(stored, expected), snapshotIds };
+  return { rumors: expected ? joinControlRumors(stored, expected) : stored, snapshotIds };
 }

@@ -2,9 +2,12 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { lazyModule } from '#src/core/waves.ts';
 import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import type { ChannelDelivery } from './channel-delivery.ts';
-import { findStreamKey, renewWrap } from './renew-wrap.ts';
+
+/** Loaded later, because only messages that weren't confirmed are sent again. */
+const loadRenewal = lazyModule('page', () => import('./renew-wrap.ts'));
 
 /** Everything needed to send the signed-in account's messages to relays. */
 export function useChannelDelivery(): ChannelDelivery {
@@ -16,8 +19,8 @@ export function useChannelDelivery(): ChannelDelivery {
     () => ({
       pool,
       method,
-      renewWrap: (entry) => renewWrap(queryClient, localSecret, entry),
-      findStreamKey: (entry) => findStreamKey(queryClient, entry),
+      renewWrap: async (entry) => (await loadRenewal()).renewWrap(queryClient, localSecret, entry),
+      findStreamKey: async (entry) => (await loadRenewal()).findStreamKey(queryClient, entry),
     }),
     [pool, method, queryClient, localSecret],
   );

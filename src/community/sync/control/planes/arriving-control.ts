@@ -8,7 +8,7 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { asStoredRumor } from '../../store/community-store.ts';
 import { expectControlSnapshot } from '../../store/control-snapshot-marks.ts';
-import { expectControlRumors } from '../../store/expected-control.ts';
+import { expectedControl } from '../../store/expected-control.ts';
 import { collectForFold } from '../folding/control-folder.ts';
 import type { Verdict } from '../../opening/opened-wraps.ts';
 import { openAll, type OpenedWraps, sortVerdicts } from './open-wraps.ts';
@@ -57,6 +57,8 @@ export class ArrivingControl {
   readonly #scope: PlaneScope;
   #rumors: PlainRumor[] = [];
   #held: Held | undefined;
+  /** Resolves when the last entries have been stored. */
+  #stored = Promise.resolve(true);
   #isDropped = false;
   /** Both by the wrap's id. */
   readonly #unopened = new Map<string, NostrEvent>();
@@ -105,9 +107,8 @@ export class ArrivingControl {
     collectForFold(communityIdHex, owner, rumors);
     this.#held ??= this.#hold(store);
     this.#held.rows.push(...rows);
-    const { stored } = this.#held;
-    void stored.then(expectControlRumors(communityIdHex, rumors));
-    return stored;
+    this.#stored = this.#held.stored;
+    return this.#stored;
   }
 
   #hold(store: (rows: readonly OpenedRumorRow[]) => Promise<boolean>): Held {
@@ -128,6 +129,11 @@ export class ArrivingControl {
     const rumors = this.#rumors;
     if (rumors.length === 0 || total < rumors.length * NEARLY_ALL) return;
     this.#rumors = [];
+    const { communityIdHex } = this.#scope;
+    expectedControl.set(communityIdHex, rumors);
+    void this.#stored.then(() => {
+      if (expectedControl.get(communityIdHex) === rumors) expectedControl.delete(communityIdHex);
+    });
     controlArrivals.notify(read, rumors);
     void sleep(DRAWING_MS).then(() => this.storeNow());
   }
