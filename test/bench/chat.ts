@@ -77,7 +77,7 @@ export async function emptyPage(): Promise<Page> {
  * Sets the mark "messages" when the app itself shows messages. The stored view of the last visit (`#last-screen`)
  * doesn't count.
  */
-function markMessages(): void {
+export function markMessages(): void {
   const watcher = new MutationObserver(() => {
     if (!document.querySelector('#root article')) return;
     if (document.getElementById('last-screen')) return;

@@ -1,10 +1,11 @@
 // How much work a user's page does in a large community. Measured in CPU time of its main thread, because other
 // programs may use the processor.
 import type { CDPSession, Page } from 'playwright-core';
-import { openChat, SETTLED_MS, signIn } from './chat.ts';
+import { sleep } from '#src/core/clock.ts';
+import { markMessages, openChat, SETTLED_MS, signIn } from './chat.ts';
 import type { Town } from './town.ts';
 
-/** After this time, the page only loads old messages in the background. */
+/** After this time, the page only loads old messages and old lists of members in the background. */
 const VISIT_MS = 15_000;
 const NEWS_MS = 2_500;
 const STAYED_MS = 180_000;
@@ -113,4 +114,56 @@ export class Visitor {
     const { metrics } = await this.#session.send('Performance.getMetrics');
     return metrics.find(({ name }) => name === wanted)?.value ?? Number.NaN;
   }
+}
+
+/** A first visit in a tab without the test driver. */
+export async function timeFirstVisit(town: Town, name: string): Promise<Pick<Visit, 'firstMessagesMs' | 'busyMs'>> {
+  const { info } = (await openChat()).network;
+  const tab = await town.openQuietTab();
+  await tab.send('Page.enable');
+  for (const script of [markMessages, markEnter, keepWithoutServiceWorker]) {
+    await tab.send('Page.addScriptToEvaluateOnNewDocument', { source: `(${script.toString()})()` });
+  }
+  await tab.send('Performance.enable', { timeDomain: 'threadTicks' });
+  await tab.send('Page.navigate', { url: info.app });
+  await tab.run(focusSecretKey);
+  await tab.send('Input.insertText', { text: info.members.find((each) => each.name === name)?.nsec ?? '' });
+  await tab.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', windowsVirtualKeyCode: 13, text: '\r' });
+  const firstMessagesMs = await tab.run(timeUntilMessages);
+  await sleep(VISIT_MS);
+  const { metrics } = await tab.send('Performance.getMetrics');
+  await tab.close();
+  return {
+    firstMessagesMs,
+    busyMs: 1_000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN),
+  };
+}
+
+// The following functions run in the page.
+
+function markEnter(): void {
+  addEventListener('keydown', ({ key }) => key === 'Enter' && performance.mark('enter'), { capture: true });
+}
+
+function keepWithoutServiceWorker(): void {
+  if (navigator.serviceWorker) navigator.serviceWorker.register = () => new Promise(() => {});
+}
+
+async function focusSecretKey(): Promise<void> {
+  const appears = async <Found>(find: () => Found | null | undefined): Promise<Found> => {
+    for (;;) {
+      const found = find();
+      if (found) return found;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  };
+  const isEnter = ({ textContent }: Element) => textContent === 'Enter OSTREL';
+  (await appears(() => [...document.querySelectorAll('button')].find(isEnter))).click();
+  (await appears(() => document.querySelector<HTMLElement>('[aria-label="Secret key or bunker URI"]'))).focus();
+}
+
+async function timeUntilMessages(): Promise<number> {
+  const at = (mark: string) => performance.getEntriesByName(mark)[0]?.startTime;
+  while (at('messages') === undefined) await new Promise((resolve) => setTimeout(resolve, 100));
+  return at('messages')! - at('enter')!;
 }

@@ -43,6 +43,7 @@ import { withNewChannelKey, withNewRoot } from '#src/community/sync/rekey/with-n
 import './fast-signatures.ts';
 import { type MemberName, memberNamed } from '../network/seed-members.ts';
 import { openChat, openDevice } from './chat.ts';
+import { QuietTab } from './quiet-tab.ts';
 
 export interface TownSize {
   readonly members: number;
@@ -285,14 +286,23 @@ export class Town {
   /** A new device whose app opens this community. */
   async openDevice(): Promise<Page> {
     const page = await openDevice();
-    const { communityId, mainChannelId } = (await openChat()).network.info;
+    const { info } = (await openChat()).network;
     await page.route('**/env.js', async (route) => {
       const response = await route.fetch();
-      const settings = (await response.text())
-        .replaceAll(communityId, this.community.idHex)
-        .replaceAll(mainChannelId, this.mainChannelId);
-      await route.fulfill({ response, body: settings });
+      await route.fulfill({ response, body: this.#settingsFrom(await response.text(), info) });
     });
     return page;
+  }
+
+  /** The same without the test driver. */
+  async openQuietTab(): Promise<QuietTab> {
+    const { browser, network } = await openChat();
+    const tab = await QuietTab.open(browser);
+    await tab.changeScript('*/env.js', (text) => this.#settingsFrom(text, network.info));
+    return tab;
+  }
+
+  #settingsFrom(text: string, main: { readonly communityId: string; readonly mainChannelId: string }): string {
+    return text.replaceAll(main.communityId, this.community.idHex).replaceAll(main.mainChannelId, this.mainChannelId);
   }
 }

@@ -1,5 +1,5 @@
 import { foundTown } from '../town.ts';
-import { type Visit, Visitor } from '../town-visits.ts';
+import { timeFirstVisit, type Visit, Visitor } from '../town-visits.ts';
 
 const towns = {
   large: await foundTown({ members: 10_000, channels: 300, changes: 50 }, 'yuki', 'greta'),
@@ -15,33 +15,37 @@ const MESSAGE_CHARS = 65_536;
 type Size = keyof typeof towns;
 const visitors: Partial<Record<Size, Visitor>> = {};
 const visits: Visit[] = [];
-const longest = { large: [0], small: [0] };
-const firstVisits: Record<Size, Visit[]> = { large: [], small: [] };
+/** Of first visits and of reloads, which have shorter ones. */
+const longest: Record<Size, Record<'first' | 'reload', number[]>> = {
+  large: { first: [], reload: [] },
+  small: { first: [], reload: [] },
+};
+const firstVisits: Record<Size, Awaited<ReturnType<typeof timeFirstVisit>>[]> = { large: [], small: [] };
+const loaded: Record<Size, number[]> = { large: [], small: [] };
 
-const note = (size: Size, visit: Visit): number => {
+const note = (size: Size, kind: 'first' | 'reload', visit: Visit): number => {
   visits.push(visit);
-  longest[size].push(visit.longestTaskMs);
+  longest[size][kind].push(visit.longestTaskMs);
   return visit.busyMs;
 };
 
-/** Single visits differ by up to a fifth. Keeps the last visitor's page open for the reloads. */
+/** Single visits differ by up to a fifth. The page of another visitor stays open for the reloads. */
 async function come(size: Size): Promise<number> {
-  const busyMs: number[] = [];
-  while (busyMs.length < 3) {
-    await visitors[size]?.leave();
-    const visitor = await Visitor.come(towns[size]);
-    visitors[size] = visitor;
-    const visit = await visitor.signIn(names[size]);
-    firstVisits[size].push(visit);
-    busyMs.push(note(size, visit));
-  }
-  return median(busyMs);
+  const visitsNow = [];
+  while (visitsNow.length < 3) visitsNow.push(await timeFirstVisit(towns[size], names[size]));
+  firstVisits[size].push(...visitsNow);
+  await visitors[size]?.leave();
+  visitors[size] = await Visitor.come(towns[size]);
+  const visit = await visitors[size].signIn(names[size]);
+  note(size, 'first', visit);
+  loaded[size].push(visit.loaded);
+  return median(visitsNow.map(({ busyMs }) => busyMs));
 }
 
-const reload = async (size: Size): Promise<number> => note(size, await visitors[size]!.reload());
+const reload = async (size: Size): Promise<number> => note(size, 'reload', await visitors[size]!.reload());
 const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
-const usual = (size: Size, figure: 'firstMessagesMs' | 'loaded') =>
-  median(firstVisits[size].map((visit) => visit[figure]));
+const longestOf = (size: Size) => Math.max(median(longest[size].first), median(longest[size].reload));
+const firstMessages = (size: Size) => median(firstVisits[size].map(({ firstMessagesMs }) => firstMessagesMs));
 
 export default [
   {
@@ -55,16 +59,16 @@ export default [
     name: 'its first messages',
     peer,
     atMost: 1.5,
-    ours: () => usual('large', 'firstMessagesMs'),
-    theirs: () => usual('small', 'firstMessagesMs'),
+    ours: () => firstMessages('large'),
+    theirs: () => firstMessages('small'),
   },
   {
     name: 'what it has loaded 15 seconds later',
     figures: 'sizes',
     peer,
     atMost: 10,
-    ours: () => usual('large', 'loaded'),
-    theirs: () => usual('small', 'loaded'),
+    ours: () => median(loaded.large),
+    theirs: () => median(loaded.small),
   },
   {
     name: 'its memory after some minutes',
@@ -85,8 +89,8 @@ export default [
     name: 'longest time without a frame in these visits',
     peer: `${LONGER_MS} ms more than ${peer}`,
     atMost: 1,
-    ours: () => median(longest.large),
-    theirs: () => median(longest.small) + LONGER_MS,
+    ours: () => longestOf('large'),
+    theirs: () => longestOf('small') + LONGER_MS,
   },
   {
     name: 'longest message to a relay',
