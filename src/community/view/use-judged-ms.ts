@@ -9,7 +9,9 @@ const OUTDATED_MS = 600_000;
  * otherwise treat all new messages as dated in the future.
  */
 export function useJudgedMs(data: unknown): readonly [judgedMs: number, judgeAnew: () => void] {
+  'use no memo'; // The compiler would keep the result of the comparison.
   const [judged, setJudged] = useState(() => ({ data, ms: nowMs() }));
-  if (judged.data !== data) setJudged(({ ms }) => ({ data, ms: nowMs() - ms > OUTDATED_MS ? nowMs() : ms }));
+  // Not for each change of the data, because the screen would render twice.
+  if (judged.data !== data && nowMs() - judged.ms > OUTDATED_MS) setJudged({ data, ms: nowMs() });
   return [judged.ms, () => setJudged({ data, ms: nowMs() })];
 }

@@ -44,18 +44,18 @@ const INTERRUPTED: ChannelRound = {
 };
 const VISIBLE_RING_MS = 1_500;
 const BACKGROUND_RING_MS = 5_000;
+/** Lists of all channels are read again each time. */
 const ALL_CHANNELS_RING_MS = 60_000;
+/** Shorter, so that new members don't wait for unread marks. */
+const NEW_CHANNELS_RING_MS = 2_000;
 
 /** Channels for which this page has checked whether the device has any messages. */
 const checkedChannels = new Set<ChannelId>();
-const changedChannels = new Set<ChannelId>();
-const allChannels = throttled(ALL_CHANNELS_RING_MS, () => {
-  announceWireScopes(Array.from(changedChannels, channelScope));
-  changedChannels.clear();
-});
+const changedChannels = listRing(ALL_CHANNELS_RING_MS);
+const newChannels = listRing(NEW_CHANNELS_RING_MS);
 
 export function resetChannelRounds(): void {
-  for (const memory of [unopenedChannels, checkedChannels, changedChannels]) memory.clear();
+  for (const memory of [unopenedChannels, checkedChannels, changedChannels, newChannels]) memory.clear();
 }
 
 /** Rejects if no relay answered. */
@@ -126,8 +126,8 @@ export async function syncChannelRound(
     }
     if (intake.opened > 0) unopenedChannels.delete(channel.idHex);
     else if (intake.unopened > 0) unopenedChannels.add(channel.idHex);
-    // On the first round, notifies immediately, so that new members don't wait for unread marks.
-    announceWireScopes([channelCursorScope(channel.idHex), ...(isNew ? [scope] : [])]);
+    announceWireScopes([channelCursorScope(channel.idHex), ...(isNew && !inBackground ? [scope] : [])]);
+    if (isNew && inBackground) newChannels.ring(channel.idHex);
     if (answered.length === 0 && intake.opened === 0) throw new Error('channel backfill reached no relay');
     return {
       more: !exhausted || answered.some(({ cursor }) => cursor.bridge !== undefined),
@@ -146,9 +146,22 @@ export async function syncChannelRound(
 function backgroundThrottle(channelIdHex: ChannelId): Throttle {
   return throttled(BACKGROUND_RING_MS, () => {
     announceWireScopes([channelHistoryScope(channelIdHex)]);
-    changedChannels.add(channelIdHex);
-    allChannels.ring();
+    changedChannels.ring(channelIdHex);
   });
+}
+
+/** Notifies lists of all channels of those that have changed. */
+function listRing(intervalMs: number) {
+  const changed = new Set<ChannelId>();
+  const throttle = throttled(intervalMs, () => {
+    announceWireScopes(Array.from(changed, channelScope));
+    changed.clear();
+  });
+  const ring = (id: ChannelId) => {
+    changed.add(id);
+    throttle.ring();
+  };
+  return { ring, clear: () => changed.clear() };
 }
 
 /** Prepares the channel's cursor for these streams. `reopen`: whether the device has no messages of the channel. */

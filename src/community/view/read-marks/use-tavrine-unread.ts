@@ -108,9 +108,9 @@ function useChannelActivities(
   useWakeAt(dueMs.length > 0 ? Math.min(...dueMs) - FUTURE_SKEW_MS : undefined, judgeAnew);
   useEffect(() => {
     if (!communityIdHex || !joinTimes) return;
-    for (const [id, { spam }] of activities) {
+    activities.forEach(([id, { spam }]) => {
       if (spam.size > 0) recordQuarantine(communityIdHex, id, rumors.get(id) ?? NO_RUMORS, spam);
-    }
+    });
   }, [communityIdHex, activities, joinTimes, rumors]);
   return activities;
 }
