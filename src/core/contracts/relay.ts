@@ -25,6 +25,8 @@ export interface RequestOptions {
   readonly isLasting?: boolean | undefined;
   /** Until the answer has come, the user sees nothing. So the request isn't held back to share a message with others. */
   readonly isUrgent?: boolean | undefined;
+  /** The reader checks the ids of wraps itself, for example in workers. */
+  readonly checksIds?: boolean | undefined;
   /** For several relays: how many milliseconds the others get once the first has sent all it has. */
   readonly eoseTimeout?: number;
 }

@@ -80,7 +80,8 @@ export class CryptoWorkerPool {
     return this.run(jobs, {
       threshold: SIGN_THRESHOLD,
       deadlineMs: SIGN_DEADLINE_MS,
-      jobOf: (part) => ({ op: 'sign', jobs: part }) satisfies Job,
+      // Browsers copy texts to a worker much faster than arrays.
+      jobOf: (part) => ({ op: 'sign', jobs: part.map(({ hash, sk }) => [hash, bytesToHex(sk)]) }) satisfies Job,
       runHere: (part) => mapInSlices(part, (job) => signatureEngine().sign(job)),
       normalize: (result) => (typeof result === 'string' ? result : null),
     });
@@ -104,7 +105,6 @@ export class CryptoWorkerPool {
     return this.run(secretKeys, {
       threshold: DERIVE_THRESHOLD,
       deadlineMs: SIGN_DEADLINE_MS,
-      // Browsers copy texts to a worker much faster than arrays.
       jobOf: (part) => ({ op: 'publicKeys', secretKeys: part.map(bytesToHex) }) satisfies Job,
       runHere: (part) => mapInSlices(part, (secretKey) => signatureEngine().publicKey(secretKey)),
       normalize: (result) => (typeof result === 'string' ? result : null),

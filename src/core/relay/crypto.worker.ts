@@ -12,7 +12,7 @@ self.onmessage = async ({ data: job }: MessageEvent<CryptoWorkerJob>) => {
 
 function resultsOf(job: CryptoWorkerJob, engine: SignatureEngine): readonly unknown[] {
   if (job.op === 'verify') return job.triples.map((triple) => engine.verify(triple));
-  if (job.op === 'sign') return job.jobs.map((signing) => engine.sign(signing));
+  if (job.op === 'sign') return job.jobs.map(([hash, sk]) => engine.sign({ hash, sk: hexToBytes(sk) }));
   if (job.op === 'publicKeys') return job.secretKeys.map((secretKey) => engine.publicKey(hexToBytes(secretKey)));
   return job.keys.map((key) => engine.isPublicKey(key));
 }

@@ -17,7 +17,7 @@ import { isSizeRefusal, noteSizeRefusal } from './size-refusal.ts';
 import { UnansweredLogins } from './unanswered-logins.ts';
 import { VerifyingInbox, type VerifyingInboxOptions } from './verifying-inbox.ts';
 
-export interface RelayConnectionOptions extends VerifyingInboxOptions {
+export interface RelayConnectionOptions extends Omit<VerifyingInboxOptions, 'skipIds'> {
   readonly openSocket?: OpenSocket;
   /** Answers a challenge with any number of `logIn` calls. Settles when no more will follow. */
   readonly answerChallenge?: (challenge: string) => Promise<unknown>;
@@ -48,6 +48,7 @@ interface OpenRequest extends Sent, TurnRequest {
   /** Starts the time-out, or starts it again. */
   readonly startTimeout: () => void;
   readonly stopTimeout: () => void;
+  readonly checksIds: boolean | undefined;
   /** Every received event restarts the time-out. */
   readonly isTimedBySilence: boolean;
   readonly messages: MessageQueue<RelayMessage>;
@@ -120,7 +121,10 @@ export class RelayConnection implements RelayClient {
     this.url = url;
     this.#options = options;
     this.#logins = new UnansweredLogins(url);
-    this.#inbox = new VerifyingInbox((frame) => this.#receive(frame), options);
+    this.#inbox = new VerifyingInbox((frame) => this.#receive(frame), {
+      ...options,
+      skipIds: (name) => this.#turns.areAll(name, ({ checksIds }) => checksIds === true),
+    });
     this.#link = new RelayLink(
       url,
       {
@@ -195,7 +199,7 @@ export class RelayConnection implements RelayClient {
   }
 
   async *#request(filters: readonly NostrFilter[], options: RequestOptions): AsyncGenerator<RelayMessage, void> {
-    const { signal, silentMs, turn, isLasting, isUrgent, timeoutMs = silentMs } = options;
+    const { signal, silentMs, turn, checksIds, isLasting, isUrgent, timeoutMs = silentMs } = options;
     if (signal?.aborted) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const giveUp = () => {
@@ -206,6 +210,7 @@ export class RelayConnection implements RelayClient {
       turn,
       isLasting,
       isUrgent,
+      checksIds,
       isTimedBySilence: silentMs !== undefined,
       startTimeout() {
         clearTimeout(timer);

@@ -136,6 +136,12 @@ export class RequestTurns<Request extends TurnRequest> {
     }
   }
 
+  /** Whether there are requests with this subscription id, and all of them meet the condition. */
+  areAll(name: string, condition: (request: Request) => boolean): boolean {
+    const requests = [...(this.#messages.get(name)?.requests ?? [])];
+    return requests.length > 0 && requests.every(condition);
+  }
+
   /** The requests that a frame with this subscription id belongs to. */
   answered(name: string): readonly Request[] {
     const message = this.#messages.get(name);

@@ -31,7 +31,7 @@ export interface SignatureEngine {
 /** A request to a crypto worker. The answer has one result per triple or job, in order. */
 export type CryptoWorkerJob = { readonly id: number } & (
   | { readonly op: 'verify'; readonly triples: readonly SignatureTriple[] }
-  | { readonly op: 'sign'; readonly jobs: readonly SigningJob[] }
+  | { readonly op: 'sign'; readonly jobs: readonly (readonly [hash: string, sk: string])[] }
   | { readonly op: 'checkKeys'; readonly keys: readonly string[] }
   | { readonly op: 'publicKeys'; readonly secretKeys: readonly string[] }
 );

@@ -5,8 +5,10 @@ import { eventIdMatches } from './signature-engine.ts';
 import { verifyEvents, type BatchVerifier } from './verify-events.ts';
 
 export interface VerifyingInboxOptions {
-  /** Events whose signature needn't be verified. Their id always is. */
+  /** Events whose signature needn't be verified. */
   readonly skipVerify?: (event: NostrEvent) => boolean;
+  /** Subscriptions whose readers check the ids of such events themselves. */
+  readonly skipIds?: (subscriptionId: string) => boolean;
   readonly ecVerify?: BatchVerifier;
 }
 
@@ -53,14 +55,15 @@ export class VerifyingInbox {
   }
 
   async #validEvents(frames: readonly RelayFrame[]): Promise<ReadonlySet<NostrEvent>> {
-    const { skipVerify, ecVerify } = this.#options;
-    const events = frames.flatMap((frame) => (frame[0] === 'EVENT' ? [frame[2]] : []));
+    const { skipIds, skipVerify, ecVerify } = this.#options;
+    const received = frames.filter((frame) => frame[0] === 'EVENT');
     try {
-      const skipped = events.filter((event) => skipVerify?.(event));
-      const others = events.filter((event) => !skipVerify?.(event));
-      const idsMatch = await mapInSlices(skipped, eventIdMatches);
+      const skipped = received.filter(([, , event]) => skipVerify?.(event));
+      const others = received.flatMap(([, , event]) => (skipVerify?.(event) ? [] : event));
+      const idsMatch = await mapInSlices(skipped, ([, name, event]) => skipIds?.(name) || eventIdMatches(event));
       const verdicts = others.length > 0 ? await verifyEvents(others, ecVerify) : [];
-      return new Set([...skipped.filter((_, i) => idsMatch[i]), ...others.filter((_, i) => verdicts[i])]);
+      const valid = skipped.flatMap(([, , event], i) => (idsMatch[i] ? event : []));
+      return new Set([...valid, ...others.filter((_, i) => verdicts[i])]);
     } catch {
       return new Set();
     }

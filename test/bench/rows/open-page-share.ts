@@ -2,6 +2,7 @@
 // pass on the wraps and to receive the messages.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { type CryptoWorker, CryptoWorkerPool } from '#src/core/relay/crypto-workers.ts';
+import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { openTogether } from '#src/community/sync/opening/open-together.ts';
 import { isRefusal, type Verdict } from '#src/community/sync/opening/opened-wraps.ts';
 import { readWrap } from '#src/community/sync/opening/read-wrap.ts';
@@ -26,7 +27,8 @@ function startKnowing(): CryptoWorker {
     terminate: () => {},
     postMessage(job: OpeningJob) {
       const { id, wraps: part } = structuredClone(job);
-      const data = structuredClone({ id, results: part.map((wrap) => opened.get(wrap.id)) });
+      const ids = (JSON.parse(part) as StreamWrap[]).map((wrap) => wrap.id);
+      const data = structuredClone({ id, results: ids.map((wrapId) => opened.get(wrapId)) });
       queueMicrotask(() => Reflect.apply(worker.onmessage ?? (() => {}), worker, [{ data }]));
     },
   };

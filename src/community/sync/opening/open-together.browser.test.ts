@@ -39,7 +39,7 @@ test('real workers open messages, and refuse a forged one', async () => {
   expect(verdicts[1]).toEqual({ reason: 'refused' });
   expect(verdicts).toHaveLength(wraps.length);
   // No worker has failed, or the page would have done the work itself.
-  expect(posted).toHaveBeenCalledWith(expect.objectContaining({ wraps: expect.any(Array) }));
+  expect(posted).toHaveBeenCalledWith(expect.objectContaining({ wraps: expect.any(String) }));
   expect(ended).not.toHaveBeenCalled();
   vi.useRealTimers();
 });

@@ -43,7 +43,7 @@ export async function openTogether(
     deadlineMs: DEADLINE_MS,
     jobOf: (part) => ({
       source: (readable ??= withoutSigningKeys(source, addresses)),
-      wraps: part,
+      wraps: JSON.stringify(part),
     }),
     runHere: (part) => openHere(part, source, signal),
     normalize: (result) => result as Verdict | undefined,

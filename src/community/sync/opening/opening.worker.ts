@@ -1,5 +1,6 @@
 // Opens batches of wraps in a worker.
 import { awaitSignatureEngine, loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
+import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { readWrap } from './read-wrap.ts';
 import type { OpeningAnswer, OpeningJob } from './types.ts';
 
@@ -9,6 +10,6 @@ void loadSignatureEngine();
 
 self.onmessage = async ({ data: { id, source, wraps } }: MessageEvent<OpeningJob>) => {
   await awaitSignatureEngine();
-  const results = wraps.map((wrap) => readWrap(wrap, source));
+  const results = (JSON.parse(wraps) as StreamWrap[]).map((wrap) => readWrap(wrap, source));
   self.postMessage({ id, results } satisfies OpeningAnswer);
 };

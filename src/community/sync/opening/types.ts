@@ -1,11 +1,11 @@
-import type { StreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import type { Verdict } from './opened-wraps.ts';
 import type { WrapSource } from './read-wrap.ts';
 
 export interface OpeningJob {
   readonly id: number;
   readonly source: WrapSource;
-  readonly wraps: readonly StreamWrap[];
+  /** The wraps as JSON, because browsers copy a text to a worker much faster than objects. */
+  readonly wraps: string;
 }
 
 export interface OpeningAnswer {

@@ -56,7 +56,7 @@ export const askForWraps = (
   const timeoutMs = QUERY_TIMEOUT_MS;
   if (!onWrap) return relay.queryStrict(filters, { timeoutMs });
   const signal = AbortSignal.timeout(queryTimeoutMs(undefined));
-  return collectUntilEose(relay, filters, { timeoutMs, signal, cache: false }, onWrap);
+  return collectUntilEose(relay, filters, { timeoutMs, signal, cache: false, checksIds: true }, onWrap);
 };
 
 export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> {
