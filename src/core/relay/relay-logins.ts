@@ -155,7 +155,7 @@ export class RelayLogins {
     const isAwaited = (withAccount: boolean) => {
       if (connection.challenge === undefined && connection.openForMs >= CHALLENGE_WAIT_MS) return false;
       if (withAccount && (connection.challenge === undefined || connection.isLoggingIn)) return true;
-      return streams.size > 0 && streamKeysAwaitingAuth(connection.url).some((pubkey) => streams.has(pubkey));
+      return streamKeysAwaitingAuth(connection.url, streams).length > 0;
     };
     if (!isAwaited(isForAccount)) return undefined;
     const isHeld = waitWhile(() => isAwaited(isForAccount), LOGIN_WAIT_MS);

@@ -124,14 +124,21 @@ export const isShownStream = (pubkey: string): boolean => [...shownStreams].some
 
 export const streamAuthKeysFor = (relay: string): string[] => {
   const url = relayKey(relay);
-  return [...keys].flatMap(([pubkey, { relays }]) => (!relays || relays.has(url) ? [pubkey] : []));
+  return [...keys.keys()].filter((pubkey) => appliesTo(pubkey, url));
 };
 
-/** The keys whose login the relay has neither accepted nor refused. */
-export function streamKeysAwaitingAuth(relay: string): string[] {
+const appliesTo = (pubkey: string, url: string): boolean => {
+  const key = keys.get(pubkey);
+  return key !== undefined && (key.relays?.has(url) ?? true);
+};
+
+/** Those of the candidates whose login the relay has neither accepted nor refused. By default, all keys are meant. */
+export function streamKeysAwaitingAuth(relay: string, candidates: Iterable<string> = keys.keys()): string[] {
   if (isStreamAuthBlocked(relay)) return [];
+  const url = relayKey(relay);
   const { acked, rejected } = streamAuthStateFor(relay);
-  return streamAuthKeysFor(relay).filter((pubkey) => canSign(pubkey) && !acked.has(pubkey) && !rejected.has(pubkey));
+  const isAwaited = (pubkey: string) => canSign(pubkey) && !acked.has(pubkey) && !rejected.has(pubkey);
+  return [...candidates].filter((pubkey) => isAwaited(pubkey) && appliesTo(pubkey, url));
 }
 
 /** Returns the keys that must log in once more, and marks them as being signed. */
@@ -145,17 +152,15 @@ export function takeStaleStreamKeys(relay: string): string[] {
 /**
  * Returns the keys that should log in now, and marks them as being signed. A blocked relay gets one key, as a probe.
  */
-export function pickStreamKeysToSign(
-  relay: string,
-  candidates: readonly string[] = streamAuthKeysFor(relay),
-): string[] {
+export function pickStreamKeysToSign(relay: string, candidates: Iterable<string> = keys.keys()): string[] {
   const { acked, rejected, inFlight, pending } = streamAuthStateFor(relay);
   const isUntried = pending.size === 0 && inFlight.size === 0 && rejected.size === 0;
   const budget = isStreamAuthBlocked(relay) ? Number(isUntried) : Infinity;
-  const valid = new Set(streamAuthKeysFor(relay));
-  const busy = new Set([...acked, ...rejected, ...inFlight, ...pending.values()]);
-  const picked = candidates
-    .filter((pubkey) => valid.has(pubkey) && canSign(pubkey) && !busy.has(pubkey))
+  const url = relayKey(relay);
+  const sent = new Set(pending.values());
+  const isBusy = (pubkey: string) => [acked, rejected, inFlight, sent].some((known) => known.has(pubkey));
+  const picked = [...candidates]
+    .filter((pubkey) => canSign(pubkey) && !isBusy(pubkey) && appliesTo(pubkey, url))
     .slice(0, budget);
   for (const pubkey of picked) inFlight.add(pubkey);
   return picked;

@@ -209,7 +209,12 @@ const isPaused = (): boolean =>
 
 function runPass(): void {
   const running = [...topics.values()].flatMap(({ run }) => run?.priority ?? []);
-  const plan = planSyncPass([...topics.values()].flatMap(candidateOf), running);
+  const isMetered = isMeteredConnection();
+  const wanted = [...topics.values()].filter((topic) => !topic.run && topic.wants.size > 0);
+  const plan = planSyncPass(
+    wanted.flatMap((topic) => candidateOf(topic, isMetered)),
+    running,
+  );
   for (const name of plan.later) {
     const { state } = topicOf(name);
     if ((state.status === 'idle' || state.status === 'pending') && state.lastSyncedAt !== undefined) {
@@ -221,10 +226,9 @@ function runPass(): void {
   if (plan.nextInMs !== undefined) setTimer(plan.nextInMs);
 }
 
-function candidateOf(topic: Topic): SyncCandidate[] {
+function candidateOf(topic: Topic, isMetered: boolean): SyncCandidate[] {
   const policy = policyOf(topic.name);
-  if (!policy || topic.run || topic.wants.size === 0) return [];
-  if (policy.unmeteredOnly && isMeteredConnection()) return [];
+  if (!policy || (policy.unmeteredOnly && isMetered)) return [];
   return [
     {
       topic: topic.name,

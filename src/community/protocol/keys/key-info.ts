@@ -73,11 +73,16 @@ export function require32(inputs: Readonly<Record<string, Uint8Array>>): void {
   }
 }
 
+/** With the zero that follows each label. */
+const labelBytes = new Map<StreamKeyLabel, Uint8Array>();
+
 /** Without an epoch, the last 8 bytes are omitted, so the result differs from that for epoch 0. */
 export function keyInfo(label: StreamKeyLabel, id: Uint8Array, epoch?: EpochInput): Uint8Array {
   require32({ id });
   const tail = epoch === undefined ? new Uint8Array() : epochBytes(epoch);
-  return concatBytes(utf8ToBytes(label), Uint8Array.of(0), id, tail);
+  let start = labelBytes.get(label);
+  if (!start) labelBytes.set(label, (start = utf8ToBytes(`${label}\0`)));
+  return concatBytes(start, id, tail);
 }
 
 /** HKDF-SHA-256 without a salt. 32 bytes need only one block. */

@@ -1,10 +1,9 @@
 // Deriving a stream's key takes a multiplication on the curve, and a member reads hundreds of streams. So keys are
 // cached in memory, and those of the last visit are restored from the device.
-import { sha256 } from '@noble/hashes/sha2.js';
-import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { ownConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
-import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
+import { publicKeyOf, signatureEngine } from '#src/core/relay/signature-engine.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { StreamKey } from '../types.ts';
 import { deriveScalar, type EpochInput, keyInfo, type StreamKeyLabel, toEpoch } from './key-info.ts';
@@ -32,11 +31,9 @@ export type StreamKeyInput = readonly [label: StreamKeyLabel, secret: Uint8Array
 const nameOf = ([label, secret, id, epoch]: StreamKeyInput): string =>
   `${label}|${bytesToHex(secret)}|${bytesToHex(id)}|${epoch === undefined ? '' : toEpoch(epoch)}`;
 
-const hashOf = (name: string): string => bytesToHex(sha256(utf8ToBytes(name)));
-
 export function isStreamKeyKnown(input: StreamKeyInput): boolean {
   const name = nameOf(input);
-  return memo.has(name) || (restored.size > 0 && restored.has(hashOf(name)));
+  return memo.has(name) || (restored.size > 0 && restored.has(signatureEngine().hashOf(name)));
 }
 
 export const deriveStreamSecret = ([label, secret, id, epoch]: StreamKeyInput): Uint8Array =>
@@ -61,7 +58,7 @@ export function recallStreamKey(
     return known.key;
   }
 
-  const h = hashOf(name);
+  const h = signatureEngine().hashOf(name);
   const fromLastVisit = restored.get(h);
   restored.delete(h);
   const stored = fromLastVisit ?? { h, ...computePair() };
