@@ -14,6 +14,8 @@ export interface BulkWork<Item, Result> {
   readonly threshold: number;
   /** How long a worker may take per item. */
   readonly deadlineMs: number;
+  /** For fewer items, another worker isn't worth its message. */
+  readonly minPart?: number;
   /** The most items that a worker gets at a time. */
   readonly maxPart?: number;
   readonly jobOf: (part: readonly Item[]) => object;
@@ -40,6 +42,8 @@ const VERIFY_THRESHOLD = 24;
 const SIGN_THRESHOLD = 2;
 const KEYS_THRESHOLD = 500;
 const DERIVE_THRESHOLD = 8;
+/** Old communities have dozens of keys for each channel, and each message between the page and a worker takes time. */
+const MIN_KEYS = 64;
 /** With small parts, a fast processor core can take over work from a slow or busy one. */
 const MAX_PART = 64;
 /** A worker counts as hung when it takes longer than this plus the time per item. */
@@ -80,6 +84,7 @@ export class CryptoWorkerPool {
     return this.run(jobs, {
       threshold: SIGN_THRESHOLD,
       deadlineMs: SIGN_DEADLINE_MS,
+      minPart: MIN_KEYS,
       // Browsers copy texts to a worker much faster than arrays.
       jobOf: (part) => ({ op: 'sign', jobs: part.map(({ hash, sk }) => [hash, bytesToHex(sk)]) }) satisfies Job,
       runHere: (part) => mapInSlices(part, (job) => signatureEngine().sign(job)),
@@ -105,6 +110,7 @@ export class CryptoWorkerPool {
     return this.run(secretKeys, {
       threshold: DERIVE_THRESHOLD,
       deadlineMs: SIGN_DEADLINE_MS,
+      minPart: MIN_KEYS,
       jobOf: (part) => ({ op: 'publicKeys', secretKeys: part.map(bytesToHex) }) satisfies Job,
       runHere: (part) => mapInSlices(part, (secretKey) => signatureEngine().publicKey(secretKey)),
       normalize: (result) => (typeof result === 'string' ? result : null),
@@ -114,11 +120,20 @@ export class CryptoWorkerPool {
   /** Returns one result per item, in order. */
   async run<Item, Result>(
     items: readonly Item[],
-    { threshold, deadlineMs, maxPart = MAX_PART, jobOf, runHere, normalize, signal }: BulkWork<Item, Result>,
+    {
+      threshold,
+      deadlineMs,
+      minPart = 1,
+      maxPart = MAX_PART,
+      jobOf,
+      runHere,
+      normalize,
+      signal,
+    }: BulkWork<Item, Result>,
   ): Promise<Result[]> {
     const members = this.#members.filter((member) => !member.dead);
     if (members.length === 0 || items.length < threshold) return runHere(items);
-    const partLength = Math.min(maxPart, Math.ceil(items.length / members.length));
+    const partLength = Math.min(maxPart, Math.max(minPart, Math.ceil(items.length / members.length)));
     const parts: Promise<Result[]>[] = [];
     let next = 0;
     const takePart = () => items.slice(next, (next += partLength));
