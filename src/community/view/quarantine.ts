@@ -55,7 +55,8 @@ export function recordQuarantine(
   const known = stored.get(key) ?? {};
   const waiting = queued.get(key) ?? new Map<EventId, Verdict[1]>();
   const isKnown = (id: EventId) => (waiting.has(id) ? waiting.get(id) : known[id]) !== undefined;
-  const changed = messages.filter(({ rumorId }) => spam.has(rumorId) !== isKnown(rumorId));
+  // Until the stored entries have been loaded, any of these messages may be among them.
+  const changed = messages.filter(({ rumorId }) => !stored.warmed || spam.has(rumorId) !== isKnown(rumorId));
   if (changed.length === 0) return;
   for (const { ms, rumorId } of changed) waiting.set(rumorId, spam.has(rumorId) ? ms : undefined);
   queued.set(key, waiting);

@@ -131,7 +131,8 @@ export class CryptoWorkerPool {
       signal,
     }: BulkWork<Item, Result>,
   ): Promise<Result[]> {
-    const members = this.#members.filter((member) => !member.dead);
+    // The first one gets the most, and several relays can require logins at the same time.
+    const members = this.#members.filter(({ dead }) => !dead).toSorted((a, b) => a.pending.size - b.pending.size);
     if (members.length === 0 || items.length < threshold) return runHere(items);
     const partLength = Math.min(maxPart, Math.max(minPart, Math.ceil(items.length / members.length)));
     const parts: Promise<Result[]>[] = [];

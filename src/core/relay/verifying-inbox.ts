@@ -13,8 +13,9 @@ export interface VerifyingInboxOptions {
 }
 
 /**
- * Passes on only events with a valid id and signature. While one batch is being verified, the next one collects. Events
- * and the frames that end them (EOSE, CLOSED) stay in order; everything else overtakes them.
+ * Passes on only events with a valid id and signature, except for what the options leave to the readers. While one batch
+ * is being verified, the next one collects. Events and the frames that end them (EOSE, CLOSED) stay in order; everything
+ * else overtakes them.
  */
 export class VerifyingInbox {
   readonly #dispatch: (frame: RelayFrame) => void;

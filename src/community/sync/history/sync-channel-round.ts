@@ -150,7 +150,7 @@ function backgroundThrottle(channelIdHex: ChannelId): Throttle {
   });
 }
 
-/** Notifies lists of all channels of those that have changed. */
+/** For screens that list all channels: collects those that have changed, and announces them together. */
 function listRing(intervalMs: number) {
   const changed = new Set<ChannelId>();
   const throttle = throttled(intervalMs, () => {

@@ -11,6 +11,7 @@ import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { cryptoWorkerCount } from '#src/core/relay/crypto-workers.ts';
 import { patientPool, relayWith } from '#src/core/relay/patient-relay.ts';
+import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
@@ -317,7 +318,9 @@ async function store(
 function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
   const { filter, fresh, isReached, isTruncated, junkCount, scope, storeFailed } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
-  if (fresh.size > 0 || firstPage.some((wrap) => !isJunkWrap(wrap))) noteControlMissing(scope.scope, false);
+  // Another relay may have sent the same entries before. Damaged copies aren't marked as junk.
+  const hasEntries = fresh.size > 0 || firstPage.some((wrap) => !isJunkWrap(wrap) && eventIdMatches(wrap));
+  if (hasEntries) noteControlMissing(scope.scope, false);
   // Rows that couldn't be stored have to be requested again.
   if (!isReached || storeFailed || scope.isOver?.()) return;
   // An entry dated in the future must not hide those that arrive before that date.

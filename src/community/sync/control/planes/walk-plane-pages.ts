@@ -47,7 +47,10 @@ export interface PlaneWalkResult {
  */
 const largestPages = new Map<string, number>();
 
-/** `onWrap`: called for each wrap while the rest of the answer is still arriving. */
+/**
+ * `onWrap`: called for each wrap while the rest of the answer is still arriving. With it, the caller has to check the ids
+ * of all wraps.
+ */
 export const askForWraps = (
   relay: RelayClient,
   filters: readonly NostrFilter[],
