@@ -2,6 +2,20 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { BoundedMap } from './bounded-map.ts';
 
 /**
+ * Returns the previous list as long as its items stay the same, so that nothing is computed from it again. Faster than
+ * `StableResults` for thousands of items.
+ */
+export class StableList<Item> {
+  #last: readonly Item[] = [];
+
+  get(items: readonly Item[]): readonly Item[] {
+    const isSame = items.length === this.#last.length && items.every((item, at) => item === this.#last[at]);
+    if (!isSame) this.#last = items;
+    return this.#last;
+  }
+}
+
+/**
  * Creates an object per message from plain data, and returns the same object until the data changes. So a row
  * re-renders only when its own message has changed.
  */

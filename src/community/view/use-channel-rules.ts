@@ -1,7 +1,7 @@
 // Determines which messages the rules of a community collapse or hide, by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -27,7 +27,7 @@ import {
   subscribeHeldAuthors,
 } from '#src/community/sync/control/planes/held-authors.ts';
 import { watchAskedMembers } from '#src/community/sync/control/planes/watch-asked-members.ts';
-import { joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
+import { type JoinTimes, joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
@@ -146,7 +146,7 @@ function useGivenRoots(
 }
 
 /** When members joined, in milliseconds. `undefined` while that is unknown. */
-export function useJoinTimes(community: Community | undefined): ReadonlyMap<Pubkey, number> | undefined {
+export function useJoinTimes(community: Community | undefined): JoinTimes | undefined {
   const { history } = useGuestbookRules(community);
   return history && joinTimesOf(history);
 }

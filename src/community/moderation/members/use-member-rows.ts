@@ -8,7 +8,7 @@ import { useFormerGuestbooks } from '#src/community/admin/guestbook/use-former-g
 import type { CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { StableResults } from '#src/core/stable-results.ts';
+import { StableList } from '#src/core/stable-results.ts';
 import { useCountedRumors } from '#src/community/view/read-marks/use-counted-rumors.ts';
 import type { SuspiciousActor } from '../watchdog/suspicious-actors.ts';
 import { suspiciousMembers, useControlPlaneWatchdog } from '../watchdog/use-control-plane-watchdog.ts';
@@ -75,7 +75,7 @@ function activityOf(
 /** The profiles of these people, as they arrive. */
 export function useMemberProfilesOf(people: readonly Pubkey[]): KnownProfiles {
   // Each message creates a new array, usually with the same people.
-  const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
-  const profiles = useManyProfiles(lists.get('', people));
+  const [lists] = useState(() => new StableList<Pubkey>());
+  const profiles = useManyProfiles(lists.get(people));
   return useMemo(() => metadataOf(profiles), [profiles]);
 }

@@ -1,5 +1,7 @@
+import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { StableList, StableResults } from '#src/core/stable-results.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { MemberList } from '#src/chat/timeline/panels/members/member-list.tsx';
@@ -28,13 +30,14 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
   const hasMessages = !useSetting('dmsDisabled');
   const openDialog = useOpenPageDialog();
   const { addableRoles, isEntitled } = useChannelPanel(view === 'channel' ? channel : undefined);
-  const shown = members.filter(isEntitled);
-  const staff = new Map<Pubkey, string>();
-  for (const { member } of control?.roster.grants ?? []) {
-    const tier = control && staffTierByGrant(control.roster, member);
-    if (tier && isEntitled(member)) staff.set(member, tier);
-  }
-  if (owner) staff.set(owner, 'owner');
+  // Most roles neither make their holder staff nor have their own section, so thousands of members needn't be sorted
+  // again.
+  const [memberLists] = useState(() => new StableList<Pubkey>());
+  const [staffMaps] = useState(() => new StableResults((_, tiers: readonly Tier[]) => new Map(tiers)));
+  const [sectionLists] = useState(() => new StableResults((_, sections: readonly RoleSection[]) => sections));
+  const shown = memberLists.get(members.filter(isEntitled));
+  const tiers: Tier[] = staffTiers(control).filter(([member]) => member !== owner && isEntitled(member));
+  const staff = staffMaps.get('', owner ? [...tiers, [owner, 'owner']] : tiers);
   const message = (pubkey: Pubkey) => {
     const npub = safeNpubEncode(pubkey);
     if (npub) void navigate(`/dm/${npub}`);
@@ -47,7 +50,7 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
         currentUserPubkey={me}
         presence={presence.states}
         isPresenceWhole={presence.isWhole}
-        roleSections={control && roleSections(control, shown)}
+        roleSections={control && sectionLists.get('', roleSections(control, shown))}
         badgeOf={(pubkey) => control && ownBadge(control, pubkey)}
         onMessage={hasMessages ? message : undefined}
         onAddMembers={
@@ -59,6 +62,15 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
       />
     </CommunityBoostersProvider>
   );
+}
+
+type Tier = readonly [member: Pubkey, tier: string];
+
+function staffTiers(control: ControlState | undefined): readonly Tier[] {
+  return (control?.roster.grants ?? []).flatMap(({ member }) => {
+    const tier = control && staffTierByGrant(control.roster, member);
+    return tier ? [[member, tier] as const] : [];
+  });
 }
 
 /** One section per role that staff have chosen to display separately. Members are listed under their highest role. */

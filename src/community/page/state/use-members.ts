@@ -5,7 +5,7 @@ import type { GuestbookStates } from '#src/community/protocol/guestbook/types.ts
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { withStaff } from '#src/community/admin/presence/with-staff.ts';
 import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
-import { StableResults } from '#src/core/stable-results.ts';
+import { StableList, StableResults } from '#src/core/stable-results.ts';
 import { useCountedRumors } from '#src/community/view/read-marks/use-counted-rumors.ts';
 
 interface Post {
@@ -27,7 +27,7 @@ export function useMembers(
 ): readonly Pubkey[] {
   const activityMs = useLatestActivity(community, channels);
   const [activities] = useState(() => new StableResults((_, posted: readonly Activity[]) => new Map(posted)));
-  const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
+  const [lists] = useState(() => new StableList<Pubkey>());
   // The list can be long. A message changes it only if its author hasn't joined.
   const othersMs = activities.get(
     '',
@@ -36,7 +36,7 @@ export function useMembers(
   const owner = community?.owner;
   return useMemo(() => {
     const members = currentMembers(coalesced, othersMs, control?.banned ?? new Set(), control?.bannedAt, refound);
-    return lists.get('', [...withStaff(members, control, owner, me)]);
+    return lists.get([...withStaff(members, control, owner, me)]);
   }, [coalesced, control, lists, me, othersMs, owner, refound]);
 }
 

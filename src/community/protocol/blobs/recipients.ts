@@ -20,38 +20,73 @@ const TELLING_CHARS = 13;
 const KEPT_KEYS = 256;
 const KEPT_MEMBERS = 100_000;
 
-/** Each member's index in the arrays below. */
+interface KnownLocators {
+  /** By place, each member's locator as a number, or 0 if it hasn't been computed yet. */
+  numbers: Float64Array;
+  /** The recipients found so far, by the number of their locator. */
+  readonly recipients: Map<number, Pubkey>;
+}
+
+/** Each member's index in the arrays. */
 const places = new Map<Pubkey, number>();
-/** By key, each member's locator as a number, or 0 if it hasn't been computed yet. */
-const numbers = new BoundedMap<string, Float64Array>(KEPT_KEYS);
+/** By key. */
+const known = new BoundedMap<string, KnownLocators>(KEPT_KEYS);
 
 const numberOf = (locator: Hex64): number => Number.parseInt(locator.slice(0, TELLING_CHARS), 16) + 1;
 const nameOf = ({ epoch, scopeHex, sender }: HandedKey): string => `${sender}${scopeHex}${epoch}`;
 
-/** Returns a test for whether a member received any of these keys. */
-export function recipientsOf(handed: readonly HandedKey[]): (member: Pubkey) => boolean {
-  const groups = new Map<string, { readonly key: HandedKey; readonly found: Set<number> }>();
-  for (const key of handed) {
-    const group = groups.get(nameOf(key)) ?? { key, found: new Set() };
-    groups.set(nameOf(key), group);
-    for (const { locator } of key.blobs) group.found.add(numberOf(locator));
-  }
-  return (member) => [...groups].some(([name, { found, key }]) => found.has(memberNumber(name, key, member)));
+interface KeyGroup {
+  readonly key: HandedKey;
+  readonly recipients: Set<Pubkey>;
+  /** The locators of all other copies, as numbers. */
+  readonly unassigned: Set<number>;
 }
 
-function memberNumber(name: string, { epoch, scopeHex, sender }: HandedKey, member: Pubkey): number {
+/**
+ * Returns a test for whether a member received any of these keys. Ask about likely recipients first: when all are found,
+ * nothing has to be computed for thousands of others.
+ */
+export function recipientsOf(handed: readonly HandedKey[]): (member: Pubkey) => boolean {
+  const groups = new Map<string, KeyGroup>();
+  for (const key of handed) {
+    const name = nameOf(key);
+    const group = groups.get(name) ?? { key, recipients: new Set(), unassigned: new Set() };
+    groups.set(name, group);
+    for (const { locator } of key.blobs) {
+      const recipient = known.get(name)?.recipients.get(numberOf(locator));
+      if (recipient) group.recipients.add(recipient);
+      else group.unassigned.add(numberOf(locator));
+    }
+  }
+  const named = [...groups];
+  return (member) => named.some(([name, group]) => hasReceived(member, name, group));
+}
+
+function hasReceived(member: Pubkey, name: string, { key, recipients, unassigned }: KeyGroup): boolean {
+  if (recipients.has(member)) return true;
+  if (unassigned.size === 0) return false;
+  const locators = locatorsOf(name, member);
+  const place = places.get(member)!;
+  const number = (locators.numbers[place] ||= numberOf(recipientLocator(key.sender, member, key.scopeHex, key.epoch)));
+  if (!unassigned.delete(number)) return false;
+  locators.recipients.set(number, member);
+  recipients.add(member);
+  return true;
+}
+
+/** Also makes room for the member. */
+function locatorsOf(name: string, member: Pubkey): KnownLocators {
   if (places.size >= KEPT_MEMBERS && !places.has(member)) {
     places.clear();
-    numbers.clear();
+    known.clear();
   }
   const place = places.get(member) ?? places.size;
   places.set(member, place);
-  let known = numbers.get(name);
-  if (!known || place >= known.length) {
-    const longer = new Float64Array(Math.max(1_024, 2 * place));
-    if (known) longer.set(known);
-    numbers.set(name, (known = longer));
+  const locators = known.recall(name, () => ({ numbers: new Float64Array(1_024), recipients: new Map() }));
+  if (place >= locators.numbers.length) {
+    const longer = new Float64Array(2 * place);
+    longer.set(locators.numbers);
+    locators.numbers = longer;
   }
-  known[place] ||= numberOf(recipientLocator(sender, member, scopeHex, epoch));
-  return known[place];
+  return locators;
 }

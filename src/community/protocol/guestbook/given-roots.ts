@@ -34,12 +34,13 @@ export function givenRoots(
   const { heldRoots, owner, rootEpoch } = community;
   const { authorityOf, live } = guestbookAuthorityMap(community);
   const epochOf = new Map(heldGuestbookStreamKeys(community).map(({ pk }, at) => [pk, heldRoots[at]?.epoch ?? 0n]));
-  const given = new Map<Pubkey, Epoch>(before ?? [[owner, rootEpoch]]);
-  let hasNews = false;
+  // Copied only when needed, because there can be thousands.
+  let given: Map<Pubkey, Epoch> | undefined;
+  const known = before ?? new Map([[owner, rootEpoch]]);
   const give = (member: Pubkey, epoch: Epoch) => {
-    if (epoch <= (given.get(member) ?? -1n)) return;
+    if (epoch <= ((given ?? known).get(member) ?? -1n)) return;
+    given ??= new Map(known);
     given.set(member, epoch);
-    hasNews = true;
   };
   for (const { author, content, kind, streamPk, tags } of rumors) {
     if (!streamPk) continue;
@@ -49,7 +50,7 @@ export function givenRoots(
     const epoch = epochOf.get(streamPk) ?? rootEpoch;
     for (const member of parseSnapshotMembers(content)) give(member, epoch);
   }
-  return before && !hasNews ? before : given;
+  return given ?? known;
 }
 
 /**

@@ -54,9 +54,29 @@ function newestSnapshot(
   return { since };
 }
 
+interface KnownSnapshot {
+  readonly parts: readonly PlainRumor[];
+  readonly snapshot: RefoundSnapshot | undefined;
+}
+
+/** By the first part. A snapshot can list thousands of members and is needed for each new entry. */
+const snapshots = new WeakMap<PlainRumor, KnownSnapshot>();
+
 function snapshotIn({ pk, refounder }: Guestbook, lists: readonly PlainRumor[]): RefoundSnapshot | undefined {
-  const parts = lists.flatMap((rumor) => {
-    const snap = rumor.streamPk === pk && rumor.author === refounder && parseSnapTag(rumor.tags);
+  const parts = lists.filter(({ author, streamPk }) => streamPk === pk && author === refounder);
+  const [first] = parts;
+  if (!first) return undefined;
+  const known = snapshots.get(first);
+  if (known?.parts.length === parts.length && parts.every((part, at) => part === known.parts[at]))
+    return known.snapshot;
+  const snapshot = joinParts(parts);
+  snapshots.set(first, { parts, snapshot });
+  return snapshot;
+}
+
+function joinParts(rumors: readonly PlainRumor[]): RefoundSnapshot | undefined {
+  const parts = rumors.flatMap((rumor) => {
+    const snap = parseSnapTag(rumor.tags);
     return snap ? [{ rumor, ...snap }] : [];
   });
   if (!isWholeList(parts)) return undefined;

@@ -2,7 +2,7 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { areHeldByAll, everyoneCanSend } from '../roster/channel-permissions.ts';
 import { hasChannelPermission, holdsSendInChannel } from '../roster/may-send-in-channel.ts';
-import { memberHasPermission } from '../roster/member-permissions.ts';
+import { memberHasPermission, memberRoles } from '../roster/member-permissions.ts';
 import { canActOnMember, outranks } from '../roster/outranks.ts';
 import { PERMISSIONS, holdsAll } from '../roster/permissions.ts';
 import type { ControlState, Roster } from '../types.ts';
@@ -27,8 +27,17 @@ function findMutedMembers(state: ControlState, channelId: ChannelId): Pubkey[] {
   if (roster.everyone === undefined || !everyoneCanSend(roster, channelId)) return [];
   const isPrivate = state.channels.get(channelId)?.isPrivate ?? false;
   if (!isPrivate && areHeldByAll(roster, channelId, PERMISSIONS.VIEW_CHANNEL | PERMISSIONS.SEND_MESSAGES)) return [];
+  // Members with the same roles are alike, unless a rule names them. There can be thousands.
+  const named = new Set([...overwrittenMembers(roster), roster.creators?.get(channelId)]);
+  const alike = new Map<string, boolean>();
+  const mayWrite = (member: Pubkey) => {
+    const roles = named.has(member) ? member : String(memberRoles(roster, member).map(({ roleId }) => roleId));
+    const known = alike.get(roles) ?? holdsSendInChannel(state, channelId, member);
+    alike.set(roles, known);
+    return known;
+  };
   return namedMembers(roster)
-    .filter((member) => member !== ownerHex && !holdsSendInChannel(state, channelId, member))
+    .filter((member) => member !== ownerHex && !mayWrite(member))
     .sort();
 }
 
@@ -57,10 +66,12 @@ export function channelWriters(state: ControlState, channelId: ChannelId): Pubke
 }
 
 /** Members with their own grants or overwrites. All others only have the permissions of @everyone. */
-function namedMembers({ grants, overwrites = [] }: Roster): Pubkey[] {
-  const overwritten = overwrites.flatMap(({ target }) => (target.kind === 'member' ? [target.id as Pubkey] : []));
-  return [...new Set([...grants.map(({ member }) => member), ...overwritten])];
-}
+const namedMembers = (roster: Roster): Pubkey[] => [
+  ...new Set([...roster.grants.map(({ member }) => member), ...overwrittenMembers(roster)]),
+];
+
+const overwrittenMembers = ({ overwrites = [] }: Roster): Pubkey[] =>
+  overwrites.flatMap(({ target }) => (target.kind === 'member' ? [target.id as Pubkey] : []));
 
 /** Whether the actor may hide the target's messages, in one channel or, without `channelId`, everywhere. */
 export function canManageMessagesOf(

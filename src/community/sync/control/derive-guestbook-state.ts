@@ -76,7 +76,7 @@ export function deriveGuestbookState(
   const facts =
     (before?.inputs.roots === inputs.roots && factsAfter(before, community, rumors, coalesceOpts)) ||
     foldFacts(community, rumors, coalesceOpts);
-  const { nicknames, timeouts } = foldModeration(community, rumors, controlState, nowMs);
+  const { nicknames, timeouts } = foldModeration(community, rumors, controlState, nowMs, before?.state.nicknames);
   const endsMs = [...timeouts.values()].flatMap((timeout) =>
     isTimeoutActive(timeout, nowMs) ? timeout.until * 1000 : [],
   );
@@ -164,14 +164,21 @@ function withMembers<Value>(
   return changed;
 }
 
-/** Without the roles, it is unknown whose moderation counts. */
+const NO_TIMEOUTS: GuestbookState['timeouts'] = new Map();
+const NO_NICKNAMES: GuestbookState['nicknames'] = new Map();
+
+/**
+ * Without the roles, it is unknown whose moderation counts. Returns the same maps if nothing in them has changed, because
+ * everything that shows a name depends on them.
+ */
 function foldModeration(
   community: Community,
   rumors: readonly PlainRumor[],
   controlState: ControlState | undefined,
   nowMs: number,
+  before = NO_NICKNAMES,
 ): Pick<GuestbookState, 'timeouts' | 'nicknames'> {
-  if (!controlState) return { timeouts: new Map(), nicknames: new Map() };
+  if (!controlState) return { timeouts: NO_TIMEOUTS, nicknames: NO_NICKNAMES };
   const { banned, ownerHex } = controlState;
   const context = { ...guestbookRights(controlState, community.id), nowMs, banned, ownerHex };
   // Leaves out joins, which are nearly all entries.
@@ -179,8 +186,11 @@ function foldModeration(
   const timeouts = foldTimeouts(others, context);
   const livePk = currentGuestbookStreamKey(community).pk;
   const live = others.filter(({ streamPk }) => streamPk === livePk);
-  const nicknames = foldNicknames(live, { ...context, timeouts });
-  return { timeouts, nicknames: new Map(Array.from(nicknames, ([member, { nick }]) => [member, nick])) };
+  const given = foldNicknames(live, { ...context, timeouts });
+  const nicknames = new Map(Array.from(given, ([member, { nick }]) => [member, nick]));
+  const isSame =
+    before.size === nicknames.size && [...nicknames].every(([member, nick]) => before.get(member) === nick);
+  return { timeouts: timeouts.size > 0 ? timeouts : NO_TIMEOUTS, nicknames: isSame ? before : nicknames };
 }
 
 function rootsOf({ heldRoots, idHex, refounder, rootEpoch }: Community): string {

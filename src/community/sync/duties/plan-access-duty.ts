@@ -124,7 +124,8 @@ function viewersOf({ roster }: ControlState, ownerHex: Pubkey, channelId: Channe
   return (member) => (member === ownerHex || members.has(member) ? views(member) : doesAnybody);
 }
 
-function keyHolders(control: ControlState, channelId: ChannelId): (member: Pubkey) => boolean {
+/** Returns a test for whether a member may have the channel's key. */
+export function keyHolders(control: ControlState, channelId: ChannelId): (member: Pubkey) => boolean {
   const { banned, ownerHex } = control;
   const views = viewersOf(control, ownerHex, channelId);
   return (member) => member === ownerHex || (!banned.has(member) && views(member));

@@ -22,7 +22,7 @@ import { readRekeyScopes, storedRekeyChunks } from '../rekey/read-rekey-scopes.t
 import { sendKeyRumor } from '../rekey/send-key-rumor.ts';
 import type { KeyAccess } from '../rekey/types.ts';
 import { accessCandidates } from './access-candidates.ts';
-import { type AccessDutyPlan, keepList, planAccessDuty } from './plan-access-duty.ts';
+import { type AccessDutyPlan, keepList, keyHolders, planAccessDuty } from './plan-access-duty.ts';
 import type { DutyContext, DutyView } from './types.ts';
 
 const HISTORY_BLOBS = 60;
@@ -74,11 +74,13 @@ async function planChannel(
     readChannelRotations(pool, community, channel.id, epoch, signal),
     readChannelRotations(pool, community, channel.id, epoch - 1n, signal),
   ]);
-  const accessDeliveries = accessDeliveriesOf(deliveries);
+  // Without those of earlier keys, which only open the history.
+  const ofChannel = accessDeliveriesOf(deliveries).filter(({ scopeIdHex }) => scopeIdHex === channelIdHex);
   // Computed in advance in slices, because the plan needs the result for every member, which would block the page in a
   // large community.
-  for (const isRecipient of [deliveredTo(accessDeliveries), rotatedTo([...minted, ...prior])]) {
-    await mapInSlices(candidates, isRecipient);
+  const likelyFirst = [...new Set([...candidates.filter(keyHolders(control, channelIdHex)), ...candidates])];
+  for (const isRecipient of [deliveredTo(ofChannel), rotatedTo([...minted, ...prior])]) {
+    await mapInSlices(likelyFirst, isRecipient);
   }
   return planAccessDuty({
     control,
@@ -86,7 +88,7 @@ async function planChannel(
     channelIdHex,
     epoch,
     candidates,
-    deliveries: accessDeliveries,
+    deliveries: ofChannel,
     minted,
     prior,
     handled: handled.get(handledName(community, channel)) ?? new Set(),

@@ -2,6 +2,7 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
 import type { EditionAuthority, PlainRumor } from '#src/community/protocol/types.ts';
+import type { JoinTimes } from './spam/join-times.ts';
 import type { SpamPolicy } from './spam/spam-policy.ts';
 import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
 import type { Zap } from '#src/wallet/zaps/types.ts';
@@ -42,7 +43,7 @@ export interface ChatRowOptions extends ChannelRules {
   /** Replies to these messages that aren't shown. If a known member has replied to a message, it isn't collapsed. */
   readonly answers?: readonly ChatRow[] | undefined;
   /** When members joined, in milliseconds. Absent while that is unknown. */
-  readonly joinTimes?: ReadonlyMap<Pubkey, number>;
+  readonly joinTimes?: JoinTimes;
   /** Replaces the rules' `isStaff`. */
   readonly staff?: (member: Pubkey) => boolean;
   readonly policy?: SpamPolicy;

@@ -4,7 +4,9 @@ import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { controlMemoryVisit } from '../control/control-memory.ts';
 import { foldControlFromStore, loadFoldedControlState } from '../control/fold-control.ts';
+import { readyToStore } from '../control/folding/control-folder.ts';
 import { isControlPlaneTruncated } from '../control/planes/plane-status.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { isLastKnownRoot, showFirstEntries } from './check-keys.ts';
@@ -12,15 +14,18 @@ import { isLastKnownRoot, showFirstEntries } from './check-keys.ts';
 /** Folds the stored entries of a community. Screens get the result as soon as it is known to be the present state. */
 export async function refreshCommunityState(community: Community): Promise<ControlState | undefined> {
   const { idHex, rootEpoch } = community;
+  const visit = controlMemoryVisit();
   // After a change of the root, only entries carried over to it count, so these have to be known.
   const isKnown = rootEpoch === 0n || (await controlSnapshotIds(idHex, currentControlStreamKey(community).pk));
   if (!isKnown) return loadFoldedControlState(idHex);
   const state = await foldControlFromStore(community);
   // Doesn't store incomplete states or those of former roots, because components would show them.
   if (state.heads.size > 0 && !isControlPlaneTruncated(community)) {
-    showFirstEntries(idHex, () => {
-      if (isLastKnownRoot(community)) void writeFolded(foldStateKey(idHex), state);
-    });
+    const store = () => {
+      // Nothing is stored after the account has logged out.
+      if (visit === controlMemoryVisit() && isLastKnownRoot(community)) void writeFolded(foldStateKey(idHex), state);
+    };
+    showFirstEntries(idHex, () => void readyToStore(state).then(store));
   }
   return state;
 }

@@ -24,6 +24,7 @@ import { useRereadChannels } from '../use-reread-channels.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
 import { mergeFeed, type FeedChannel } from './merge-feed.ts';
+import type { JoinTimes } from '#src/community/sync/rows/spam/join-times.ts';
 
 /** The latest messages of all channels. */
 const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number, sort: string | number) =>
@@ -151,7 +152,7 @@ type FeedChannelInput = Readonly<{
   channelRules: ChannelRules;
   self: Pubkey | undefined;
   policy: SpamPolicy;
-  joinTimes: ReadonlyMap<Pubkey, number> | undefined;
+  joinTimes: JoinTimes | undefined;
   mutedPubkeys: ReadonlySet<string>;
   /** Messages already recognised as spam; `undefined` if spam is shown. */
   quarantine: ReadonlySet<string> | undefined;

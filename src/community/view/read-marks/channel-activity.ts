@@ -11,6 +11,7 @@ import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mention
 import { hasForumTitle } from '#src/community/protocol/rules/has-forum-title.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
+import type { JoinTimes } from '#src/community/sync/rows/spam/join-times.ts';
 
 /** An event in a channel that isn't a message. */
 export type Happening = Pick<DrawnEntry, 'author' | 'createdAt'>;
@@ -30,7 +31,7 @@ export type ActivityInput = Readonly<{
   joinedAtMs: number | undefined;
   policy: SpamPolicy;
   /** The members' join times, if known. */
-  joinTimes: ReadonlyMap<Pubkey, number> | undefined;
+  joinTimes: JoinTimes | undefined;
   nowMs: number;
 }>;
 

@@ -15,31 +15,56 @@ export interface KnownNames {
 
 const HEX_PREFIX = /^[0-9a-f]{8,}$/;
 
-/** The previous result: consecutive lists are similar, and sorting a nearly sorted list takes a tenth of the time. */
-let lastSorted: readonly Pubkey[] = [];
-
-function nearlySorted(people: readonly Pubkey[]): Pubkey[] {
-  const left = new Set(people);
-  return [...lastSorted.filter((pubkey) => left.delete(pubkey)), ...left];
+interface NamedMember {
+  readonly pubkey: Pubkey;
+  /** The same name that the list shows. */
+  readonly name: string;
 }
+
+/** The previous result. Consecutive lists differ in few members, so only these are sorted. */
+let last: { readonly locale: string; readonly members: readonly NamedMember[] } = { locale: '', members: [] };
 
 /** Sorts by name in the user's language; members without a name come last. */
 export function sortByName(people: readonly Pubkey[], known: KnownNames, locale: string): Pubkey[] {
   const { nicknames, profiles, serverProfiles } = known;
   const { compare } = new Intl.Collator(locale, { sensitivity: 'base', numeric: true });
-  lastSorted = nearlySorted(people)
-    .map((pubkey) => {
-      const { display_name: shown, name: given } = profiles.get(pubkey) ?? {};
-      const nickname = nicknames?.get(pubkey) || serverProfiles?.get(pubkey)?.nickname;
-      // The same name that the list shows.
-      return { pubkey, name: (nickname || given || shown || '').trim() };
-    })
-    .sort((a, b) => {
-      if (!a.name !== !b.name) return a.name ? -1 : 1;
-      return (a.name && compare(a.name, b.name)) || (a.pubkey < b.pubkey ? -1 : 1);
-    })
-    .map(({ pubkey }) => pubkey);
-  return [...lastSorted];
+  const nameOf = (pubkey: Pubkey) => {
+    const { display_name: shown, name: given } = profiles.get(pubkey) ?? {};
+    const nickname = nicknames?.get(pubkey) || serverProfiles?.get(pubkey)?.nickname;
+    return (nickname || given || shown || '').trim();
+  };
+  const order = (a: NamedMember, b: NamedMember) => {
+    if (!a.name !== !b.name) return a.name ? -1 : 1;
+    return (a.name && compare(a.name, b.name)) || (a.pubkey < b.pubkey ? -1 : 1);
+  };
+  const left = new Set(people);
+  const isKept = ({ name, pubkey }: NamedMember) => left.has(pubkey) && name === nameOf(pubkey) && left.delete(pubkey);
+  const kept = last.locale === locale ? last.members.filter(isKept) : [];
+  const added = Array.from(left, (pubkey) => ({ pubkey, name: nameOf(pubkey) })).sort(order);
+  const members = mergeSorted(kept, added, order);
+  last = { locale, members };
+  return members.map(({ pubkey }) => pubkey);
+}
+
+/** Merges a short list into a long one. */
+function mergeSorted<Item>(
+  long: readonly Item[],
+  short: readonly Item[],
+  order: (a: Item, b: Item) => number,
+): readonly Item[] {
+  let start = 0;
+  const parts = short.map((item) => {
+    let [from, to] = [start, long.length];
+    while (from < to) {
+      const middle = (from + to) >> 1;
+      if (order(long[middle]!, item) < 0) from = middle + 1;
+      else to = middle;
+    }
+    const before = long.slice(start, from);
+    start = from;
+    return [...before, item];
+  });
+  return [...parts.flat(), ...long.slice(start)];
 }
 
 /** Matches words of a name or the beginning of a public key. `undefined` if the query is empty. */

@@ -36,17 +36,16 @@ export function sectionsByPresence(
   presence: MemberPresence,
   { first: online, rest: offline }: SectionNames,
 ): MemberSection[] {
-  const shown = new Set(people);
-  const listed = new Set<Pubkey>();
+  // There can be thousands of members, of whom few are online.
+  const here: Pubkey[] = [];
+  const away: Pubkey[] = [];
+  for (const member of people) (presence.has(member) ? here : away).push(member);
+  const unlisted = new Set(here);
   const ofRoles = roleSections.map(({ color, id, members, name }): MemberSection => {
-    const present = new Set(
-      members.filter((member) => presence.has(member) && shown.has(member) && !listed.has(member)),
-    );
-    for (const member of present) listed.add(member);
-    return { id, name, color, members: present.size > 0 ? people.filter((member) => present.has(member)) : [] };
+    const present = new Set(members.filter((member) => unlisted.delete(member)));
+    return { id, name, color, members: here.filter((member) => present.has(member)) };
   });
-  const others = people.filter((member) => presence.has(member) && !listed.has(member));
-  const away = people.filter((member) => !presence.has(member));
+  const others = here.filter((member) => unlisted.has(member));
   return [
     ...ofRoles,
     { id: 'online', name: online, members: others },

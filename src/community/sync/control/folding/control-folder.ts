@@ -37,6 +37,12 @@ interface Sent {
   readonly fold?: ControlFold;
 }
 
+/** By state, when the worker's text of it is available. */
+const textsNoted = new WeakMap<ControlState, Promise<void>>();
+
+/** Resolves when storing the state no longer blocks the page, which would have to write out all of it. */
+export const readyToStore = async (state: ControlState): Promise<void> => textsNoted.get(state);
+
 export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer | undefined>): ControlFolder {
   let sent = new Map<CommunityId, Sent>();
   const forget = () => {
@@ -75,7 +81,11 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
     if (!result) return (await importFold()).foldEntries(input);
     visit.set(id, { rumors, settings, fold: result });
     // Questions are answered in order, so the state is still this one.
-    if (answer !== 'same') void ask({ textOf: id }).then((reply) => noteText(result.state, reply));
+    if (answer !== 'same')
+      textsNoted.set(
+        result.state,
+        ask({ textOf: id }).then((reply) => noteText(result.state, reply)),
+      );
     return result;
   };
   return { fold, collect };

@@ -8,6 +8,7 @@ import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import { type CopyLimits, flagCopies } from './flag-copies.ts';
 import { flagGibberishRuns } from './flag-gibberish.ts';
 import { flagArrivalWaves, flagNewAuthorBursts, flagNewcomerRaids, visitorsOf } from './flag-newcomers.ts';
+import type { JoinTimes } from './join-times.ts';
 import { groupByAuthor, msAt, type ScreenedRow, type Screening } from './screening.ts';
 import { DEFAULT_SPAM_POLICY, SPAM_THRESHOLDS, type SpamPolicy } from './spam-policy.ts';
 import { spamTrustedAuthors } from './trusted-authors.ts';
@@ -34,7 +35,7 @@ export interface FloodOptions extends Partial<CopyLimits> {
   readonly self?: Pubkey;
   readonly staff?: (member: Pubkey) => boolean;
   /** When members joined, in milliseconds. */
-  readonly firstSeen?: ReadonlyMap<Pubkey, number>;
+  readonly firstSeen?: JoinTimes;
   /** When the first of them joined. */
   readonly establishedSinceMs?: number;
   /** Members who joined earlier aren't new. Infinity while join dates are unknown: then only copies count. */
@@ -101,7 +102,7 @@ export interface SpamQuestion {
   readonly staff?: (member: Pubkey) => boolean;
   readonly policy?: SpamPolicy;
   /** When members joined, in milliseconds. Absent while that is unknown. */
-  readonly joinTimes?: ReadonlyMap<Pubkey, number>;
+  readonly joinTimes?: JoinTimes;
 }
 
 export interface Span {
@@ -153,9 +154,11 @@ function judgedTogether(
   );
 }
 
-const firstOf = rememberPerRow((times: ReadonlyMap<Pubkey, number>): number =>
-  [...times.values()].reduce((first, ms) => Math.min(first, ms), Infinity),
-);
+const firstOf = rememberPerRow((times: JoinTimes): number => {
+  let first = Infinity;
+  for (const ms of times.values()) first = Math.min(first, ms);
+  return first;
+});
 
 function fillBetweenFlagged({ rows, self, flagged }: Screening): void {
   if (flagged.size < MIN_ROWS_TO_FILL) return;
