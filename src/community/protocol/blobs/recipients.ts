@@ -13,9 +13,7 @@ export interface HandedKey {
   readonly blobs: readonly { readonly locator: Hex64 }[];
 }
 
-/**
- * Hex characters of a locator that are compared: enough to be unique, and few enough for an exact JavaScript number.
- */
+/** Hex characters of a locator that are compared first: few enough for an exact JavaScript number. */
 const TELLING_CHARS = 13;
 const KEPT_KEYS = 256;
 const KEPT_MEMBERS = 100_000;
@@ -23,8 +21,8 @@ const KEPT_MEMBERS = 100_000;
 interface KnownLocators {
   /** By place, each member's locator as a number, or 0 if it hasn't been computed yet. */
   numbers: Float64Array;
-  /** The recipients found so far, by the number of their locator. */
-  readonly recipients: Map<number, Pubkey>;
+  /** The recipients found so far, by their locator. */
+  readonly recipients: Map<Hex64, Pubkey>;
 }
 
 /** Each member's index in the arrays. */
@@ -38,8 +36,10 @@ const nameOf = ({ epoch, scopeHex, sender }: HandedKey): string => `${sender}${s
 interface KeyGroup {
   readonly key: HandedKey;
   readonly recipients: Set<Pubkey>;
-  /** The locators of all other copies, as numbers. */
-  readonly unassigned: Set<number>;
+  /** The locators of all other copies. */
+  readonly unassigned: Set<Hex64>;
+  /** The same as numbers. Somebody can create an account that has the same number as a recipient. */
+  readonly numbers: Set<number>;
 }
 
 /**
@@ -50,26 +50,31 @@ export function recipientsOf(handed: readonly HandedKey[]): (member: Pubkey) => 
   const groups = new Map<string, KeyGroup>();
   for (const key of handed) {
     const name = nameOf(key);
-    const group = groups.get(name) ?? { key, recipients: new Set(), unassigned: new Set() };
+    const group = groups.get(name) ?? { key, recipients: new Set(), unassigned: new Set(), numbers: new Set() };
     groups.set(name, group);
-    for (const { locator } of key.blobs) {
-      const recipient = known.get(name)?.recipients.get(numberOf(locator));
+    for (const blob of key.blobs) {
+      const locator = blob.locator.toLowerCase();
+      const recipient = known.get(name)?.recipients.get(locator);
       if (recipient) group.recipients.add(recipient);
-      else group.unassigned.add(numberOf(locator));
+      else group.unassigned.add(locator);
+      group.numbers.add(numberOf(locator));
     }
   }
   const named = [...groups];
-  return (member) => named.some(([name, group]) => hasReceived(member, name, group));
+  // Asks all groups, so that each copy finds its recipient.
+  return (member) => named.filter(([name, group]) => hasReceived(member, name, group)).length > 0;
 }
 
-function hasReceived(member: Pubkey, name: string, { key, recipients, unassigned }: KeyGroup): boolean {
+function hasReceived(member: Pubkey, name: string, { key, numbers, recipients, unassigned }: KeyGroup): boolean {
   if (recipients.has(member)) return true;
   if (unassigned.size === 0) return false;
   const locators = locatorsOf(name, member);
   const place = places.get(member)!;
-  const number = (locators.numbers[place] ||= numberOf(recipientLocator(key.sender, member, key.scopeHex, key.epoch)));
-  if (!unassigned.delete(number)) return false;
-  locators.recipients.set(number, member);
+  const computeLocator = () => recipientLocator(key.sender, member, key.scopeHex, key.epoch);
+  if (!numbers.has((locators.numbers[place] ||= numberOf(computeLocator())))) return false;
+  const locator = computeLocator();
+  if (!unassigned.delete(locator)) return false;
+  locators.recipients.set(locator, member);
   recipients.add(member);
   return true;
 }

@@ -31,7 +31,8 @@ function findMutedMembers(state: ControlState, channelId: ChannelId): Pubkey[] {
   const named = new Set([...overwrittenMembers(roster), roster.creators?.get(channelId)]);
   const alike = new Map<string, boolean>();
   const mayWrite = (member: Pubkey) => {
-    const roles = named.has(member) ? member : String(memberRoles(roster, member).map(({ roleId }) => roleId));
+    if (named.has(member)) return holdsSendInChannel(state, channelId, member);
+    const roles = String(memberRoles(roster, member).map(({ roleId }) => roleId));
     const known = alike.get(roles) ?? holdsSendInChannel(state, channelId, member);
     alike.set(roles, known);
     return known;
