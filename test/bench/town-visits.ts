@@ -8,6 +8,8 @@ import type { Town } from './town.ts';
 /** After this time, the page only loads old messages and old lists of members in the background. */
 const VISIT_MS = 15_000;
 const NEWS_MS = 2_500;
+/** In between, the page also does other work, such as asking relays for what it may have missed. */
+const NEWS_COUNT = 3;
 const STAYED_MS = 180_000;
 
 export interface Visit {
@@ -90,6 +92,12 @@ export class Visitor {
 
   /** The time that the page's main thread works on a new event, in milliseconds. */
   async costOf(kind: 'join' | 'role' | 'message'): Promise<number> {
+    const costs: number[] = [];
+    while (costs.length < NEWS_COUNT) costs.push(await this.#costOfOne(kind));
+    return costs.toSorted((a, b) => a - b)[NEWS_COUNT >> 1]!;
+  }
+
+  async #costOfOne(kind: 'join' | 'role' | 'message'): Promise<number> {
     const { relays } = (await openChat()).network;
     const event = await this.#town.happening(kind);
     const before = await this.#busyMs();

@@ -53,7 +53,6 @@ export function useCommunityBoosts(
     retry: 1,
   });
   const all = latestBoostsForListings(boostsByListing(events), ids);
-  const isMember = new Set<string>(members);
   const change = {
     networkMode: 'always',
     // Shown immediately; then refetched from the relays.
@@ -81,7 +80,7 @@ export function useCommunityBoosts(
     },
   });
   return {
-    boosts: all.filter(({ pubkey }) => isMember.has(pubkey)),
+    boosts: all.filter(({ pubkey }) => members.some((member) => member === pubkey)),
     mine: all.find(({ pubkey }) => pubkey === user?.pubkey),
     isLoading,
     boost: boost.mutateAsync,
