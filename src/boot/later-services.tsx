@@ -55,7 +55,7 @@ const PendingJoinRetry = lazyPart(
 
 const ScreenSharePicker = lazyPart(
   'elsewhere',
-  async () => (await import('#src/shell/screenshare/screen-share-picker.tsx')).ScreenSharePicker,
+  async () => (await import('#src/calls/sharing/capture/screen-share-picker.tsx')).ScreenSharePicker,
 );
 
 const FollowedGroups = lazyPart(

@@ -7,7 +7,7 @@ import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
 import { requireShortEnough } from '#src/community/sync/send/send-refusals.ts';
 import { splitPeerKey } from '#src/dm/conversation-key.ts';

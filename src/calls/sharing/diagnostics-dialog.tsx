@@ -4,7 +4,7 @@ import { Fragment } from 'react';
 import type { HevcScreenShareStatus } from '#src/core/desktop/types.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { shareAudioStateLabel } from '#src/shell/screenshare/own-audio-texts.ts';
+import { shareAudioStateLabel } from './capture/own-audio-texts.ts';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { type DiagnosticRow, nativeRows, receiverRows, senderRows } from './diagnostic-rows.ts';
 import { readReceiverStats, readSenderStats } from './share-stats.ts';

@@ -15,7 +15,7 @@ import {
   resetHevcPublisher,
   startHevcPublisher,
   stopHevcPublisher,
-} from '#src/shell/screenshare/hevc/hevc-publisher.ts';
+} from './capture/hevc/hevc-publisher.ts';
 import type { MediaIdentity } from '../types.ts';
 import { HevcSessionGate } from './hevc-session-gate.ts';
 import { hevcShareError, hevcShareText } from './hevc-share-texts.ts';

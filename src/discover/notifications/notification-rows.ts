@@ -2,7 +2,7 @@
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { groupReadKey, tavrineInviteReadKey, tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
 import { textBesideFiles } from '#src/core/wire/notify-candidates.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { InviteInboxItem } from '#src/community/admin/invites/received/direct-invites.ts';
 import type { GroupMention } from '#src/groups/following/use-group-mentions.ts';

@@ -1,6 +1,6 @@
 import { REACTION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 import { expirationOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { changedMessages } from '../protocol/changed-messages.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
 import { byArrival } from '../protocol/rumor.ts';

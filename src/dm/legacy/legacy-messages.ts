@@ -4,7 +4,7 @@ import { type Pubkey, parsePubkey } from '#src/core/contracts/ids.ts';
 import type { EventStore, QueryOptions } from '#src/core/contracts/store.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { isFarAhead, MAX_AHEAD_SECS } from '../protocol/rumor.ts';
 import type { Nip04ConversationSummary } from './types.ts';
 

@@ -1,6 +1,6 @@
 // For tests: a device with an open conversation, and everything that its page reads.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { type Device, openDevice } from '../conversation/dm-device.fixture.tsx';
 import { joinPeerKey } from '../conversation-key.ts';
 import { useNip04Conversations } from '../legacy/use-nip04-conversations.ts';

@@ -12,7 +12,7 @@ import {
   reactionEmojiTags,
 } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { REACTION_TEXTS } from '#src/chat/timeline/fold/reactions/reaction-texts.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { ReactionIntent, TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useWriteInRoom } from './edit-messages.ts';

@@ -17,7 +17,7 @@ import { tallyLightningZaps, tallyOnchainZaps } from '#src/wallet/zaps/tally-pub
 import { tallyZaps } from '#src/wallet/zaps/tally-zaps.ts';
 import type { Zap } from '#src/wallet/zaps/types.ts';
 import { useDebouncedValue } from '#src/chat/composer/complete/use-debounced-value.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { MessageZaps, TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { zapsKey } from './message-keys.ts';
 import { isNew, LOOK_BACK_SECS } from './new-messages.ts';

@@ -1,7 +1,7 @@
 // Reads what velk workspace servers publish about their channels, and counts votes on forum posts.
 import { VELK_FORUM_VOTE_KIND, VELK_SYSTEM_EVENT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
-import { type Tags, tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { type Tags, tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { isNewer } from './fold-group-timeline.ts';
 import { lastTargetId } from '#src/chat/timeline/fold/thread-tags.ts';

@@ -10,7 +10,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useAddrEvent } from '#src/chat/render/quotes/use-event.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ReplyPreviewText } from '#src/chat/timeline/message/reply-line.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';

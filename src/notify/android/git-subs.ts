@@ -1,7 +1,7 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { isGitIndexRelay } from '#src/core/config/relays.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { parseGitWorkItem } from '#src/core/nostr/git-tickets.ts';
 import type { RepositoryAddress } from '#src/core/nostr/repository-address.ts';
 import type { GitAttachment } from '#src/community/protocol/rules/channel-git.ts';

@@ -5,7 +5,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
 import { imetaMimeOf, isThreadReply, type NotifyCandidate, textBesideFiles } from '#src/core/wire/notify-candidates.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
 import { isRefusal } from '#src/community/sync/opening/opened-wraps.ts';

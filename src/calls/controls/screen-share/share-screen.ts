@@ -3,7 +3,7 @@ import { type LocalParticipant, Track } from 'livekit-client';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
-import { prepareDisplayCapture } from '#src/shell/screenshare/display-capture.ts';
+import { prepareDisplayCapture } from '../../sharing/capture/display-capture.ts';
 import type { HevcScreenShareControl } from '../../sharing/hevc-types.ts';
 import {
   screenShareCaptureOptions,

@@ -5,7 +5,7 @@ import { reasonOr } from '#src/core/reason-of.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { shareAudioDropMessage } from '#src/shell/screenshare/own-audio-texts.ts';
+import { shareAudioDropMessage } from '../../sharing/capture/own-audio-texts.ts';
 import { ToastAction } from '#src/shell/ui/toasts/toast-action.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useCallFeatures } from '../../context.ts';

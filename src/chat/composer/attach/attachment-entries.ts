@@ -3,14 +3,6 @@ import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import type { Attachment, AttachmentEntries } from './types.ts';
 
 export const ALT_TEXT_MAX_CHARS = 1_000;
-const ENCRYPTED_VIDEO_LIMIT = 500 * 2 ** 20;
-export const ENCRYPTED_FILE_LIMIT = 100 * 2 ** 20;
-
-/** Encrypted files are encrypted and decrypted in memory. */
-export const encryptedUploadLimit = (mime: string, isEncrypted: boolean): number => {
-  if (!isEncrypted) return Infinity;
-  return mime.startsWith('video/') ? ENCRYPTED_VIDEO_LIMIT : ENCRYPTED_FILE_LIMIT;
-};
 
 export const entryOf = (entries: AttachmentEntries, name: string): string | undefined =>
   entries.find(([key]) => key === name)?.[1];

@@ -17,7 +17,7 @@ import { prepareVideo } from '#src/media/prepare/video/prepare-video.ts';
 import { preflightRefusalText } from '#src/media/upload/refusals.ts';
 import { sealFile } from '#src/media/upload/seal-file.ts';
 import type { MediaUploads } from '#src/media/upload/use-upload-file.ts';
-import { ENCRYPTED_FILE_LIMIT, encryptedUploadLimit, withEntry } from './attachment-entries.ts';
+import { withEntry } from './attachment-entries.ts';
 import { pictureOfModel } from './model-picture.ts';
 import type { Attachment, AttachmentEntries, SourceOptions, UploadSource } from './types.ts';
 
@@ -46,6 +46,9 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MIB = 2 ** 20;
+/** Encrypted files are encrypted and decrypted in memory. */
+const ENCRYPTED_FILE_LIMIT = 100 * MIB;
+const ENCRYPTED_VIDEO_LIMIT = 500 * MIB;
 /** Caching larger files would take too much memory. */
 const MAX_KEPT_BYTES = 64 * MIB;
 /** The size of the AES-GCM authentication tag. */
@@ -78,7 +81,7 @@ export interface AttachmentUpload extends SourceOptions {
 /** Rejects a file by its declared size, before it is read. */
 export function requireSourceFits({ name, size = 0, type }: UploadSource, isEncrypted: boolean): void {
   const mime = type || mimeFromExtension(extensionOf(name));
-  requireWithinLimit(size, encryptedUploadLimit(mime, isEncrypted));
+  if (isEncrypted) requireWithinLimit(size, mime.startsWith('video/') ? ENCRYPTED_VIDEO_LIMIT : ENCRYPTED_FILE_LIMIT);
 }
 
 export async function uploadAttachment(picked: File, options: AttachmentUpload): Promise<Attachment> {

@@ -12,7 +12,7 @@ import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { settleEveryoneMentions } from '#src/chat/render/text/everyone-mentions.ts';
 import { subscribePublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { applyTextMentions, taggedPeople } from '#src/chat/render/text/text-mentions.ts';

@@ -1,6 +1,6 @@
 import type { EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
-import type { Tags } from '#src/chat/timeline/fold/tags.ts';
+import type { Tags } from '#src/core/nostr/tags.ts';
 
 /** The context for rendering the tokens of one message. */
 export interface TokenView {

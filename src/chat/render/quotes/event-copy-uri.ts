@@ -1,6 +1,6 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 
 /**
  * The NIP-21 URI by which other apps find the event. Addressable events are identified by their address, because they

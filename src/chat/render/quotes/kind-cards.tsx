@@ -4,7 +4,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { parseCalendarEvent } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { PollTally, RsvpTally } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '#src/chat/timeline/message/reactions/emoji-glyph.tsx';

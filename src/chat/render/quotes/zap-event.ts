@@ -1,7 +1,7 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { list, object, parseJsonObject, text, valueOf } from '#src/core/shapes.ts';
-import { tagNumber, tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagNumber, tagValue } from '#src/core/nostr/tags.ts';
 import { satsOf, wholeSats } from '#src/wallet/amounts.ts';
 import { parseBolt11 } from '#src/wallet/lightning/parse-bolt11.ts';
 

@@ -2,7 +2,7 @@
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
-import { type Tags, tagValue } from './tags.ts';
+import { type Tags, tagValue } from '#src/core/nostr/tags.ts';
 
 export const firstETagId = ({ tags }: { readonly tags: Tags }): string | undefined => tagValue(tags, 'e') || undefined;
 

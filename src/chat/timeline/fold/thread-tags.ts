@@ -1,7 +1,7 @@
 // The thread to which a message of a relay group or workspace channel belongs: marked "e" tags (NIP-10), or the "E" tag
 // of a comment (NIP-22).
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
-import type { Tags } from './tags.ts';
+import type { Tags } from '#src/core/nostr/tags.ts';
 
 interface ThreadedEvent {
   readonly id: string;

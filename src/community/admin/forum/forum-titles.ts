@@ -3,7 +3,7 @@ import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
-import { type Tags, tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { type Tags, tagValue } from '#src/core/nostr/tags.ts';
 import { clipToBytes } from '#src/community/protocol/invites/clip-to-bytes.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 

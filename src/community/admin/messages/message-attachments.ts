@@ -1,7 +1,7 @@
 import { type ImetaInfo, parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
-import type { Tags } from '#src/chat/timeline/fold/tags.ts';
+import type { Tags } from '#src/core/nostr/tags.ts';
 
 export type MessageAttachment = Pick<
   ImetaInfo,

@@ -7,7 +7,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { type AppDataId, appDataLabel, isLabelled } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { silencedBy } from '#src/community/protocol/rules/channel-rules.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';

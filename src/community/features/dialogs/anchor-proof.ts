@@ -8,7 +8,7 @@ import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { canManageMessagesOf } from '#src/community/protocol/rules/channel-members.ts';
 import type { CommunityChannel, ControlState, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';

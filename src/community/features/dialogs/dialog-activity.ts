@@ -2,7 +2,7 @@ import { compareTexts } from '#src/core/compare-texts.ts';
 import { COMMENT_KIND, CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { channelMessageKey } from '../shared-place.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';

@@ -4,7 +4,7 @@ import { groupBy } from '#src/core/group-by.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId, quotedEventIdOf } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { channelMessageKey } from '../shared-place.ts';
 import { channelMessageKeyOf, messageChannelId } from '../topics/topic-moves.ts';

@@ -4,7 +4,7 @@ import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { MessageExtras } from '#src/chat/conversation/types.ts';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { channelMessageKey } from '../shared-place.ts';

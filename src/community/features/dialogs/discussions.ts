@@ -1,7 +1,7 @@
 // Finds conversations that are active now, and those that have been revived.
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { channelMessageKey } from '../shared-place.ts';
 import { channelMessageKeyOf, messageChannelId } from '../topics/topic-moves.ts';

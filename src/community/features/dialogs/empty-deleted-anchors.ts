@@ -2,7 +2,7 @@
 // restore the message on every new device.
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { APP_DATA, appDataLabel } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';

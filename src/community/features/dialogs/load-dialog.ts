@@ -2,7 +2,7 @@
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import {
   loadChannelMessagesById,

@@ -4,7 +4,7 @@ import { extractHashtags } from '#src/chat/render/text/hashtags.ts';
 import { maskCodeSpans } from '#src/chat/render/text/markdown/inline-code.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { channelMessageKey } from '../shared-place.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';

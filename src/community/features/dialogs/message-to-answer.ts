@@ -1,7 +1,7 @@
 import { parsePubkey } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { threadRootOf } from './dialog-flow.ts';
 import type { DialogAnchor } from './fold-dialogs.ts';

@@ -2,7 +2,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { deleteChannel } from '#src/community/admin/channels/change-channel.ts';
 import { type CommunityAccess, newestControlState } from '#src/community/admin/community-access.ts';
 import { APP_DATA, appDataLabel } from '#src/community/protocol/app-data/app-data-streams.ts';

@@ -23,7 +23,7 @@ import {
   where,
   WRONG,
 } from '#src/core/shapes.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';

@@ -2,7 +2,7 @@
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { pinsEntityId } from '#src/community/protocol/keys/entity-ids.ts';

@@ -4,7 +4,7 @@ import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { dissolvedAtName } from '#src/core/names/kv-prefixes.ts';
 import { readFoldedCached, writeFolded } from '#src/core/store/fold-cache.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { CONTROL_EDITION_KIND, EDITION, PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';

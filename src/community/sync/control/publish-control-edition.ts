@@ -10,7 +10,7 @@ import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
 import { RANKED_EDITION_KINDS } from '#src/community/protocol/kinds.ts';

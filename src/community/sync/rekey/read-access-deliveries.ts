@@ -2,7 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { channelAccessScope } from '#src/core/names/kv-prefixes.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { parseAccessDelivery } from '#src/community/protocol/blobs/access-delivery.ts';
 import { certifierScopeId, historyScopeId, writerScopeId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';

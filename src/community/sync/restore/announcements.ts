@@ -7,7 +7,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { announcementKey } from '#src/core/names/kv-prefixes.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { mayRotateChannels } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';

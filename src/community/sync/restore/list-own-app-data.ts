@@ -1,7 +1,7 @@
 // Lists this account's entries in the data that members keep together: topics of messages, dialogs, definitions, and
 // what members state about themselves.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import {
   APP_DATA,
   appDataLabel,

@@ -1,7 +1,7 @@
 // Lists this account's entries in the current guestbook that are still in force: its membership, its kicks, time-outs
 // and nicknames, and the snapshot of members if it founded the root.
 import { nowSeconds } from '#src/core/clock.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { MAX_TIMEOUT_SECONDS } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import {

@@ -1,6 +1,6 @@
 // Lists the channel keys that this account has sent to individual members. Until those members are online, relays have
 // the only copy.
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';

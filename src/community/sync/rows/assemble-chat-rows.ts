@@ -23,7 +23,7 @@ import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';
 import { withoutRemovedFiles } from '#src/chat/timeline/fold/kept-attachments.ts';
 import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
 import { screenChat } from './spam/detect-chat-flood.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
 import { foldReactions } from './fold-reactions.ts';
 import { foldZaps } from './fold-zaps.ts';

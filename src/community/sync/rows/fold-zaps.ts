@@ -1,7 +1,7 @@
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
-import { tagNumber } from '#src/chat/timeline/fold/tags.ts';
+import { tagNumber } from '#src/core/nostr/tags.ts';
 import { parseMsats, satsOf, wholeSats } from '#src/wallet/amounts.ts';
 import type { Zap } from '#src/wallet/zaps/types.ts';
 import { onchainZapTxid, verifyPrivateZapReceipt } from '#src/wallet/zaps/payment-proofs.ts';

@@ -6,7 +6,7 @@ import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts
 import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-event-tags.ts';
 import { buildPollTags } from '#src/chat/timeline/fold/events/build-poll-tags.ts';
 import { reactionEmojiTags } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type {
   CalendarEntry,
   CalendarEventInput,

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';

@@ -4,7 +4,7 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { authorityTag } from '#src/community/protocol/authority.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';

@@ -8,7 +8,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { resentRootName } from '#src/core/names/kv-prefixes.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';

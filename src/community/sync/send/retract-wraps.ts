@@ -7,7 +7,7 @@ import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';

@@ -10,7 +10,7 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { CALENDAR_RSVP_KIND, POLL_RESPONSE_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';

@@ -4,7 +4,7 @@ import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { MAX_WAIT_MS } from '../rows/scheduled-ahead.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import {
   CALENDAR_DATE_KIND,
   CALENDAR_RSVP_KIND,

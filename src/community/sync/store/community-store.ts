@@ -4,7 +4,7 @@ import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contract
 import type { RumorStore } from '#src/core/contracts/store.ts';
 import { communityStoreTenant } from '#src/core/names/databases.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { rumorSendMs } from '#src/community/protocol/codec/rumor-send-ms.ts';
 import type { Epoch, PlainRumor } from '#src/community/protocol/types.ts';
 

@@ -8,7 +8,7 @@ import { channelScope, communityMentionsScope } from '#src/core/names/wire-scope
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { CHANNEL_EDIT_KIND, PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';

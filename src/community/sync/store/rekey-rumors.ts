@@ -1,7 +1,7 @@
 // Reads the stored keys that members have sent to others.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
 import type { Epoch, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
 import { communityStore, toPlainRumor } from './community-store.ts';

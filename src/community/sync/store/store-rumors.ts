@@ -1,6 +1,6 @@
 // The only writer of community stores.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_TABLE } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';

@@ -13,7 +13,7 @@ import {
   normalizeReactionContent,
 } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { mentionsMyRole } from '#src/community/protocol/rules/role-mentions.ts';

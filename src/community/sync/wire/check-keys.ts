@@ -24,7 +24,7 @@ import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { uncoverPage } from '#src/core/sync/page-cover.ts';
 import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
 import { readWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { guestbookAuthorityMap } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';

@@ -2,7 +2,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { openedRumorToEvent } from '../transport/display-events.ts';
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';

@@ -1,5 +1,5 @@
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { isSameLocalDay } from '#src/chat/timeline/list/window/continuation.ts';
 
 export interface FeedRow {

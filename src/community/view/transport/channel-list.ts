@@ -2,7 +2,7 @@
 import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import type { ChatRow, ChatRowSet } from '#src/community/sync/rows/types.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import type { Epoch } from '#src/community/protocol/types.ts';

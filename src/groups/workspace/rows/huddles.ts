@@ -1,7 +1,7 @@
 // Huddles: short voice rooms that members start from a channel.
 import { VELK_HUDDLE_ENDED_KIND, VELK_HUDDLE_JOINED_KIND, VELK_HUDDLE_LEFT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 

@@ -5,7 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { letKeysScroll } from '#src/chat/render/content/let-keys-scroll.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { diffLinesOf, diffToneOf, type DiffTone } from './diff-lines.ts';
 import { AuthoredRowFrame, NamedPerson, RowAge } from './row-frame.tsx';

@@ -1,5 +1,5 @@
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { shorten } from './system-event.ts';
 

@@ -36,9 +36,6 @@ export const isStaleChunkError = (error: unknown): boolean =>
 
 let isReloading = false;
 
-/** Whether the page is about to reload, in which case errors needn't be handled. */
-export const isPageReloading = (): boolean => isReloading;
-
 /** Returns true if the page is reloading. */
 export function reloadOnceForStaleChunk(): boolean {
   // Without a network, every part fails to load, and a reload would, too.

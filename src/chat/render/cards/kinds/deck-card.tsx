@@ -6,7 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Lightbox } from '#src/media/lightbox/lightbox.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
-import { tagValue, tagValues } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue, tagValues } from '#src/core/nostr/tags.ts';
 import { PicturePlace, useLoadablePicture } from '../../quotes/event-picture.tsx';
 import { parseDeckCardTag, scryfallCardImageUrl, type DeckCardEntry } from './deck-entry.ts';
 import { CardsIcon } from './kind-icons.tsx';

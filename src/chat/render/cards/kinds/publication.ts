@@ -1,7 +1,7 @@
 // Magazines and their issues.
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
-import { tagNumber, tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagNumber, tagValue } from '#src/core/nostr/tags.ts';
 
 export const MAGAZINE_KIND = 34_609;
 export const MAGAZINE_ISSUE_KIND = 39_731;

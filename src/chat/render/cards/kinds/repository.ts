@@ -4,7 +4,7 @@ import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
-import { tagValue, tagValues } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue, tagValues } from '#src/core/nostr/tags.ts';
 
 export interface Repository {
   readonly owner: string;

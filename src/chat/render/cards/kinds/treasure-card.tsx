@@ -7,7 +7,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
-import { tagNumber, tagValue, tagValues } from '#src/chat/timeline/fold/tags.ts';
+import { tagNumber, tagValue, tagValues } from '#src/core/nostr/tags.ts';
 import { AttachedMedia, UNKNOWN_SIZE } from '../../quotes/attached-media.tsx';
 import { ChestIcon } from './kind-icons.tsx';
 import { rot13 } from './rot13.ts';

@@ -4,7 +4,7 @@ import {
   parseDefinitionTags,
   type CarriedDefinition,
 } from '#src/chat/timeline/fold/definitions/parse-definition-tags.ts';
-import type { Tags } from '#src/chat/timeline/fold/tags.ts';
+import type { Tags } from '#src/core/nostr/tags.ts';
 import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 
 /** The maximum number of terms and forms in total. Each is searched in every piece of the message. */

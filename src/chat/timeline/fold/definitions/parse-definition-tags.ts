@@ -1,6 +1,6 @@
 // Reads the definitions that a message carries for its readers.
 import { openObject, type ShapeValue, text, valueOf } from '#src/core/shapes.ts';
-import type { Tags } from '../tags.ts';
+import type { Tags } from '#src/core/nostr/tags.ts';
 import {
   DEFINITION_TAG,
   formTexts,

@@ -1,7 +1,7 @@
 // When messages disappear (NIP-40), and how a conversation announces the lifetime of its messages. Times are in Unix
 // seconds.
 import { DELETION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
-import { tagNumber, type Tags } from '../tags.ts';
+import { tagNumber, type Tags } from '#src/core/nostr/tags.ts';
 
 /** Without a minimum, whoever may set the timer could make all messages expire before they arrive. */
 const MIN_LIFETIME_SECS = 30;

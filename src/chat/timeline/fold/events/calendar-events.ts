@@ -1,7 +1,7 @@
 // Calendar events (NIP-52), all-day or timed, and their participants.
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
-import { tagValue, tagValues } from '../tags.ts';
+import { tagValue, tagValues } from '#src/core/nostr/tags.ts';
 import type {
   CalendarEntry,
   CalendarParticipant,

@@ -1,5 +1,5 @@
 // Polls (NIP-88): their tags, and the tally of votes.
-import type { Tags } from '../tags.ts';
+import type { Tags } from '#src/core/nostr/tags.ts';
 import type { PollOption, PollTally, PollType, PollVote } from '../types.ts';
 import { newestByPerson } from './newest-by-person.ts';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { clearControlEditionMemos } from '#src/community/protocol/editions/opened-editions.ts';

@@ -5,7 +5,7 @@ import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { withoutRemovedFiles } from '#src/chat/timeline/fold/kept-attachments.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
-import { tagValues } from '#src/chat/timeline/fold/tags.ts';
+import { tagValues } from '#src/core/nostr/tags.ts';
 import { pinsEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';

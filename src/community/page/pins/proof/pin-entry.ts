@@ -8,7 +8,7 @@ import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { withoutRemovedFiles } from '#src/chat/timeline/fold/kept-attachments.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { parseEventJson, readEvent } from '#src/community/protocol/codec/event-json.ts';
 import { decryptWithPayloadKeys, payloadKeys } from '#src/core/nostr/nip44.ts';
 import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';

@@ -2,7 +2,7 @@
 // which the newest one counts.
 import { type CommunityId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { APP_DATA, appDataLabel } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { isAreaId, isCategoryId } from '../catalog/parse-catalog.ts';

@@ -7,7 +7,7 @@ import { VELK_EDIT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { forgetDecryptCacheEntry, purgeDecryptCacheForEvent } from '#src/accounts/signers/decrypt-cache.ts';
 import { forgetRenderCacheFor } from '#src/chat/render/text/render-token-cache.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { forgetCachedSeals } from '../seal-cache.ts';

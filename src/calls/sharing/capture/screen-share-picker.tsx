@@ -4,12 +4,12 @@ import { openDesktopScreenCaptureSettings } from '#src/core/desktop/desktop-acce
 import type { LinuxShareAudioSelection, LinuxShareAudioSources, ScreenSource } from '#src/core/desktop/types.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useFullscreenElement } from '../gestures/use-fullscreen-element.ts';
-import { Button } from '../ui/inputs/button.tsx';
-import { Label } from '../ui/inputs/label.tsx';
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../ui/inputs/select.tsx';
-import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '../ui/overlays/dialog.tsx';
-import { PortalContainerContext } from '../ui/overlays/portal-container.ts';
+import { useFullscreenElement } from '#src/shell/gestures/use-fullscreen-element.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Label } from '#src/shell/ui/inputs/label.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
+import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { PortalContainerContext } from '#src/shell/ui/overlays/portal-container.ts';
 import { skipNextLinuxShareAudio, startLinuxShareAudio } from './linux-share-audio.ts';
 import { canOpenScreenCaptureSettings, type PickRequest, watchPickRequests } from './pick-requests.ts';
 

@@ -1,1 +1,0 @@
-export { tagNumber, type Tags, tagValue, tagValues } from '#src/core/nostr/tags.ts';
