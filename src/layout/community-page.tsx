@@ -8,7 +8,7 @@ import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 import { keepLastShown } from '#src/media/pictures/downscale-cache.ts';
 import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
-import type { PageParts } from '#src/community/view/panes/page-parts.ts';
+import type { ChannelViews, PageParts } from '#src/community/view/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/view/prepare-channel.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -70,11 +70,13 @@ const PANES: PageParts['panes'] = {
 /** Components that features add to channels. */
 const CHANNELS: PageParts['channels'] = {
   views: {
+    chat: undefined,
+    voice: undefined,
     forum: lazyPart(
       'elsewhere',
       async () => (await import('#src/community/page/forum/forum-channel.tsx')).ForumChannel,
     ),
-  },
+  } satisfies ChannelViews,
   buttons: {
     voice: lazyPart('page', async () => (await import('#src/calls/people/channels/voice-button.tsx')).VoiceButton),
   },

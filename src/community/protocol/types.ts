@@ -1,4 +1,5 @@
 // The data types that the protocol, the sync and the UI of encrypted communities share.
+import type { ChannelKind } from '#src/core/contracts/channel-kinds.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 
@@ -330,7 +331,7 @@ export interface CommunityChannel {
   readonly topic?: string;
   /** Data that features store with the channel, such as its names in other languages. */
   readonly custom?: unknown;
-  readonly view?: 'chat' | 'forum' | 'voice';
+  readonly view?: ChannelKind;
   readonly publicUntil?: number;
   /** Everyone who has the room's key may join. */
   readonly voice: { readonly room: Required<Pick<StreamKey, 'pk' | 'sk'>>; readonly mediaKey: Uint8Array };

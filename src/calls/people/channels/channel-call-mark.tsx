@@ -2,6 +2,7 @@ import { Phone } from 'lucide-react';
 import { useContext } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
+import { hasCalls } from '#src/chat/timeline/list/page/channel-traits.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { ChannelRowPartProps } from '#src/community/view/panes/page-parts.ts';
@@ -19,7 +20,7 @@ export function ChannelCallMark({ channel }: ChannelRowPartProps) {
   const { community } = useCommunityPage();
   const isIcon = useContext(OnlyIconsContext);
   const Counts = useIsInCallOf(channel) ? OwnCallCounts : CallCounts;
-  if (!community || isIcon || channel.view === 'forum') return null;
+  if (!community || isIcon || !hasCalls(channel)) return null;
   return (
     <>
       <Counts community={community} channel={channel} />

@@ -2,6 +2,7 @@ import { useContext } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
+import { hasCalls } from '#src/chat/timeline/list/page/channel-traits.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { ChannelRowPartProps } from '#src/community/view/panes/page-parts.ts';
@@ -27,7 +28,7 @@ export function ChannelCallPeople({ channel }: ChannelRowPartProps) {
   const isIcon = useContext(OnlyIconsContext);
   const People = useIsInCallOf(channel) ? PeopleAroundMe : PeopleInCall;
   const join = useJoinVoice();
-  if (!community || isIcon || channel.view === 'forum') return null;
+  if (!community || isIcon || !hasCalls(channel)) return null;
   const draw = ({ does, icon: Icon, label, className }: RowButton) => (
     <IconButton
       label={formatMessage(label)}

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { hasCalls } from '#src/chat/timeline/list/page/channel-traits.ts';
 import type { ChannelCalls } from '#src/community/view/channel/channel-calls.ts';
 import { channelCallPeople } from '../../signals/channel-call.ts';
 import { voiceRosterOf, watchVoiceRoster } from '../../signals/roster-watch.ts';
@@ -20,7 +21,7 @@ export function ChannelRostersSource({ onReady }: ChannelRostersSourceProps): nu
         isKnown: true,
         membersOf,
         watch: (community, channel, onChange) =>
-          channel.view === 'forum' ? () => {} : watchVoiceRoster(nostr, community, channel, onChange),
+          hasCalls(channel) ? watchVoiceRoster(nostr, community, channel, onChange) : () => {},
       }),
     [nostr, onReady],
   );

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
+import { hasCalls } from '#src/chat/timeline/list/page/channel-traits.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useChannelCall } from '#src/community/view/channel/channel-calls.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -47,11 +48,10 @@ export interface RowButtonsProps {
 /** The buttons of a channel's row. */
 export function RowButtons(props: RowButtonsProps) {
   const { isDissolved, me } = useCommunityPage();
-  const { view } = props.channel;
-  if (!me || isDissolved || view === 'forum') return null;
+  if (!me || isDissolved || !hasCalls(props.channel)) return null;
   return (
     <>
-      {view === 'voice' && <ChatButton {...props} />}
+      {props.channel.view === 'voice' && <ChatButton {...props} />}
       <CallButton {...props} />
     </>
   );

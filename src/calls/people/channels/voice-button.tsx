@@ -4,6 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { hasCalls } from '#src/chat/timeline/list/page/channel-traits.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { OngoingCall } from '../../provider/call-provider.tsx';
@@ -20,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
 export function VoiceButton() {
   const { channel, community, control, isDissolved, me, view } = useCommunityPage();
   const isIn = useIsInCallOf(channel);
-  if (!me || !community || !channel || isDissolved || view !== 'channel' || channel.view === 'forum') return null;
+  if (!me || !community || !channel || isDissolved || view !== 'channel' || !hasCalls(channel)) return null;
   // With ranked roles, calls start only in voice channels.
   if (control?.rankedRoster && channel.view !== 'voice' && !isIn) return null;
   return isIn ? <InVoice /> : <JoinButton community={community} channel={channel} />;

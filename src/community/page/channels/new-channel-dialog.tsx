@@ -1,5 +1,6 @@
-import { ChevronDown, FolderGit2, Hash, Lock, MessagesSquare, Volume2, type LucideIcon } from 'lucide-react';
+import { ChevronDown, FolderGit2, Hash, Lock } from 'lucide-react';
 import { Suspense, useId, useState } from 'react';
+import { CHANNEL_KINDS, type ChannelKind } from '#src/core/contracts/channel-kinds.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { hasVoiceBrokers } from '#src/core/voice/brokers.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -14,12 +15,13 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { toast, type ToastContent } from '#src/shell/ui/toasts/toast.ts';
+import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
+import { CHANNEL_TRAITS } from '#src/chat/timeline/list/page/channel-traits.ts';
 import { createChannel, type NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useTopicSubscriptions } from '#src/community/features/topics/use-topic-subscriptions.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
-import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const NewRepositoryChannel = lazyPart(
@@ -88,13 +90,11 @@ const DONE = messageDescriptorMap({
   channel: { id: 'newChannelDialog.channelCreated', defaultMessage: 'Channel created' },
 });
 
-type View = NonNullable<CommunityChannel['view']> | 'chat';
-
-const CHANNEL_TYPE_OPTIONS: readonly (readonly [View, LucideIcon, MessageDescriptor])[] = [
-  ['chat', Hash, { id: 'newChannelDialog.viewText', defaultMessage: 'Text' }],
-  ['voice', Volume2, { id: 'newChannelDialog.viewVoice', defaultMessage: 'Voice' }],
-  ['forum', MessagesSquare, { id: 'newChannelDialog.viewForum', defaultMessage: 'Forum' }],
-];
+const DESCRIPTIONS: Readonly<Record<ChannelKind, MessageDescriptor>> = {
+  chat: MESSAGES.chatDescription,
+  voice: MESSAGES.chatDescription,
+  forum: MESSAGES.forumDescription,
+};
 const NO_CATEGORY = 'none';
 const MAX_ROLE_NAME = 64;
 
@@ -111,11 +111,11 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
   const { mutateAsync: create } = useCommunityChange(community, createChannel);
   const { setSubscribed } = useTopicSubscriptions();
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.createFailed));
-  const offered = CHANNEL_TYPE_OPTIONS.filter(([id]) => id !== 'voice' || hasVoiceBrokers(control?.metadata));
+  const offered = CHANNEL_KINDS.filter((kind) => kind !== 'voice' || hasVoiceBrokers(control?.metadata));
   const isRanked = control?.rankedRoster === true;
   const categories = control && isRanked ? sortedCategories(control) : [];
   const [text, setText] = useState('');
-  const [view, setView] = useState<View>('chat');
+  const [view, setView] = useState<ChannelKind>('chat');
   const [category, setCategory] = useState(initialCategory);
   const [isPrivate, setPrivate] = useState(!isRanked);
   const [roleName, setRoleName] = useState('');
@@ -162,7 +162,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
           <ChromeDialogHeader
             icon={<Hash />}
             title={formatMessage(MESSAGES.heading)}
-            description={formatMessage(view === 'forum' ? MESSAGES.forumDescription : MESSAGES.chatDescription)}
+            description={formatMessage(DESCRIPTIONS[view])}
           />
         )}
         {!isForRepository && (
@@ -186,16 +186,16 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
               aria-label={formatMessage(MESSAGES.channelType)}
               className="grid grid-cols-[repeat(auto-fit,minmax(5.25rem,1fr))] gap-2"
             >
-              {offered.map(([id, Icon, label]) => (
+              {offered.map((kind) => (
                 <RadioButton
-                  key={id}
+                  key={kind}
                   name="view"
-                  checked={id === view}
+                  checked={kind === view}
                   disabled={isRunning}
-                  onChange={() => setView(id)}
+                  onChange={() => setView(kind)}
                 >
-                  <Icon aria-hidden className="size-4" />
-                  {formatMessage(label)}
+                  <ChannelGlyph view={kind} className="size-4" />
+                  {formatMessage(CHANNEL_TRAITS[kind].label)}
                 </RadioButton>
               ))}
             </div>
@@ -242,7 +242,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
   );
 }
 
-function doneTitle(view: View, isPrivate: boolean): MessageDescriptor {
+function doneTitle(view: ChannelKind, isPrivate: boolean): MessageDescriptor {
   if (view === 'forum') return isPrivate ? DONE.privateForum : DONE.forum;
   return isPrivate ? DONE.privateChannel : DONE.channel;
 }

@@ -1,8 +1,9 @@
 import { Check, Ellipsis, GripVertical, Lock, MessageSquareText, Pencil, Shapes, Shield, Trash2 } from 'lucide-react';
 import { useState, type RefObject } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { CHANNEL_KINDS, type ChannelKind } from '#src/core/contracts/channel-kinds.ts';
 import { hasVoiceBrokers } from '#src/core/voice/brokers.ts';
-import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import {
   DropdownMenu,
@@ -16,6 +17,7 @@ import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
+import { CHANNEL_TRAITS } from '#src/chat/timeline/list/page/channel-traits.ts';
 import { renameChannel, setChannelTopic, setChannelView } from '#src/community/admin/channels/change-channel.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { CategorySubmenu } from '#src/community/page/channels/category-submenu.tsx';
@@ -65,14 +67,6 @@ const MENU = messageDescriptorMap({
   category: { id: 'communitySettingsView.channel.category', defaultMessage: 'Category' },
   delete: { id: 'communitySettingsView.channel.delete', defaultMessage: 'Delete channel' },
 });
-
-type View = NonNullable<CommunityChannel['view']>;
-
-const CHANNEL_VIEW_OPTIONS: readonly (readonly [View, MessageDescriptor])[] = [
-  ['chat', { id: 'newChannelDialog.viewText', defaultMessage: 'Text' }],
-  ['voice', { id: 'newChannelDialog.viewVoice', defaultMessage: 'Voice' }],
-  ['forum', { id: 'newChannelDialog.viewForum', defaultMessage: 'Forum' }],
-];
 
 export interface ChannelSettingsRowProps {
   readonly channel: CommunityChannel;
@@ -150,10 +144,10 @@ function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelAct
   const { mutateAsync: setView } = useCommunityChange(community, setChannelView);
   const rights = useAccessRights(channel);
   const { idHex: channelIdHex, isPrivate, name, topic, view: current = 'chat' } = channel;
-  const views = CHANNEL_VIEW_OPTIONS.filter(
-    ([view]) => view !== 'voice' || view === current || hasVoiceBrokers(control?.metadata),
+  const views = CHANNEL_KINDS.filter(
+    (view) => view !== 'voice' || view === current || hasVoiceBrokers(control?.metadata),
   );
-  const changeView = async (view: View) => {
+  const changeView = async (view: ChannelKind) => {
     if (!(await run(MESSAGES.setViewFailed, () => setView({ channelIdHex, view })))) return;
     toast({ title: formatMessage(MESSAGES.typeChanged, { name, type: view }) });
   };
@@ -180,10 +174,10 @@ function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelAct
           {formatMessage(topic ? MENU.editTopic : MENU.setTopic)}
         </DropdownMenuItem>
         <MenuSection parts={DROPDOWN_PARTS} icon={Shapes} label={formatMessage(MENU.type)} className="w-40">
-          {views.map(([view, label]) => (
+          {views.map((view) => (
             <DropdownMenuItem key={view} disabled={view === current} onSelect={() => void changeView(view)}>
               <ChannelGlyph view={view} />
-              {formatMessage(label)}
+              {formatMessage(CHANNEL_TRAITS[view].label)}
             </DropdownMenuItem>
           ))}
         </MenuSection>

@@ -36,6 +36,7 @@ test.each([
 test.each([
   [{}, 'chat'],
   [{ view: 'forum' }, 'forum'],
+  [{ view: 'kind of a later version' }, 'chat'],
   [{ voice: true }, 'voice'],
   [{ voice: true, view: 'chat' }, 'chat'],
 ])('%o is shown as %s', (fields, view) => {

@@ -1,12 +1,11 @@
 // Communities without ranked roles store a channel's position and category in custom fields of its metadata.
+import { type ChannelKind, channelKindOf } from '#src/core/contracts/channel-kinds.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
 
 const LEGACY_ORDER_KEY = 'sarvik.order';
 const LEGACY_CATEGORY_KEY = 'sarvik.category';
 const CATEGORY_MAX_BYTES = 64;
-
-type ChannelView = NonNullable<CommunityChannel['view']>;
 
 export function legacyChannelPosition(metadata: ChannelMetadata): number | undefined {
   const position = customOf(metadata, LEGACY_ORDER_KEY)?.position;
@@ -39,12 +38,11 @@ export function reorderPositions(
 }
 
 /** Older editions only state whether it is a voice channel. */
-export function channelViewOf({ view, voice }: ChannelMetadata): ChannelView {
-  if (view === 'forum' || view === 'voice') return view;
-  return view === undefined && voice === true ? 'voice' : 'chat';
+export function channelViewOf({ view, voice }: ChannelMetadata): ChannelKind {
+  return view === undefined && voice === true ? 'voice' : channelKindOf(view);
 }
 
-export function withChannelView(metadata: ChannelMetadata, view: ChannelView): ChannelMetadata {
+export function withChannelView(metadata: ChannelMetadata, view: ChannelKind): ChannelMetadata {
   const { view: _, voice: __, ...rest } = metadata;
   return { ...rest, ...(view !== 'chat' && { view }) } as ChannelMetadata;
 }

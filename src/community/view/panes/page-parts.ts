@@ -1,5 +1,6 @@
 // The parts that `layout` provides for a community's page: panes and features in other folders.
 import { createContext, useContext, type ReactNode } from 'react';
+import type { ChannelKind } from '#src/core/contracts/channel-kinds.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import type { LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -15,10 +16,13 @@ export interface ChannelRowPartProps {
   readonly channel: CommunityChannel;
 }
 
+/** `undefined`: channels of this kind show a chat. */
+export type ChannelViews = Readonly<Record<ChannelKind, LazyPart<ChannelViewProps> | undefined>>;
+
 /** The parts that features add to channels. */
 export interface ChannelParts {
-  /** Components that replace the chat, by channel type. */
-  readonly views: Partial<Readonly<Record<NonNullable<CommunityChannel['view']>, LazyPart<ChannelViewProps>>>>;
+  /** Components that replace the chat, by kind of channel. */
+  readonly views: Partial<ChannelViews>;
   /** Buttons in the header of the open channel, in this order. */
   readonly buttons: Readonly<Record<string, LazyPart<object>>>;
   /** Shown at the end of each row in the channel list. */
