@@ -12,7 +12,7 @@ import type { SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from './community-message-rules.ts';
 import { shareParts } from './share-parts.ts';
-import { type GuestbookRules, rulesOfChannel } from './use-channel-rules.ts';
+import { type GuestbookRules, rulesOfChannel } from './rules-of-channel.ts';
 
 export type ChannelFoldInput = Readonly<{
   rows: readonly ChatRow[];

@@ -30,7 +30,7 @@ import {
 } from '#src/community/sync/store/message-search.ts';
 import { messageTextsOf, watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
 import { storeRumors } from '#src/community/sync/store/store-rumors.ts';
-import { oldKeyRulesOf, rulesOfChannel } from './use-channel-rules.ts';
+import { oldKeyRulesOf, rulesOfChannel } from './rules-of-channel.ts';
 
 const END_SECS = 1_700_000_000;
 const NOW_SECS = END_SECS + 3_600;

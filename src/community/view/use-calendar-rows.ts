@@ -6,7 +6,8 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { queryChannelCalendar } from '#src/community/sync/store/channel-queries.ts';
 import type { Rows } from './reading/loaded-rows.ts';
 import { revisionOf } from './revision-of.ts';
-import { type OldKeyRules, useOldKeyRules } from './use-channel-rules.ts';
+import type { OldKeyRules } from './rules-of-channel.ts';
+import { useOldKeyRules } from './use-channel-rules.ts';
 import { useRereading } from './use-nearby-rows.ts';
 
 const calendarRowsKey = (channelId: ChannelId | null, ...sort: unknown[]) =>

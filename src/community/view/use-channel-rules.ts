@@ -7,10 +7,9 @@ import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
-import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
-import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
-import { hasOldRows, type OldKeyRule, oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
+import type { ChannelRules, Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
+import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';
@@ -33,8 +32,8 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
-import { foldOnce } from './fold-once.ts';
 import { lastGiven, withoutNewList } from './last-given.ts';
+import { type GuestbookRules, type OldKeyRules, oldKeyRulesOf, rulesOfChannel } from './rules-of-channel.ts';
 import { useExpectedMembers } from './use-expected-members.ts';
 import { useJudgedMs } from './use-judged-ms.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
@@ -43,19 +42,6 @@ export type ChannelRulesLookup = (channelIdHex: ChannelId) => ChannelRules;
 type RuledChannel = Pick<CommunityChannel, 'idHex' | 'publicUntil'>;
 
 const NO_TIMEOUTS: Timeouts = new Map();
-
-/** What the guestbook says about authors. */
-export interface GuestbookRules {
-  readonly timeouts: Timeouts;
-  readonly history?: GuestbookHistory | undefined;
-  readonly given?: GivenRoots | undefined;
-  /** Replaces `given` in channels while the guestbook is being loaded from the device. */
-  readonly expected?: GivenRoots | undefined;
-  /** Whether it is settled who is known as a member, or the relays have no more of the guestbook. */
-  readonly isSettled?: boolean;
-  /** The time for which the rules were computed. */
-  readonly nowMs: number;
-}
 
 /**
  * `withGuestbook`: also considers who is timed out, who had left when writing, and who isn't known as a member. Folding
@@ -71,12 +57,6 @@ export function useChannelRules(
   return channelRulesLookup(community, state, channels, guestbook);
 }
 
-export interface OldKeyRules {
-  readonly standingOf: (channelIdHex: ChannelId) => OldKeyRule | undefined;
-  /** For lists that can't collapse messages. */
-  readonly counts: (row: PlainRumor) => boolean;
-}
-
 /** Judges what was written under old keys, by channel. Only folds the guestbook if `lists` contain such a row. */
 export function useOldKeyRules(community: Community | undefined, lists: Iterable<readonly PlainRumor[]>): OldKeyRules {
   const asked = useMemo(() => (community && hasOldRows(community, lists) ? community : undefined), [community, lists]);
@@ -86,24 +66,6 @@ export function useOldKeyRules(community: Community | undefined, lists: Iterable
 }
 
 const NO_OLD_KEYS: OldKeyRules = { counts: () => true, standingOf: () => undefined };
-
-/** The same object for all screens, so that they share the queries that depend on it. */
-export const oldKeyRulesOf = foldOnce(
-  (community: Community, given: GivenRoots | undefined, state: ControlState | undefined): OldKeyRules => {
-    const known = new Map<ChannelId, OldKeyRule | undefined>();
-    const standingOf = (id: ChannelId) => {
-      if (!known.has(id)) known.set(id, oldKeyRule(community, id, given, state));
-      return known.get(id);
-    };
-    const counts = (row: PlainRumor) => {
-      // Nobody sees what banned members write, but under old keys they could displace all others from limited lists.
-      if (state?.banned.has(row.author)) return false;
-      const standing = row.channelIdHex && standingOf(row.channelIdHex)?.(row);
-      return !standing || standing === 'counts' || standing === 'overdue';
-    };
-    return { counts, standingOf };
-  },
-);
 
 export function useGuestbookRules(community: Community | undefined): GuestbookRules {
   const { data: state } = useControlState(community, false);
@@ -196,17 +158,3 @@ function channelRulesLookup(
     return rules;
   };
 }
-
-export const rulesOfChannel = (
-  community: Community | undefined,
-  state: ControlState | undefined,
-  channelIdHex: ChannelId,
-  { expected, given, history, nowMs: judgedMs, timeouts }: GuestbookRules,
-  publicUntil: number | undefined,
-): ChannelRules => {
-  const standing = community && oldKeyRule(community, channelIdHex, given ?? expected, state);
-  return {
-    ...channelRulesFor(state, channelIdHex, community?.id, timeouts, history, judgedMs, publicUntil),
-    ...(standing && { standing }),
-  };
-};

@@ -23,7 +23,8 @@ import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-r
 import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import { recordSightings, sightingsReady } from '#src/community/sync/store/sightings/sightings.ts';
 import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
-import { rulesOfChannel, useChannelRules, useGuestbookRules } from './use-channel-rules.ts';
+import { rulesOfChannel } from './rules-of-channel.ts';
+import { useChannelRules, useGuestbookRules } from './use-channel-rules.ts';
 import { useExpectedMembers } from './use-expected-members.ts';
 
 test('before the member list is loaded, old messages are shown only by people whom the device has shown before', async () => {

@@ -5,7 +5,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { type FirstSeen, loadFirstSeenAuthors } from '#src/community/sync/store/first-seen.ts';
 
 /** When users were first seen in a channel. */
-const channelFirstSeenKey = (communityId: string | null, channelId: string | null) =>
+const channelFirstSeenKey = (communityId: CommunityId | null, channelId: ChannelId | null) =>
   ['tavrine-channel-first-seen', communityId, channelId] as const;
 
 const SPAN_MS = 604_800_000;

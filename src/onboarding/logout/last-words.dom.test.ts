@@ -19,7 +19,7 @@ import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts'
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { saveDeviceCopy } from '#src/community/sync/list/save-device-copy.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
-import { addReadCutPending, noteReadCut } from '#src/community/sync/wire/read-cut-records.ts';
+import { addReadCutPending, noteReadCut } from '#src/community/sync/rekey/read-cut-records.ts';
 import { satsOf } from '#src/wallet/amounts.ts';
 import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
 import { countUnsentMessages, discardUnsentMessages, sendLastWords } from './last-words.ts';

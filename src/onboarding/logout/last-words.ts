@@ -15,7 +15,7 @@ import { loadFoldedControlState } from '#src/community/sync/control/fold-control
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { listOpenRefoundings } from '#src/community/sync/rekey/refound-journal.ts';
 import { withdrawMessage } from '#src/community/sync/send/withdraw-message.ts';
-import { listReadCuts } from '#src/community/sync/wire/read-cut-records.ts';
+import { listReadCuts } from '#src/community/sync/rekey/read-cut-records.ts';
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';

@@ -114,7 +114,7 @@ export class ConfigDoc {
   /** What the document should contain. */
   values = (): SettingsValues => withFittingEntries(this.#current());
 
-  /** The current values, which may not have been rendered yet. */
+  /** Reads the current values through `updateConfig`, because callers pass no other access to the settings. */
   #current(): SettingsValues {
     let values: SettingsValues = {};
     this.#updateConfig((config) => {

@@ -29,7 +29,7 @@ import {
   noteBanStep,
   noteReadCut,
   settleWhoStays,
-} from '#src/community/sync/wire/read-cut-records.ts';
+} from '#src/community/sync/rekey/read-cut-records.ts';
 import { liftBanOnOlderRoots } from './lift-ban-on-older-roots.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess, splitTargets } from './moderation-access.ts';
 import { holdsRolesToTake, sealStanding, stripRoles } from './take-standing.ts';

@@ -34,7 +34,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
 import { openOwnerDevice, type OwnerDevice } from '#src/community/sync/control/owner-device.fixture.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { addReadCutPending, getReadCutPending } from '#src/community/sync/wire/read-cut-records.ts';
+import { addReadCutPending, getReadCutPending } from '#src/community/sync/rekey/read-cut-records.ts';
 import { banMembers, type BanPhase, unbanMember } from './ban-members.ts';
 import { kickMembers } from './kick-members.ts';
 import type { KeyChanges, ModerationAccess } from './moderation-access.ts';

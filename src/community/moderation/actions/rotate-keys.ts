@@ -14,7 +14,7 @@ import {
   latestReadCut,
   noteBanStep,
   noteReadCut,
-} from '#src/community/sync/wire/read-cut-records.ts';
+} from '#src/community/sync/rekey/read-cut-records.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type EditAccess, readWhole, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
 import { addToBanList, type BanRequest, isBanOwed, readWhoStays } from './ban-members.ts';

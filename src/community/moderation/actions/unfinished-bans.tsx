@@ -15,7 +15,7 @@ import {
   getReadCutPending,
   readCutPendingReady,
   subscribeReadCuts,
-} from '#src/community/sync/wire/read-cut-records.ts';
+} from '#src/community/sync/rekey/read-cut-records.ts';
 import { MODERATION_TEXTS } from './moderation-access.ts';
 import { resumeBanRotation } from './rotate-keys.ts';
 

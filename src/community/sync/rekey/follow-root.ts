@@ -1,7 +1,7 @@
 // Checks whether another member has founded a new root, and moves to it.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { steadyMs } from '#src/core/clock.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
@@ -155,7 +155,7 @@ function scopesToRead(
   const { id, idHex, root, rootEpoch } = community;
   /** The address at which the root after this one is announced. */
   const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
-    cursorAt: (relay: string) => rootRekeyScope(idHex, rootNameOf({ root: key, rootEpoch: epoch }), relay),
+    cursorAt: (relay: RelayUrl) => rootRekeyScope(idHex, rootNameOf({ root: key, rootEpoch: epoch }), relay),
     keys: [deriveBaseRekeyPseudonymKey(key, id, epoch + 1n)],
   });
   const scopes: RekeyScope[] = [];

@@ -1,3 +1,4 @@
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
@@ -38,7 +39,7 @@ export async function ownersLaterRoots(
     const epoch = found.newEpoch;
     const newEpoch = epoch + 1n;
     const scope = {
-      cursorAt: (relay: string) => rootRekeyScope(idHex, rootNameOf({ root: key, rootEpoch: epoch }), relay),
+      cursorAt: (relay: RelayUrl) => rootRekeyScope(idHex, rootNameOf({ root: key, rootEpoch: epoch }), relay),
       keys: [deriveBaseRekeyPseudonymKey(key, id, newEpoch)],
     };
     const { rows, wholeRelays } = await readRekeyScopes(pool, community, [scope], signal);

@@ -1,5 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { channelAccessScope } from '#src/core/names/kv-prefixes.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
@@ -36,7 +36,7 @@ export async function readChannelAccessDeliveries(
   const { idHex } = community;
   const rootName = rootNameOf(community);
   const scopes = channelIds.map((channelId) => ({
-    cursorAt: (relay: string) => channelAccessScope(idHex, channelId, rootName, relay),
+    cursorAt: (relay: RelayUrl) => channelAccessScope(idHex, channelId, rootName, relay),
     keys: [accessStreamOf(community, channelId)],
   }));
   const rows: PlainRumor[] = [];

@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
@@ -18,7 +18,7 @@ import { useQuarantines } from '../use-quarantines.ts';
 import { channelIdOf } from '../feed/plan-feed-rows.ts';
 
 /** Older messages to which messages of these channels reply. */
-const replyParentsKey = (communityId: string | null, channelIds: string, messageIds: string) =>
+const replyParentsKey = (communityId: CommunityId | null, channelIds: string, messageIds: string) =>
   ['tavrine', 'reply-parents', communityId, channelIds, messageIds] as const;
 
 const STALE_MS = 30_000;

@@ -27,8 +27,12 @@ import { mergeFeed, type FeedChannel } from './merge-feed.ts';
 import type { JoinTimes } from '#src/community/sync/rows/spam/join-times.ts';
 
 /** The latest messages of all channels. */
-const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number, sort: string | number) =>
-  ['tavrine-community-feed', communityId, channelIds, perChannel, sort] as const;
+const communityFeedKey = (
+  communityId: CommunityId | null,
+  channelIds: string,
+  perChannel: number,
+  sort: string | number,
+) => ['tavrine-community-feed', communityId, channelIds, perChannel, sort] as const;
 
 const PAGE = 100;
 const MAX_PER_CHANNEL = 1_000;

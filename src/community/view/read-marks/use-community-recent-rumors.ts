@@ -11,7 +11,7 @@ import { revisionOf } from '../revision-of.ts';
 import { useRereadChannels } from '../use-reread-channels.ts';
 
 /** Identifies the newest rumors of these channels. */
-const communityRumorsKey = (communityId: string | null, channelIds: string, sort: string | number) =>
+const communityRumorsKey = (communityId: CommunityId | null, channelIds: string, sort: string | number) =>
   ['tavrine-community-rumors', communityId, channelIds, sort] as const;
 
 type RumorsByChannel = ReadonlyMap<ChannelId, readonly ChannelRumor[]>;

@@ -2,7 +2,8 @@ import { useMemo } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
-import { type OldKeyRules, useOldKeyRules } from '../use-channel-rules.ts';
+import type { OldKeyRules } from '../rules-of-channel.ts';
+import { useOldKeyRules } from '../use-channel-rules.ts';
 import { PER_CHANNEL, useCommunityRecentRumors } from './use-community-recent-rumors.ts';
 
 type RumorsByChannel = ReadonlyMap<ChannelId, readonly ChannelRumor[]>;

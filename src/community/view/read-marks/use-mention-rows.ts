@@ -1,7 +1,7 @@
 // The messages that mention the account, as stored on this device.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { communityMentionsScope } from '#src/core/names/wire-scopes.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -18,7 +18,8 @@ import type { ChannelRumor } from '#src/community/sync/store/community-store.ts'
 import type { MentionSearch } from '#src/community/sync/store/message-search.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
 import { revisionOf } from '../revision-of.ts';
-import { type OldKeyRules, useOldKeyRules } from '../use-channel-rules.ts';
+import type { OldKeyRules } from '../rules-of-channel.ts';
+import { useOldKeyRules } from '../use-channel-rules.ts';
 import { rereadSoon } from '../use-reread-channels.ts';
 import { isAfterJoin, mentionsMember } from './channel-activity.ts';
 
@@ -26,7 +27,7 @@ import { isAfterJoin, mentionsMember } from './channel-activity.ts';
 const loadSearch = lazyModule('following', () => import('#src/community/sync/store/message-search.ts'));
 
 /** The messages that mention the account. `search`: the search parameters. */
-const mentionsQueryKey = (communityId: string | null, pubkey: string | undefined, ...search: unknown[]) =>
+const mentionsQueryKey = (communityId: CommunityId | null, pubkey: Pubkey | undefined, ...search: unknown[]) =>
   ['tavrine-mentions', communityId, pubkey, ...search] as const;
 
 const MAX_MENTIONS = 200;

@@ -1,7 +1,7 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import {
   channelCursorScope,
   channelHistoryScope,
@@ -27,7 +27,7 @@ import { ChannelReader } from './channel-reader.ts';
 import type { Rows } from './loaded-rows.ts';
 
 /** Stored messages that the page's address refers to, with their threads. */
-const channelFocusKey = (communityId: string | null, channelId: string | null, ids: readonly string[]) =>
+const channelFocusKey = (communityId: CommunityId | null, channelId: ChannelId | null, ids: readonly string[]) =>
   ['tavrine', 'channel-focus', communityId, channelId, ids.join()] as const;
 
 /** Messages that have to be loaded, however old they are. */

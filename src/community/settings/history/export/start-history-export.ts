@@ -12,7 +12,7 @@ import { formerGuestbooksReady, givenSoFar } from '#src/community/sync/control/p
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { communityMessageRules } from '#src/community/view/community-message-rules.ts';
-import { rulesOfChannel } from '#src/community/view/use-channel-rules.ts';
+import { rulesOfChannel } from '#src/community/view/rules-of-channel.ts';
 import { EmbedBudget, type EmbeddedAsset, fetchEmbeddedAsset, type MediaAccess } from './fetch-embedded-asset.ts';
 import { type HistoryExportFile, historyExportFileName, HTML_TYPE } from './history-export-file.ts';
 import { renderHistoryExportHtml } from './page/render-export-html.ts';
