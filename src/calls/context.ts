@@ -1,7 +1,7 @@
 // Contexts with the state of the current call, for components inside and outside it. They are provided by `provider/`
 // and `rooms/`.
 import { createContext, useContext, useSyncExternalStore } from 'react';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { controlsOf, presentationOf } from './provider/call-controls.ts';
 import { useHeldCallStore } from './provider/held-call.ts';
 import type { HevcScreenShareControl } from './sharing/hevc-types.ts';
@@ -18,7 +18,7 @@ import type {
 
 export interface CallContextValue {
   readonly activeCall: ActiveCall | undefined;
-  readonly joinCall: (relayUrl: string, groupId: string) => void;
+  readonly joinCall: (relayUrl: RelayUrl, groupId: string) => void;
   readonly joinDmCall: (target: DmCallTarget) => void;
   readonly joinTavrineCall: (target: TavrineCallTarget) => void;
   readonly leaveCall: () => void;

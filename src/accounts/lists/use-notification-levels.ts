@@ -1,6 +1,7 @@
 import { NOTIFICATION_CONFIG_KEYS, type NotifLevel } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
+import type { ChannelId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { dmReadKey, groupReadKey } from '#src/core/names/room-keys.ts';
 import { communityLevelKey, effectiveNotifLevels, groupLevelKey, withNotifLevel } from './notification-levels.ts';
 
@@ -26,9 +27,9 @@ export function useNotificationLevels() {
     setLevel: (key: string, level: NotifLevel | undefined): void =>
       updateConfig((current) => withNotifLevel(current, key, level)),
     communityLevel: (key: string): RoomLevel => levels.get(communityLevelKey(key)) ?? ofRooms,
-    channelLevel: (relay: string, group: string): RoomLevel =>
+    channelLevel: (relay: RelayUrl, group: string): RoomLevel =>
       levels.get(groupLevelKey(relay, group)) ?? levels.get(communityLevelKey(relay)) ?? ofRooms,
-    tavrineChannelLevel: (prefix: string, communityId: string, channelId: string): RoomLevel =>
+    tavrineChannelLevel: (prefix: string, communityId: string, channelId: ChannelId): RoomLevel =>
       levels.get(groupReadKey(`${prefix}:${communityId}`, channelId)) ??
       levels.get(`${prefix}:${communityId}`) ??
       ofRooms,

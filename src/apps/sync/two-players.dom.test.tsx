@@ -3,6 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
@@ -81,7 +82,11 @@ async function inChannel(relay: TestRelay): Promise<Play> {
       const { useCommunityChannels } = await import('#src/community/sync/control/use-community-channels.ts');
       const { useSendChannelMessage } = await import('#src/community/sync/send/use-send-channel-message.ts');
       await loadPageParts();
-      const scope = { kind: 'tavrine', community, channel: { idHex: bytesToHex(generalChannelId) } } as const;
+      const scope = {
+        kind: 'tavrine',
+        community,
+        channel: { idHex: bytesToHex(generalChannelId) as ChannelId },
+      } as const;
       let sync: MiniAppSync;
       let write: Player['write'];
       function App() {

@@ -1,6 +1,7 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { channelHistoryScope, channelScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { encodePeerAdvert } from '#src/core/realtime-peers.ts';
 import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
@@ -29,7 +30,7 @@ import { APP_QUERY_OPTIONS, stateTags, stateText } from './state-update.ts';
 import { useChannelPeers } from './use-channel-peers.ts';
 import { useStateUpdates } from './use-state-updates.ts';
 
-const channelAppStateKey = (channelId: string, sessionId: string) =>
+const channelAppStateKey = (channelId: ChannelId, sessionId: string) =>
   ['tavrine', 'app-state', channelId, sessionId] as const;
 
 const MAX_ADDING = 16;

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { base64ToBytes, bytesToBase64 } from '#src/core/base64.ts';
 import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { completeTemplate } from '#src/core/publish/publish-event.ts';
@@ -33,7 +34,7 @@ const TIMEOUT_MS = 8_000;
 const MAX_SIGNED_A_SECOND = 10;
 const NO_EVENTS: readonly NostrEvent[] = [];
 
-const groupAppStateKey = (relay: string, groupId: string, sessionId: string) =>
+const groupAppStateKey = (relay: RelayUrl, groupId: string, sessionId: string) =>
   ['nip29', 'app-state', relay, groupId, sessionId] as const;
 
 /** Synchronises an app in a relay group. The relay also forwards real-time data. */

@@ -1,11 +1,12 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { TavrineCallTarget } from '../types.ts';
 import { controlsOf, presentationOf } from './call-controls.ts';
 import { createHeldCall, type HeldCallStore } from './held-call.ts';
 
 const ANA = 'a'.repeat(64) as Pubkey;
 const BEN = 'b'.repeat(64) as Pubkey;
+const RELAY = 'wss://relay.example' as RelayUrl;
 const targetIn = (idHex: string, pk: string) =>
   ({ broker: 'https://a.example', channel: { idHex, voice: { room: { pk } } } }) as TavrineCallTarget;
 const place = (name: string) => ({ name }) as unknown as HTMLElement;
@@ -20,14 +21,14 @@ const shown = () => presentationOf(store.held());
 
 test('a call that is left fades for a moment, and one joined in that moment stays', async () => {
   const { joinCall, leaveCall } = controlsOf(store).actions;
-  joinCall('wss://relay.example', 'one');
+  joinCall(RELAY, 'one');
   leaveCall();
   await vi.advanceTimersByTimeAsync(150);
   leaveCall();
   await vi.advanceTimersByTimeAsync(150);
   expect(store.held()).toMatchObject({ exiting: true, activeCall: { groupId: 'one' } });
 
-  joinCall('wss://relay.example', 'two');
+  joinCall(RELAY, 'two');
   await vi.advanceTimersByTimeAsync(500);
   expect(store.held()).toMatchObject({ exiting: false, activeCall: { groupId: 'two' } });
 
@@ -39,7 +40,7 @@ test('a call that is left fades for a moment, and one joined in that moment stay
 test('the stage is on the newest page that has a place for it, else in a small window', () => {
   const { joinCall, toggleStage } = controlsOf(store).actions;
   const { registerCallStageSlot } = store;
-  joinCall('wss://relay.example', 'one');
+  joinCall(RELAY, 'one');
   controlsOf(store).placeFloating(place('window'), 'mobile');
   expect(shown()).toMatchObject({
     stageDocked: false,

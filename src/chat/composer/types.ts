@@ -1,3 +1,4 @@
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import type { NewPoll, ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import type { SlashCommandAction } from '../timeline/panels/slash/slash-commands.ts';
@@ -7,7 +8,7 @@ import type { AttachOffers } from './panels/attach-button.tsx';
 /** What a conversation provides to all its composers, including those of threads. */
 export interface ChatPlace {
   /** The chat's relay, if it has exactly one. Replies name it. */
-  readonly relayUrl?: string | undefined;
+  readonly relayUrl?: RelayUrl | undefined;
   readonly groupId: string;
   readonly mentionPubkeys?: readonly string[] | undefined;
   /** People without a profile. If these are the only ones to mention, `mentionPubkeys` is an empty list. */

@@ -1,5 +1,6 @@
 // Prefixes and keys of the device database's key-value store. "Folded" marks names that are passed to `writeFolded`,
 // which adds `FOLDED_PREFIX`.
+import type { ChannelId, CommunityId, Pubkey, RelayUrl } from '../contracts/ids.ts';
 
 /** The version to which the stored values have been migrated. */
 export const SCHEMA_VERSION_KEY = 'db:version';
@@ -11,7 +12,7 @@ export const VERIFIED_IDS_PREFIX = 'verified-ids:';
 /** The stream keys derived during the last visit. */
 export const STREAM_KEYS_KEY = 't2gkmemo';
 /** A key that this device has created for a rotation. */
-export const mintedKey = (communityId: string, scope: string, epoch: bigint, prevCommit: string) =>
+export const mintedKey = (communityId: CommunityId, scope: string, epoch: bigint, prevCommit: string) =>
   foldedKey(`rekey-mint:${communityId}:${scope}:${epoch}:${prevCommit}`);
 /** Read access to past epochs of channels. */
 export const HISTORY_VIEWS_PREFIX = 't2hist:';
@@ -55,7 +56,8 @@ export const siteRelaysKey = (pubkey: string) => `site-relays:${pubkey}`;
 export const CHANNEL_OUTBOX_PREFIX = 't2out:';
 export const CHANNEL_SEALS_PREFIX = 't2seal:';
 /** The signed seal of a rumor, for rumors that are forwarded together with it. */
-export const sealKey = (communityId: string, rumorId: string) => `${CHANNEL_SEALS_PREFIX}${communityId}:${rumorId}`;
+export const sealKey = (communityId: CommunityId, rumorId: string) =>
+  `${CHANNEL_SEALS_PREFIX}${communityId}:${rumorId}`;
 export const CONTROL_MARKS_PREFIX = 't2snap:';
 /** Marks the control rumors that were read from one control address. */
 export const controlMarksPrefix = (communityId: string) => `${CONTROL_MARKS_PREFIX}${communityId}:`;
@@ -64,7 +66,7 @@ export const FORMER_GUESTBOOK_MARKS_PREFIX = 't2gbpk:';
 /** Marks the guestbook addresses from which a rumor was read. */
 export const guestbookMarksPrefix = (communityId: string) => `t2gbaddr:${communityId}:`;
 /** When each author was first seen in a channel. */
-export const firstSeenKey = (communityId: string, channelId: string) => `t2fs:${communityId}:${channelId}`;
+export const firstSeenKey = (communityId: CommunityId, channelId: ChannelId) => `t2fs:${communityId}:${channelId}`;
 /** Signatures of parked wraps by event id, because the event store keeps no signatures. */
 export const parkedSignatureKey = (eventId: string) => `t2parksig:${eventId}`;
 /** By community id, when each author was first seen. */
@@ -80,7 +82,7 @@ export const FORMER_JUNK_WRAPS = 'plane-junk-wraps';
 /** Folded: by community and relay, up to when all control entries have been received. */
 export const PLANE_FLOORS = 'plane-complete-floors';
 /** The scope of one reading: a community's control entries or guestbook, on one relay and under one root. */
-export const planeScopeName = (plane: string, communityId: string, rootName: string, relay: string) =>
+export const planeScopeName = (plane: string, communityId: CommunityId, rootName: string, relay: RelayUrl) =>
   `${plane}:${communityId}@${rootName}|${relay}`;
 /** Folded: how far a guestbook has been read in such a scope. */
 export const planeReadName = (scope: string) => `plane-read:${scope}`;
@@ -122,32 +124,33 @@ export const SCRUB_PREFIX = 't2scrub:';
  * Folded: when this device learned of a channel's deletion, if it has messages of that channel; by community and
  * channel.
  */
-export const channelDeletedName = (communityId: string, channelId: string) =>
+export const channelDeletedName = (communityId: CommunityId, channelId: ChannelId) =>
   `channel-deleted:${communityId}:${channelId}`;
 /** Rumors that have disappeared from relays and are being restored, by stream and rumor id. */
 export const RESTORE_NOTES_PREFIX = 't2restore:';
 /** Folded: how far an account's messages in a community have been checked for missing ones. */
-export const restorePositionName = (pubkey: string, communityId: string) => `restore-position:${pubkey}:${communityId}`;
+export const restorePositionName = (pubkey: Pubkey, communityId: CommunityId) =>
+  `restore-position:${pubkey}:${communityId}`;
 /** The wraps of this account's messages and entries that another app has sent, by rumor id. */
 export const STANDING_WRAPS_PREFIX = 't2stands:';
 /** An announcement of new keys with its signature. `place` is its address followed by its rumor id. */
-export const announcementKey = (communityId: string, place: string) => `t2announced:${communityId}:${place}`;
+export const announcementKey = (communityId: CommunityId, place: string) => `t2announced:${communityId}:${place}`;
 /** When delayed messages were sent, in Unix seconds, by rumor id. */
 export const LATE_SENDS_PREFIX = 't2late:';
 /** Folded: marks that an account's messages under a losing root were sent again. `lost` is that root's commitment. */
-export const resentRootName = (pubkey: string, communityId: string, epoch: bigint, lost: string) =>
+export const resentRootName = (pubkey: Pubkey, communityId: CommunityId, epoch: bigint, lost: string) =>
   `resent-root:${pubkey}:${communityId}:${epoch}:${lost}`;
 /** Folded: the members who were sent a key that this device has created. */
-export const mintedKeyReadersName = (communityId: string, scope: string, epoch: bigint, prevCommit: string) =>
+export const mintedKeyReadersName = (communityId: CommunityId, scope: string, epoch: bigint, prevCommit: string) =>
   `rekey-sent:${communityId}:${scope}:${epoch}:${prevCommit}`;
 /**
  * Scopes for `scopeCursorName`: how far the announcements of new keys, or keys given to single members, have been read.
  */
-export const rootRekeyScope = (communityId: string, formerRootName: string, relay: string) =>
+export const rootRekeyScope = (communityId: CommunityId, formerRootName: string, relay: RelayUrl) =>
   `rekey:${communityId}:${formerRootName}|${relay}`;
-export const channelRekeyScope = (communityId: string, channels: string, relay: string) =>
+export const channelRekeyScope = (communityId: CommunityId, channels: string, relay: string) =>
   `chrekey:${communityId}:${channels}|${relay}`;
-export const channelAccessScope = (communityId: string, channelId: string, rootName: string, relay: string) =>
+export const channelAccessScope = (communityId: CommunityId, channelId: ChannelId, rootName: string, relay: RelayUrl) =>
   `chaccess:${communityId}:${channelId}@${rootName}|${relay}`;
 
 /** Folded: by scope name, where an interrupted reading continues. */
@@ -156,7 +159,7 @@ export const rekeyPassName = (scope: string) => `rekey-pass:${scope}`;
 export const scopeCursorName = (scope: string) => `tavrine2-cursor:${scope}`;
 /** Folded: the last rows of each channel, by viewer and channel. */
 export const TIMELINE_SNAPSHOT_PREFIX = 't2-timeline-snap:';
-export const timelineSnapshotName = (viewer: string, channelId: string) =>
+export const timelineSnapshotName = (viewer: Pubkey, channelId: ChannelId) =>
   `${TIMELINE_SNAPSHOT_PREFIX}${viewer}:${channelId}`;
 /** Folded: the snapshots in the order in which they were written. */
 export const TIMELINE_SNAPSHOT_ORDER = 't2-timeline-recent';

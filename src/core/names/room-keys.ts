@@ -1,4 +1,5 @@
 // Keys of rooms in read positions and notification levels.
+import type { ChannelId } from '../contracts/ids.ts';
 
 /** A direct conversation: the peer's public key, or the key of a group conversation. */
 export const dmReadKey = (conversation: string) => `dm:${conversation}`;
@@ -24,5 +25,5 @@ export const tavrineThreadReadKey = (threadRoot: string) => `t2t:${threadRoot}`;
 export const tavrineInviteReadKey = 't2inv';
 
 /** The notification level of a community's channel. Its read position uses `tavrineChannelReadKey`. */
-export const tavrineChannelLevelKey = (communityId: string, channelId: string) =>
+export const tavrineChannelLevelKey = (communityId: string, channelId: ChannelId) =>
   groupReadKey(tavrineChannelReadKey(communityId), channelId);

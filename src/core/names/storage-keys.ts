@@ -1,4 +1,5 @@
 // Keys of local storage and session storage.
+import type { CommunityId, Pubkey } from '../contracts/ids.ts';
 
 /** The stored logins, the active one first. "[]" means signed out. */
 export const LOGIN_KEY = 'ostrel:login';
@@ -188,10 +189,10 @@ export const legacyControlDismissedKey = (communityId: string) => `ostrel:legacy
 /** The applications that an account has sent from this device. */
 export const sentApplicationsKey = (pubkey: string): string => `ostrel:apply-sent:${pubkey}`;
 /** Set once a new member of a community was asked about their interests. */
-export const newcomerAskedKey = (pubkey: string, communityId: string): string =>
+export const newcomerAskedKey = (pubkey: Pubkey, communityId: string): string =>
   `ostrel:onboarding:${pubkey}:${communityId}`;
 /** The first message of a dialog, from when it was sent until the dialog refers to it. */
-export const dialogAnchorKey = (communityId: string, pubkey: string, dialogId: string): string =>
+export const dialogAnchorKey = (communityId: CommunityId, pubkey: Pubkey, dialogId: string): string =>
   `ostrel:dialog-pending-anchor:${communityId}:${pubkey}:${dialogId}`;
 /** The dialogs that are collapsed, or not highlighted, in the channels with their messages. */
 export const DIALOG_BANDS_KEY = 'ostrel:dialog-bands';

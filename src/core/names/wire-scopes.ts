@@ -1,11 +1,11 @@
 // Scopes that the store announces when their data has changed, and topics of the background sync.
-import type { RelayUrl } from '../contracts/ids.ts';
+import type { ChannelId, RelayUrl } from '../contracts/ids.ts';
 
 /** A channel's rows changed. */
 export const channelScope = (channelId: string) => `t2:${channelId}`;
 const WITHDRAWN_PREFIX = 't2gone:';
 /** An unsent message was discarded or replaced. */
-export const withdrawnScope = (channelId: string, rumorId: string) => `${WITHDRAWN_PREFIX}${channelId}:${rumorId}`;
+export const withdrawnScope = (channelId: ChannelId, rumorId: string) => `${WITHDRAWN_PREFIX}${channelId}:${rumorId}`;
 /** The two ids of such a scope; undefined for any other scope. */
 export const readWithdrawnScope = (scope: string): readonly string[] | undefined =>
   scope.startsWith(WITHDRAWN_PREFIX) ? scope.slice(WITHDRAWN_PREFIX.length).split(':') : undefined;

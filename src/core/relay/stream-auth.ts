@@ -6,6 +6,7 @@ import { BoundedMap } from '../bounded-map.ts';
 import { steadyMs, nowSeconds } from '../clock.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { Listeners } from '../listeners.ts';
@@ -315,7 +316,7 @@ export function streamAuthSettled(relay: string, pubkeys: readonly string[]): bo
 }
 
 /** Whether a relay serves the stream. Many relays claim that it is empty until its key has logged in. */
-export function isStreamOpen(relay: string, pubkey: string): boolean {
+export function isStreamOpen(relay: RelayUrl, pubkey: string): boolean {
   const state = states.get(relayKey(relay));
   return !state?.challenged || state.acked.has(pubkey);
 }

@@ -1,5 +1,6 @@
 // Passes incoming messages to the code that decides about notifications. That code and the code that finds such
 // messages are both in higher folders, so they connect here.
+import type { ChannelId } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
 import { WrittenIdSet } from '../store/written-id-set.ts';
 
@@ -44,7 +45,7 @@ export interface NotifyCandidate {
   readonly deletes?: readonly string[];
   readonly reactionEmoji?: string;
 
-  readonly channelIdHex?: string;
+  readonly channelIdHex?: ChannelId;
   readonly authorNickname?: string;
   /** It was encrypted with a key that only the channel's writers have. */
   readonly atWriter?: true;

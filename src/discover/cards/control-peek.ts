@@ -1,6 +1,7 @@
 // Reads a community's channels from its control entries, for users who haven't joined it.
 import { nowMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import { controlPeekKey } from '#src/core/names/kv-prefixes.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
@@ -99,7 +100,7 @@ interface ControlWraps {
 export async function readControlWraps(
   pool: Pick<RelayPool, 'relay'>,
   url: string,
-  author: string,
+  author: Pubkey,
   signal: AbortSignal,
 ): Promise<ControlWraps> {
   const wraps = new Map<string, NostrEvent>();

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { activityFilterBatches, newestActivity } from './community-activity.ts';
 import { readControlWraps } from './control-peek.ts';
@@ -20,7 +21,12 @@ test.each([
   ['all that a relay sends in small pages', 9, { count: 250, isWhole: true }],
   ['a part when it breaks down', 2, { count: 198, isWhole: false }],
 ])('entries are read to the end: %s', async (_, answers, expected) => {
-  const read = await readControlWraps(relaySending(answers), 'wss://a.example', 'x', new AbortController().signal);
+  const read = await readControlWraps(
+    relaySending(answers),
+    'wss://a.example',
+    'x' as Pubkey,
+    new AbortController().signal,
+  );
   expect({ count: read.wraps.length, isWhole: read.isWhole }).toEqual(expected);
 });
 

@@ -1,4 +1,5 @@
 import { nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { forgetDecryptCacheEntry } from '#src/accounts/signers/decrypt-cache.ts';
@@ -15,7 +16,7 @@ interface OpenOptions {
 export async function openGiftWrap(
   wrap: Wrap,
   signer: Signer,
-  self: string,
+  self: Pubkey,
   { wrapKind, cache = true }: OpenOptions = {},
 ): Promise<OpenResult> {
   const nowSecs = nowSeconds();

@@ -1,6 +1,6 @@
 // Validates wraps, seals and rumors. Anyone who knows an account's public key can send it any of them.
 import { getEventHash } from 'nostr-tools/pure';
-import { isHex64 } from '#src/core/contracts/ids.ts';
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
@@ -61,7 +61,7 @@ export function readSeal(json: string, nowSecs: number): Seal | undefined {
   return seal && !isExpired(seal.tags, nowSecs) ? seal : undefined;
 }
 
-export function readRumor(json: string, seal: Seal, wrapId: string, self: string, nowSecs: number): OpenResult {
+export function readRumor(json: string, seal: Seal, wrapId: string, self: Pubkey, nowSecs: number): OpenResult {
   const parsed = valueOf(RUMOR, parseJsonObject(json));
   // The rumor's author must be the one who sealed it.
   if (!parsed || parsed.pubkey !== seal.pubkey || isExpired(parsed.tags, nowSecs)) return REFUSED;

@@ -1,6 +1,7 @@
 // The last rows of recently viewed chats. They are in local storage, which can be read synchronously before the first
 // render.
 import { useEffect } from 'react';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { CHAT_SNAPSHOT_INDEX_KEY, chatSnapshotStorageKey } from '#src/core/names/storage-keys.ts';
 import { encodeFolded, parseFoldedJson } from '#src/core/store/folded-json.ts';
@@ -11,9 +12,9 @@ const WRITE_DELAY_MS = 800;
 
 export const chatSnapshotKey = {
   /** Old-style messages with one user. */
-  dm: (pubkey: string, peer: string): string => `dm:${pubkey}|${peer}`,
+  dm: (pubkey: Pubkey, peer: string): string => `dm:${pubkey}|${peer}`,
   dm17: (pubkey: string, conversation: string): string => `dm17:${pubkey}|${conversation}`,
-  nip29: (pubkey: string | undefined, relay: string, groupId: string): string =>
+  nip29: (pubkey: Pubkey | undefined, relay: RelayUrl, groupId: string): string =>
     `nip29:${pubkey ?? ''}|${relay}|${groupId}`,
 };
 

@@ -11,7 +11,7 @@ import {
 import { readDmListSnapshot, scrubDmListPreviews, writeDmListSnapshot } from './list-snapshot.ts';
 
 const NOW = 1_800_000_000;
-const [ANA, BO] = ['a1', 'b2'].map((start) => start.padEnd(64, '0')) as [string, string];
+const [ANA, BO] = ['a1', 'b2'].map((start) => start.padEnd(64, '0')) as [Pubkey, Pubkey];
 
 beforeEach(() => {
   localStorage.clear();

@@ -3,7 +3,7 @@ import { useContext, useEffect, useEffectEvent, useSyncExternalStore } from 'rea
 import { useCachedGroups } from '#src/accounts/lists/groups/group-list-copy.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { groupReadKey } from '#src/core/names/room-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
@@ -53,7 +53,7 @@ export function FollowedGroups(): null {
 
   useEffect(() => setWireInputs(FEATURE, groupWireInputs(groups)), [groups]);
   useEffect(() => () => setWireInputs(FEATURE, []), []);
-  const isFollowed = useEffectEvent((relay: string, groupId: string) =>
+  const isFollowed = useEffectEvent((relay: RelayUrl, groupId: string) =>
     groups.some((group) => group.relay === relay && group.id === groupId),
   );
   useEffect(

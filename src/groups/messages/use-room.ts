@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { groupScope } from '#src/core/names/wire-scopes.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
@@ -154,7 +155,7 @@ export function useRoom(room: Room): OpenRoom {
 }
 
 /** Available immediately, before the device's database has answered. */
-function rowsOfLastVisit({ groupId, relayUrl }: Room, viewer: string | undefined): TimelineMessage[] | undefined {
+function rowsOfLastVisit({ groupId, relayUrl }: Room, viewer: Pubkey | undefined): TimelineMessage[] | undefined {
   const rows = readChatSnapshot<TimelineMessage>(chatSnapshotKey.nip29(viewer, relayUrl, groupId)) ?? [];
   const groupRows = rows.filter(({ tags }) => tags.some(([name, value]) => name === 'h' && value === groupId));
   return groupRows.length > 0 ? groupRows : undefined;

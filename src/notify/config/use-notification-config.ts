@@ -5,6 +5,7 @@ import type { PushPrefs } from '#src/core/config/app-config.ts';
 import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { COMMUNITY_ROOM_PREFIX, groupReadKey } from '#src/core/names/room-keys.ts';
 import { useDmRelayList } from '#src/accounts/lists/dm-relays/use-dm-relay-list.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
@@ -101,7 +102,7 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
 /** Without duplicates and muted groups. */
 function leveledGroups(
   groups: readonly GroupRef[],
-  levelOf: (relay: string, group: string) => RoomLevel,
+  levelOf: (relay: RelayUrl, group: string) => RoomLevel,
 ): LeveledGroup[] {
   const distinct = new Map<string, LeveledGroup>();
   for (const { id, relay: address } of groups) {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { judgeCandidate, REQUESTS_TAG, type RoomPast, type Surroundings, type Verdict } from './judge-candidate.ts';
@@ -9,7 +10,7 @@ const [ME, ANA, BEN, COMMUNITY, CHANNEL] = ['1', '2', '3', 'c', 'd'].map((digit)
   string,
   string,
   string,
-  string,
+  ChannelId,
 ];
 const START_SECS = 1_000;
 const SENT_SECS = 2_000;

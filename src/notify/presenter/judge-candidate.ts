@@ -2,7 +2,7 @@
 import type { RoomLevel } from '#src/accounts/lists/use-notification-levels.ts';
 import type { PushPrefs } from '#src/core/config/app-config.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
-import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { ChannelId, RelayUrl } from '#src/core/contracts/ids.ts';
 import {
   COMMUNITY_ROOM_PREFIX,
   dmReadKey,
@@ -50,8 +50,8 @@ export interface Surroundings {
   readonly groupRelays: ReadonlyMap<string, RelayUrl>;
   /** By community id, in milliseconds. */
   readonly joinedAtMs: ReadonlyMap<string, number>;
-  readonly channelLevel: (relay: string, group: string) => RoomLevel;
-  readonly tavrineChannelLevel: (prefix: string, communityId: string, channelId: string) => RoomLevel;
+  readonly channelLevel: (relay: RelayUrl, group: string) => RoomLevel;
+  readonly tavrineChannelLevel: (prefix: string, communityId: string, channelId: ChannelId) => RoomLevel;
   readonly dmLevel: (conversation: string) => RoomLevel;
   /** Whether the account has chosen to talk there or knows everyone in it. */
   readonly isKnownConversation: (conversation: string) => boolean;

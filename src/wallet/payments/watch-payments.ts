@@ -1,5 +1,6 @@
 import { getEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
 import { sleep } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { loadConnections } from '../connections/wallet-connections.ts';
@@ -28,7 +29,7 @@ const loadBroadcast = lazyModule('elsewhere', () => import('../bitcoin/broadcast
  * Asks the wallets or explorers what became of a payment. Resolves to undefined if `checkPayment` does, or if the
  * payment has failed only because another one for the same purpose has replaced it.
  */
-export async function askAboutPayment(pubkey: string, id: string): Promise<PaymentAnswer | undefined> {
+export async function askAboutPayment(pubkey: Pubkey, id: string): Promise<PaymentAnswer | undefined> {
   const notes = paymentNotesOf(pubkey);
   const answer = await checkPayment(notes, id, async (note) => {
     const { askedAgain = [], invoice = '', rail, wallet } = note;
@@ -47,13 +48,13 @@ export async function askAboutPayment(pubkey: string, id: string): Promise<Payme
 }
 
 /** Asks the account's wallet to pay the invoice of a payment with an unknown outcome; see `payAgain`. */
-export async function offerInvoiceAgain(pubkey: string, id: string): Promise<PaymentAnswer | undefined> {
+export async function offerInvoiceAgain(pubkey: Pubkey, id: string): Promise<PaymentAnswer | undefined> {
   const wallet = payingWallet(await loadConnections(pubkey));
   return wallet && payAgain(paymentNotesOf(pubkey), id, wallet);
 }
 
 /** Keeps checking payments with an unknown outcome, at growing intervals, and again after each start of the app. */
-export function watchPayments(pubkey: string): Release {
+export function watchPayments(pubkey: Pubkey): Release {
   const notes = paymentNotesOf(pubkey);
   let controller = new AbortController();
   let isReleased = false;

@@ -1,6 +1,7 @@
 // Dialogs and definitions: members group messages under a title, and explain words.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { dialogAnchorKey } from '#src/core/names/storage-keys.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
@@ -25,7 +26,7 @@ const inDialog = (page: Page) => page.getByRole('textbox', { name: 'Reply in thi
  * short message is smaller.
  */
 const NAMES_MESSAGE_CHARS = 4_000;
-const UNLINKED = dialogAnchorKey('', '', '').replace(/:+$/, '');
+const UNLINKED = dialogAnchorKey('' as CommunityId, '' as Pubkey, '').replace(/:+$/, '');
 
 async function write(page: Page, text: string): Promise<void> {
   await inDialog(page).fill(text);

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { buildServerProfileLabel, newestServerProfileLabel, type ServerProfileFields } from './server-profile-label.ts';
 
-const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)];
+const ana = 'a'.repeat(64) as Pubkey;
+const ben = 'b'.repeat(64);
 const relay = 'wss://one.example';
 
 const labelEvent = (profile: ServerProfileFields, fields: Partial<Rumor> = {}): Rumor => ({

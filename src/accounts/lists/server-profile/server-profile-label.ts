@@ -1,5 +1,6 @@
 // A user's nickname on one server: a label event (NIP-32) that is sent only to that server.
 import type { Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 
 export const SERVER_LABEL_KIND = 1_985;
@@ -39,7 +40,7 @@ function parseServerProfileLabel(event: Rumor, pubkey: string, relay: string): S
 }
 
 /** The label as others will read it, and its tags. */
-export function buildServerProfileLabel(pubkey: string, relay: string, profile: ServerProfileFields) {
+export function buildServerProfileLabel(pubkey: Pubkey, relay: string, profile: ServerProfileFields) {
   const fields = FIELDS.flatMap((field) => {
     const value = profile[field]?.trim() ?? '';
     return isUsable(field, value) ? [[field, value] as const] : [];

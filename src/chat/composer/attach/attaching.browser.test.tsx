@@ -2,6 +2,7 @@ import '#src/styles/fonts.ts';
 import '#src/styles/styles.css';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { renderMessages } from '../../timeline/message/message.fixture.tsx';
 import { ChatComposer, type ChatComposerProps } from '../chat-composer.tsx';
 
@@ -23,7 +24,7 @@ const send = vi.fn<ChatComposerProps['sendOverride']>().mockResolvedValue(undefi
 const composer = (groupId: string) => (
   <div className="pt-100">
     <ChatComposer
-      relayUrl="wss://relay.example"
+      relayUrl={'wss://relay.example' as RelayUrl}
       groupId={groupId}
       sendOverride={send}
       attachments={{ isEncrypted: false, lifetimeSecs: 0 }}

@@ -2,6 +2,7 @@
 // tab starts with the most recent ones.
 import { deviceMs } from '#src/core/clock.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DRAFT_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { draftTabLock } from '#src/core/names/locks.ts';
@@ -41,7 +42,7 @@ export const isPassing = (key: string): boolean => key.startsWith(`${NO_RELAY}:$
 const passingDrafts = new Map<string, ComposerDraft>();
 
 /** Identifies a composer. Composers of the same chat, such as the channel's and a thread's, have different scopes. */
-export const composerKeyOf = (relayUrl: string | undefined, groupId: string, draftScope?: string): string =>
+export const composerKeyOf = (relayUrl: RelayUrl | undefined, groupId: string, draftScope?: string): string =>
   [relayUrl ?? NO_RELAY, groupId, ...(draftScope ? [draftScope] : [])].join(':');
 
 /** Separates the id of the tab that has written a draft. */

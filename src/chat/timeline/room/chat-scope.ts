@@ -1,16 +1,16 @@
 // Identifies the conversation that a part of the screen belongs to, for features that work in any kind: emoji,
 // mini-apps and their stage.
 import { createContext, useContext } from 'react';
-import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 
 /** Code that needs the keys looks them up by this id. */
-interface Named {
-  readonly idHex: string;
+interface Named<Id> {
+  readonly idHex: Id;
 }
 
 export type ChatScope =
   | { readonly kind: 'nip29'; readonly relayUrl: RelayUrl; readonly groupId: string }
-  | { readonly kind: 'tavrine'; readonly community: Named; readonly channel: Named }
+  | { readonly kind: 'tavrine'; readonly community: Named<CommunityId>; readonly channel: Named<ChannelId> }
   | { readonly kind: 'dm'; readonly conversation: string };
 
 /** Provided by `RoomMain`. */

@@ -1,12 +1,13 @@
 // Changes to existing channels. Each of them rejects with a text for the user before anything is published.
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import type { ChannelKind } from '#src/core/contracts/channel-kinds.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { TOPIC_MAX_BYTES } from '#src/community/protocol/editions/channel-metadata.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
 import { applyTopicDetails, parseTopicMeta, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
-import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
+import type { ChannelMetadata } from '#src/community/protocol/types.ts';
 import { withChannelView } from '#src/community/sync/channels/legacy-placement.ts';
 import type { CommunityAccess } from '../community-access.ts';
 import { channelNameOf } from './channel-name.ts';
@@ -88,7 +89,7 @@ function withTopic(metadata: ChannelMetadata, topic: string): ChannelMetadata {
 
 export async function setChannelView(
   access: CommunityAccess,
-  { channelIdHex, view }: OfChannel & { readonly view: NonNullable<CommunityChannel['view']> },
+  { channelIdHex, view }: OfChannel & { readonly view: ChannelKind },
 ): Promise<void> {
   await editChannel(access, channelIdHex, (state) => {
     requireLiveChannel(state, channelIdHex);

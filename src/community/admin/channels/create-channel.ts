@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
+import type { ChannelKind } from '#src/core/contracts/channel-kinds.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -10,13 +11,7 @@ import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { mayWriteChannelSync } from '#src/community/protocol/roster/may-write-overwrite.ts';
 import { setChannelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
 import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
-import type {
-  ChannelKey,
-  ChannelMetadata,
-  CommunityChannel,
-  ControlState,
-  Hex64,
-} from '#src/community/protocol/types.ts';
+import type { ChannelKey, ChannelMetadata, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { withChannelView } from '#src/community/sync/channels/legacy-placement.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
@@ -42,7 +37,7 @@ const TEXTS = messageDescriptorMap({
 export interface NewChannelInput {
   readonly name: string;
   readonly isPrivate?: boolean;
-  readonly view?: NonNullable<CommunityChannel['view']>;
+  readonly view?: ChannelKind;
   /** The category's id. Not available in communities without ranked roles. */
   readonly category?: Hex64;
   readonly topicDetails?: TopicDetails;

@@ -2,7 +2,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { nowMs } from '#src/core/clock.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -29,7 +29,8 @@ import { useChannelRekeyWatch, useKeyNews, useRootRekeyWatch } from './use-key-w
 import { useUnfinishedKeys } from './use-unfinished-keys.ts';
 
 /** Whether an account has tasks for a community's keys. */
-const dutiesOwedKey = (communityId: string, pubkey: string) => ['tavrine', 'duties-owed', communityId, pubkey] as const;
+const dutiesOwedKey = (communityId: CommunityId, pubkey: Pubkey) =>
+  ['tavrine', 'duties-owed', communityId, pubkey] as const;
 
 /** Delayed, so that the first page loads first. */
 const START_MS = 3_000;

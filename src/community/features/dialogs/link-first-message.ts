@@ -38,7 +38,7 @@ export interface LinkAccess {
 export const noteSentFirst = (communityId: CommunityId, me: Pubkey, dialogId: string, first: SentFirst): boolean =>
   writeLocal(dialogAnchorKey(communityId, me, dialogId), JSON.stringify(first));
 
-export function readSentFirst(communityId: string, me: string, dialogId: string): SentFirst | undefined {
+export function readSentFirst(communityId: CommunityId, me: Pubkey, dialogId: string): SentFirst | undefined {
   const { proof, ref } = readLocalObject(dialogAnchorKey(communityId, me, dialogId)) ?? {};
   const id = isRecord(ref) ? parseEventId(ref['id']) : undefined;
   const source = isRecord(ref) ? parseChannelId(ref['source']) : undefined;

@@ -19,7 +19,8 @@ import { unreadFormerRoots } from '#src/community/sync/control/planes/former-gue
 import { wereNewKeysDeleted } from '#src/community/sync/rekey/were-new-keys-deleted.ts';
 import { foldOnce } from '#src/community/view/fold-once.ts';
 import { revisionOf } from '#src/community/view/revision-of.ts';
-import { oldKeyRulesOf, useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
+import { oldKeyRulesOf } from '#src/community/view/rules-of-channel.ts';
+import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
 import { useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight, judgePlaces } from '../shared-place.ts';

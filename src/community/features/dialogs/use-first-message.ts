@@ -43,14 +43,16 @@ export interface FirstMessage {
 
 /** Sends the first message of a dialog, and links the dialog to it. */
 export function useFirstMessage(dialog: FoldedDialog, channel: CommunityChannel | undefined): FirstMessage {
-  const { community, communityId, me } = useCommunityPage();
+  const { community, me } = useCommunityPage();
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
   const settings = useSettings(['definitions', 'definitionsAutoAttach']);
   const send = useSendChannelMessage(community, channel);
   const { discard } = useChannelSendRetry(community, channel);
   const { error, isRunning, run } = useRun(translate(TEXTS.finishAnchor));
-  const [sent, setSent] = useState(() => readSentFirst(communityId, me ?? '', dialog.id)?.ref);
+  const [sent, setSent] = useState(() =>
+    community && me ? readSentFirst(community.idHex, me, dialog.id)?.ref : undefined,
+  );
   const waiting = dialog.anchors.some(({ author }) => author === me) ? undefined : sent;
 
   const link = () => {

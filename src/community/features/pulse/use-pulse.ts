@@ -1,6 +1,6 @@
 import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineChannelLevelKey, tavrineChannelReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -72,7 +72,7 @@ export function usePulse({ isCompared, metric, now, period }: PulseView) {
 
   const { previousRange } = series;
 
-  const isMuted = (channelId: string) => getLevel(tavrineChannelLevelKey(communityId, channelId)) === 'nothing';
+  const isMuted = (channelId: ChannelId) => getLevel(tavrineChannelLevelKey(communityId, channelId)) === 'nothing';
   const topicsOf = (message: TimelineMessage) => messageTopics(message, moves);
   const readAt = (message: TimelineMessage) => {
     const root = commentRootEventId(message);

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useCoverPage, useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -16,7 +17,7 @@ import { OtherAccounts } from './other-accounts.tsx';
 import { ThresholdPage } from './threshold-page.tsx';
 
 /** One attempt of an account to join this deployment's community. */
-const flagshipJoinKey = (pubkey: string | undefined, communityId: string, attempt: number) =>
+const flagshipJoinKey = (pubkey: Pubkey | undefined, communityId: string, attempt: number) =>
   ['flagship-join', pubkey, communityId, attempt] as const;
 
 const MESSAGES = messageDescriptorMap({

@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { nowMs, onClockCorrected } from '#src/core/clock.ts';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -13,7 +13,7 @@ import { findTimeTravelers, type TimeTraveler } from './find-time-travelers.ts';
 import { loadMessagesAhead } from './load-messages-ahead.ts';
 
 /** Members' messages with a future date. */
-const messagesAheadKey = (communityId: string | null, channelIds: string) =>
+const messagesAheadKey = (communityId: CommunityId | null, channelIds: string) =>
   ['tavrine', 'messages-ahead', communityId, channelIds] as const;
 
 const REREAD_MS = 1_000;

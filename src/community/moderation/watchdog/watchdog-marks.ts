@@ -1,3 +1,4 @@
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { CONTROL_WATCHDOG_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 
@@ -13,7 +14,7 @@ export interface WatchdogMark {
 
 const marks = new KvPrefixMap<unknown>({ prefix: CONTROL_WATCHDOG_PREFIX });
 
-export const markIdOf = (viewer: string, communityId: string): string => `${viewer}:${communityId}`;
+export const markIdOf = (viewer: Pubkey, communityId: CommunityId): string => `${viewer}:${communityId}`;
 
 export const readWatchdogMark = (id: string): unknown => marks.get(id);
 export const writeWatchdogMark = (id: string, mark: WatchdogMark): void => marks.set(id, mark);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import {
   channelCursorScope,
   channelHistoryScope,
@@ -12,7 +13,7 @@ import { isTouchedBy } from './kept-screen.ts';
 test.each([
   ['a message, an edit or a deletion in its channel', channelScope('attic'), true],
   ['older history, which can bring deletions too', channelHistoryScope('attic'), true],
-  ['a message that was discarded', withdrawnScope('attic', 'm1'), true],
+  ['a message that was discarded', withdrawnScope('attic' as ChannelId, 'm1'), true],
   ['bans, roles and rules', communityControlScope('ostrel'), true],
   ['time-outs, and who has left', communityGuestbookScope('ostrel'), true],
   ['a look at the relays that has found nothing', channelCursorScope('attic'), false],

@@ -18,7 +18,7 @@ export const controlQueryKey = (communityId: string | null, rootEpochs?: string)
     : (['tavrine', 'control', communityId, rootEpochs] as const);
 
 /** Query key of the control rumors at the community's current control address, or at any address if omitted. */
-export const controlSnapshotKey = (communityId: string | null, address?: string) =>
+export const controlSnapshotKey = (communityId: CommunityId | null, address?: string) =>
   ['tavrine', 'control-snapshot', communityId, ...(address === undefined ? [] : [address])] as const;
 
 /** After a relay read this recent, newer entries arrive through the live subscription. */

@@ -24,7 +24,7 @@ type Waiting = Map<string, Promise<NostrEvent[]>>;
 /** By pool and relay: the addresses that will be requested together. */
 const waiting = new WeakMap<Pool, Map<string, { readonly addresses: string[]; readonly answers: Promise<Waiting> }>>();
 /** The newest wraps at an address. Concurrent requests for several addresses are combined. */
-async function probeDissolvedAddress(pool: Pool, relay: string, address: string): Promise<NostrEvent[]> {
+async function probeDissolvedAddress(pool: Pool, relay: string, address: Pubkey): Promise<NostrEvent[]> {
   let ofPool = waiting.get(pool);
   if (!ofPool) waiting.set(pool, (ofPool = new Map()));
   const relays = ofPool;

@@ -1,6 +1,7 @@
 // Reactions withdrawn by their authors. Remembered independently of the loaded rows, because a reaction can be loaded
 // without its deletion.
 import { BoundedSet } from '#src/core/bounded-set.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
 /** Reaction id and author of the withdrawal, because only the reaction's own author can withdraw it. */
@@ -19,5 +20,5 @@ export const rememberRetractedReaction = (reactionId: string): void => rememberR
 /** Call this if withdrawing the reaction failed. */
 export const forgetRetractedReaction = (reactionId: string): void => void retractions.delete(`${reactionId}:${MYSELF}`);
 
-export const isRetracted = (reactionId: string, author: string): boolean =>
+export const isRetracted = (reactionId: EventId, author: Pubkey): boolean =>
   retractions.has(`${reactionId}:${author}`) || retractions.has(`${reactionId}:${MYSELF}`);

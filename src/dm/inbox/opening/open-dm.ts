@@ -1,4 +1,5 @@
 // Decrypts wraps with the account's own key, one after another. Runs in the worker.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { ConversationKeys } from '#src/accounts/signers/conversation-keys.ts';
 import { decryptNip44 } from '#src/core/nostr/nip44.ts';
@@ -6,7 +7,7 @@ import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } 
 
 /** The account that reads, and the current time. */
 interface Reader {
-  readonly self: string;
+  readonly self: Pubkey;
   readonly secretKey: Uint8Array;
   readonly nowSecs: number;
 }
@@ -19,7 +20,7 @@ export interface DmsJob {
 }
 
 /** Conversation keys of message authors. Keys for wraps aren't kept, because each wrap has a new one. */
-let known: { readonly self: string; readonly keys: ConversationKeys } | undefined;
+let known: { readonly self: Pubkey; readonly keys: ConversationKeys } | undefined;
 
 export function openDm(wrap: Wrap, { nowSecs, secretKey, self }: Reader): OpenResult {
   if (!isOpenable(wrap, nowSecs)) return REFUSED;

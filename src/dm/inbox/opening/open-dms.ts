@@ -1,5 +1,6 @@
 // Decrypts many wraps: in workers if this device has the account's key, otherwise by asking the signer for each one.
 import { nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { PassingWorkers } from '#src/core/relay/passing-workers.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
@@ -40,7 +41,7 @@ export function openDms(
 }
 
 async function openWithKey(
-  self: string,
+  self: Pubkey,
   openSecretKey: () => Promise<Uint8Array>,
   wraps: readonly Wrap[],
   { signal }: OpenOptions,

@@ -1,3 +1,4 @@
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -19,7 +20,7 @@ const NOTHING: readonly TimelineMessage[] = [];
 /** The activity of dialogs whose messages are all in open channels. */
 export function useDialogActivity(
   given: readonly TimelineMessage[],
-  isOpen: (channelId: string) => boolean,
+  isOpen: (channelId: ChannelId) => boolean,
 ): PulseDialogs {
   const { channels, community } = useCommunityPage();
   const known = useKnownDialogs(community, channels);
