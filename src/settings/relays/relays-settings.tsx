@@ -8,11 +8,13 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { noteRelayChoice } from '#src/accounts/settings/live/relay-choices.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
+import { accountWriteRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import {
   DEFAULT_APP_RELAYS,
   DEFAULT_BROADCAST_RELAYS,
   DEFAULT_COMMUNITY_RELAYS,
+  DEFAULT_DM_RELAYS,
   DEFAULT_SEARCH_RELAYS,
 } from '#src/core/config/relays.ts';
 import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
@@ -25,7 +27,7 @@ import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { DmInboxNotice } from '#src/dm/ui/starting/dm-inbox-notice.tsx';
-import { defaultDmInboxRelays, useDmInboxSetup } from '#src/dm/ui/starting/use-dm-inbox-setup.ts';
+import { useDmInboxSetup } from '#src/dm/ui/starting/use-dm-inbox-setup.ts';
 import { AdvancedRelaySettings } from './advanced-relay-settings.tsx';
 import { BlossomServerListEditor } from './blossom-server-list-editor.tsx';
 import { PublishedListPart } from './published-list-part.tsx';
@@ -216,7 +218,7 @@ function RelayLists() {
         () => DEFAULT_APP_RELAYS,
         { after: isSignedIn && <PublishedListPart />, min: 1 },
       )}
-      {list('dm', dmRelays, changeDmRelays, () => defaultDmInboxRelays(getConfig()), {
+      {list('dm', dmRelays, changeDmRelays, () => [...accountWriteRelays(getConfig(), pubkey), ...DEFAULT_DM_RELAYS], {
         before: <DmInboxNotice className="mx-4 mb-2" />,
       })}
       {list('search', searchRelays, changeSearchRelays, () => DEFAULT_SEARCH_RELAYS)}

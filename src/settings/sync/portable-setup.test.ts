@@ -5,6 +5,7 @@ import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
+import { relayTagUrls } from '#src/accounts/lists/own/list-tags.ts';
 import { ensureSettingsRoot } from '#src/accounts/settings/keys/ensure-settings-root.ts';
 import { readSettingsRoot } from '#src/accounts/settings/keys/read-settings-root.ts';
 import type { SettingsDocKey, SettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
@@ -376,21 +377,37 @@ test.each([
 
 test('a site that moves takes its accounts along while a former relay answers', async () => {
   const former = [one, two];
-  const settings = { appRelays: former, searchRelays: [four], useAppRelays: true };
+  const settings = {
+    appRelays: former,
+    dmRelays: former,
+    searchRelays: [four],
+    useAppRelays: true,
+    useUserRelays: false,
+  };
   const device = await withKeys(await openDevice(undefined, settings));
   expect(await formerSiteRelays(pubkey, former)).toBeUndefined();
   const profile = edition(0, [], { content: '{"name":"Ana"}' });
-  at(two).add(profile, edition(MUTES, [['p', 'crane']]));
+  const [asSignedUp, chosen] = [former, [two]].map((urls) => urls.map((url) => ['relay', url]));
+  at(two).add(profile, edition(MUTES, [['p', 'crane']]), relayListOf(...former));
+  at(two).add(edition(DM_RELAYS, asSignedUp!), edition(SEARCH_RELAYS, chosen!));
   const communityId = await joinCommunity(device);
   at(one).script({ down: true });
 
   expect(await formerSiteRelays(pubkey, [three])).toEqual(former);
   await followSiteRelays(device, former, [three]);
   expect(await formerSiteRelays(pubkey, [three])).toBeUndefined();
-  expect(device.settings.getConfig()).toMatchObject({ appRelays: [three], searchRelays: [four] });
+  expect(device.settings.getConfig()).toMatchObject({
+    appRelays: [three],
+    dmRelays: [three],
+    searchRelays: [four],
+    useUserRelays: false,
+  });
   at(two).script({ down: true });
   expect(newestOn(three, 0)).toEqual(profile);
   expect(newestOn(three, MUTES)?.tags).toEqual([['p', 'crane']]);
+  expect(newestOn(three, RELAY_LIST)?.tags).toEqual([['r', three]]);
+  expect(relayTagUrls(newestOn(three, DM_RELAYS)?.tags ?? [])).toEqual([three]);
+  expect(newestOn(three, SEARCH_RELAYS)?.tags).toEqual(chosen);
   const communities = await syncCommunityList({ ...(await openDevice(undefined)), relays: [three] });
   expect(communities.list.entries.map(({ community_id }) => community_id)).toEqual([communityId]);
 });

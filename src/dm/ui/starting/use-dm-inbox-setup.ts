@@ -12,7 +12,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
 
 /** The relays for private messages of an account that has never chosen any. */
-export const defaultDmInboxRelays = (settings: RelaySettings): RelayUrl[] =>
+const defaultDmInboxRelays = (settings: RelaySettings): RelayUrl[] =>
   normalizeRelayList([...dmRelaysOf(settings), ...DEFAULT_DM_RELAYS]);
 
 /**
