@@ -1,4 +1,5 @@
 import { steadyMs } from '../clock.ts';
+import { FloodGauge, floodPauseLeftMs, isReadable } from './relay-floods.ts';
 import { relayMessageSchema, type RelayFrame } from './relay-frames.ts';
 
 /** The part of a WebSocket that a link uses. */
@@ -25,6 +26,7 @@ export class RelayLink {
   readonly #url: string;
   readonly #openSocket: OpenSocket;
   readonly #owner: LinkOwner;
+  readonly #gauge: FloodGauge;
   #socket: RelaySocket | undefined;
   #openedMs: number | undefined;
   #heardMs = -Infinity;
@@ -36,6 +38,7 @@ export class RelayLink {
   constructor(url: string, owner: LinkOwner, openSocket: OpenSocket = (address) => new WebSocket(address)) {
     this.#url = url;
     this.#owner = owner;
+    this.#gauge = new FloodGauge(url);
     this.#openSocket = openSocket;
   }
 
@@ -57,6 +60,10 @@ export class RelayLink {
   connect(): void {
     if (this.#socket || this.#closed) return;
     clearTimeout(this.#timer);
+    if (floodPauseLeftMs(this.#url) > 0) {
+      this.#timer = setTimeout(() => this.#lose(), 0);
+      return;
+    }
     let socket: RelaySocket;
     try {
       socket = this.#openSocket(this.#url);
@@ -74,8 +81,10 @@ export class RelayLink {
     };
     socket.onmessage = ({ data }) => {
       this.#heardMs = steadyMs();
-      const frame = relayMessageSchema.safeParse(data);
-      if (!frame.success) return;
+      if (this.#gauge.weighFrame(data)) return this.#lose();
+      const frame = isReadable(data as string) ? relayMessageSchema.safeParse(data) : undefined;
+      if (!frame?.success) return;
+      if (frame.data[0] === 'AUTH' && this.#gauge.weighChallenge(frame.data[1])) return this.#lose();
       if (frame.data[0] === 'EVENT') this.#hasBroughtEvents = true;
       this.#owner.onFrame(frame.data);
     };
@@ -100,6 +109,11 @@ export class RelayLink {
     }
   }
 
+  /** The relay has sent an event that is forged, or that nobody asked for. */
+  noteJunk(chars: number): void {
+    if (this.#gauge.weighIdle(chars)) this.#lose();
+  }
+
   close(): void {
     this.#closed = true;
     this.#drop();
@@ -111,11 +125,13 @@ export class RelayLink {
     this.#drop();
     this.#owner.onLost(wasOpen);
     if (this.#socket || !this.#owner.isWanted()) return;
+    clearTimeout(this.#timer);
     // Jitter: clients that lose a relay at the same moment shouldn't all reconnect at the same moment.
     const retry = () => {
       if (this.#owner.isWanted()) this.connect();
     };
-    this.#timer = setTimeout(retry, this.#retryMs * (1 + Math.random() / 2));
+    const pauseMs = Math.max(this.#retryMs, floodPauseLeftMs(this.#url));
+    this.#timer = setTimeout(retry, pauseMs * (1 + Math.random() / 2));
     this.#retryMs = Math.min(this.#retryMs * 2, MAX_RETRY_MS);
   }
 

@@ -1,4 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
+import { useSyncExternalStore } from 'react';
+import { normalizeRelayUrl } from '../config/relay-url.ts';
+import { floodPauseLeftMs, onFloodPause } from './relay-floods.ts';
 import { relayLatencyMs } from './relay-info.ts';
 import { relayInfoQuery } from './use-relay-info.ts';
 
@@ -17,4 +20,10 @@ export function useRelayLiveness(relay: string): Liveness {
   if (isError) return { alive: false };
   // Stored data doesn't show whether the relay answers now.
   return dataUpdatedAt > 0 ? { alive: true, ms: relayLatencyMs(relay) } : {};
+}
+
+/** Whether the relay is left alone for now because it has sent too much. */
+export function useIsFlooding(relay: string): boolean {
+  const url = normalizeRelayUrl(relay) ?? relay;
+  return useSyncExternalStore(onFloodPause, () => floodPauseLeftMs(url) > 0);
 }

@@ -1,6 +1,6 @@
 import { useDrawableSrc } from '#src/core/media/use-opened-picture.ts';
 import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
-import { useRelayLiveness } from '#src/core/relay/use-relay-liveness.ts';
+import { useIsFlooding, useRelayLiveness } from '#src/core/relay/use-relay-liveness.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -12,6 +12,7 @@ import { LatencyText, RelayLed } from './relay-led.tsx';
 const MESSAGES = messageDescriptorMap({
   search: { id: 'relayListEditor.supportsSearch', defaultMessage: 'Supports search (NIP-50)' },
   auth: { id: 'relayListEditor.supportsAuth', defaultMessage: 'Supports auth (NIP-42)' },
+  flooding: { id: 'relayListEditor.flooding', defaultMessage: 'Paused: it sends more than pages can handle' },
 });
 const ABILITIES = [
   { nip: 50, name: 'search' },
@@ -28,6 +29,7 @@ export function RelayRowIdentity({ url, phase }: RelayRowIdentityProps) {
   const { formatMessage } = useAppIntl();
   const { data: info } = useRelayInfo(url);
   const liveness = useRelayLiveness(url);
+  const isFlooding = useIsFlooding(url);
   const host = parseUrl(url)?.host || url.replace(/^wss?:\/\//i, '');
   const icon = useDrawableSrc(sanitizeMediaUrl(info?.icon));
   return (
@@ -38,7 +40,11 @@ export function RelayRowIdentity({ url, phase }: RelayRowIdentityProps) {
       >
         <RelayLed {...liveness} phase={phase} />
         <span className="truncate font-mono">{host}</span>
-        <LatencyText {...liveness} />
+        {isFlooding ? (
+          <span className="text-warning">{formatMessage(MESSAGES.flooding)}</span>
+        ) : (
+          <LatencyText {...liveness} />
+        )}
       </SiteLabel>
       <span className="ms-auto flex flex-none gap-1 max-sm:hidden">
         {ABILITIES.filter(({ nip }) => info?.supported_nips?.includes(nip)).map(({ name }) => (

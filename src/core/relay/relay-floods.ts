@@ -1,0 +1,96 @@
+// A relay can send so much that nobody asked for that the page stands still. Such relays are left alone for a while,
+// like relays that can't be reached.
+import { steadyMs } from '../clock.ts';
+import type { Release } from '../contracts/release.ts';
+import { Listeners } from '../listeners.ts';
+
+/** The member list of a large group is one event. */
+const MAX_EVENT_CHARS = 8_000_000;
+const MAX_OTHER_CHARS = 100_000;
+const WINDOW_MS = 60_000;
+/** Within one window. */
+const MAX_IDLE_CHARS = 4_000_000;
+const MAX_CHALLENGES = 20;
+const FIRST_PAUSE_MS = 60_000;
+const LONGEST_PAUSE_MS = 3_600_000;
+
+interface Pause {
+  readonly ms: number;
+  readonly untilMs: number;
+}
+
+const pauses = new Map<string, Pause>();
+const changes = new Listeners();
+
+/** For how long a relay, given by its address, is still left alone. */
+export const floodPauseLeftMs = (url: string): number => Math.max(0, (pauses.get(url)?.untilMs ?? 0) - steadyMs());
+
+export const onFloodPause = (listener: () => void): Release => changes.subscribe(listener);
+
+/** Each pause is twice as long as the last one, until the relay has behaved for an hour. */
+function startPause(url: string): void {
+  const nowMs = steadyMs();
+  const last = pauses.get(url);
+  const isRepeated = last !== undefined && nowMs - last.untilMs < LONGEST_PAUSE_MS;
+  const ms = isRepeated ? Math.min(last.ms * 2, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS;
+  pauses.set(url, { ms, untilMs: nowMs + ms });
+  setTimeout(() => changes.notify(), ms);
+  changes.notify();
+}
+
+/**
+ * Counts what one relay sends apart from the events that were requested. All methods return whether that has become too
+ * much, and the relay is left alone from now on.
+ */
+export class FloodGauge {
+  readonly #url: string;
+  #beganMs = -Infinity;
+  #idleChars = 0;
+  #challenges = 0;
+  #lastChallenge: string | undefined;
+
+  constructor(url: string) {
+    this.#url = url;
+  }
+
+  /** Relays only send text, so a single binary frame is too much. */
+  weighFrame(data: unknown): boolean {
+    if (typeof data !== 'string') return this.#judge(true);
+    return !isEventFrame(data) && this.weighIdle(data.length);
+  }
+
+  weighIdle(chars: number): boolean {
+    this.#renew();
+    this.#idleChars += chars;
+    return this.#judge(this.#idleChars > MAX_IDLE_CHARS);
+  }
+
+  /** Some relays repeat their challenge with each request that they refuse. */
+  weighChallenge(challenge: string): boolean {
+    this.#renew();
+    if (challenge !== this.#lastChallenge) this.#challenges++;
+    this.#lastChallenge = challenge;
+    return this.#judge(this.#challenges > MAX_CHALLENGES);
+  }
+
+  #renew(): void {
+    const nowMs = steadyMs();
+    if (nowMs - this.#beganMs < WINDOW_MS) return;
+    this.#beganMs = nowMs;
+    this.#idleChars = 0;
+    this.#challenges = 0;
+  }
+
+  #judge(isTooMuch: boolean): boolean {
+    if (!isTooMuch) return false;
+    this.#beganMs = -Infinity;
+    startPause(this.#url);
+    return true;
+  }
+}
+
+/** Longer frames would take too long to parse. */
+export const isReadable = (data: string): boolean =>
+  data.length <= MAX_OTHER_CHARS || (data.length <= MAX_EVENT_CHARS && isEventFrame(data));
+
+const isEventFrame = (data: string): boolean => /^\s*\[\s*"EVENT"/.test(data.slice(0, 50));
