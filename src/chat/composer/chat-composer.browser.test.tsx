@@ -114,10 +114,17 @@ test('a message that is refused comes back, but never over a newer text', async 
   await expect.element(box).toHaveValue('something else');
 
   await userEvent.keyboard('{Enter}');
+  refusals[2]?.(new Error("You're timed out here"));
+  await vi.waitFor(() =>
+    expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ description: "You're timed out here" })),
+  );
+  await expect.element(box).toHaveValue('something else');
+
+  await userEvent.keyboard('{Enter}');
   update(null);
   await vi.waitFor(() => expect(page.getByRole('textbox').elements()).toEqual([]));
-  refusals[2]?.(new Error());
-  await vi.waitFor(() => expect(toast).toHaveBeenCalledTimes(3));
+  refusals[3]?.(new Error());
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledTimes(4));
   update(composer());
   await expect.element(box).toHaveValue('something else');
 });

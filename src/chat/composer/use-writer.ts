@@ -1,4 +1,5 @@
 import { useContext, useLayoutEffect, useRef, type Dispatch, type RefObject, type SetStateAction } from 'react';
+import { isSignerSilent } from '#src/accounts/signers/signer-silence.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
@@ -243,5 +244,6 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
 const withUrls = (text: string, urls: readonly string[]): string =>
   [text, ...urls.filter((url) => !text.includes(url))].filter(Boolean).join('\n');
 
+/** An `AbortError` says that the user has cancelled the signature. */
 const isSignerAway = (error: unknown): boolean =>
-  error instanceof AggregateError || (error instanceof Error && /timed? ?out|abort/i.test(error.message));
+  error instanceof AggregateError || isSignerSilent(error) || (error instanceof Error && error.name === 'TimeoutError');

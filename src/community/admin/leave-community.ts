@@ -17,6 +17,7 @@ import {
   outboxReady,
   removeOutboxEntry,
 } from '#src/community/sync/outbox/channel-outbox.ts';
+import type { ChannelOutboxEntry } from '#src/community/sync/outbox/types.ts';
 import { removeChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { withdrawMessage } from '#src/community/sync/send/withdraw-message.ts';
 import { clearPendingGuestbookJoin } from './guestbook/pending-guestbook-joins.ts';
@@ -74,8 +75,9 @@ export async function dropCommunity(
   );
 }
 
-/** Edits and deletions still have to reach the other members. */
-const CORRECTION_KINDS: readonly number[] = [DELETION_KIND, CHANNEL_EDIT_KIND];
+/** Deletions and signed edits still have to reach the other members. */
+const isCorrection = ({ kind, wrap }: ChannelOutboxEntry): boolean =>
+  kind === DELETION_KIND || (kind === CHANNEL_EDIT_KIND && wrap !== undefined);
 
 /**
  * The user can no longer see and discard them, and logging out would always warn about them. If the user rejoined, they
@@ -84,8 +86,8 @@ const CORRECTION_KINDS: readonly number[] = [DELETION_KIND, CHANNEL_EDIT_KIND];
 async function dropFailedMessages(queryClient: QueryClient, viewer: Pubkey, idHex: CommunityId): Promise<void> {
   await outboxReady();
   for (const entry of outboxEntriesOf(viewer)) {
-    const { channelIdHex, communityIdHex, kind, rumorId } = entry;
-    if (communityIdHex !== idHex || CORRECTION_KINDS.includes(kind)) continue;
+    const { channelIdHex, communityIdHex, rumorId } = entry;
+    if (communityIdHex !== idHex || isCorrection(entry)) continue;
     if (outboxDisplayState(entry) !== 'failed') continue;
     removeChannelRow(queryClient, channelIdHex, rumorId);
     removeOutboxEntry(rumorId);

@@ -60,6 +60,8 @@ export interface PublishRequest {
   readonly relays?: readonly string[];
   /** See `OutboxEnqueueOptions`. */
   readonly inheritPendingTargets?: boolean;
+  /** Doesn't use the outbox: if no relay accepts the event now, it is never sent. */
+  readonly isOnlyForNow?: boolean;
   readonly onSigned?: (event: NostrEvent) => void;
   /** The event is in the outbox, so it will be sent, even if not now. */
   readonly onQueued?: (event: NostrEvent) => void;
@@ -151,11 +153,11 @@ async function keepAndSend(
   { nostr, eventStore, user }: Publisher & { readonly user: SignedInUser },
   event: NostrEvent,
   targets: PublishTargets,
-  { inheritPendingTargets, onSigned, onQueued }: PublishRequest,
+  { inheritPendingTargets, isOnlyForNow, onSigned, onQueued }: PublishRequest,
 ): Promise<void> {
   await recordOwnEventId(event.id);
   eventStore.then((store) => store.event(event, { relay: targets.relay })).catch(() => {}); // The relays will have it.
-  const isQueued = await enqueue(event, targets, inheritPendingTargets);
+  const isQueued = !isOnlyForNow && (await enqueue(event, targets, inheritPendingTargets));
   onSigned?.(event);
   if (isQueued) onQueued?.(event);
   try {

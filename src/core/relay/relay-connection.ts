@@ -10,7 +10,7 @@ import { isEphemeralKind } from '../nostr/kinds.ts';
 import { lazyModule } from '../waves.ts';
 import type { RelayFrame } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
-import { relayRejectionText } from './relay-rejection-text.ts';
+import { RelayAwayError, relayRejectionText } from './relay-rejection-text.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 import { RequestTurns, type TurnRequest } from './request-turns.ts';
 import { isSizeRefusal, noteSizeRefusal } from './size-refusal.ts';
@@ -300,7 +300,7 @@ export class RelayConnection implements RelayClient {
     this.#link.close();
     this.#beginSession();
     this.#turns.reset();
-    const reason = new Error(`The connection to ${this.url} was closed`);
+    const reason = new RelayAwayError(`The connection to ${this.url} was closed`);
     this.#failRequests(reason, () => true);
     this.#failEvents(reason);
   }
@@ -406,7 +406,7 @@ export class RelayConnection implements RelayClient {
       );
     } else {
       // A live request has all stored events and only waits for new ones, so it can wait for the relay too.
-      const reason = new Error(`${this.url} can't be reached`);
+      const reason = new RelayAwayError(`${this.url} can't be reached`);
       this.#failRequests(reason, ({ isLive }) => !isLive);
       this.#failEvents(reason);
     }

@@ -11,7 +11,11 @@ export function relayRejectionText(error: unknown): string {
   return message.length > MAX_CHARS ? `${message.slice(0, MAX_CHARS - 3)}…` : message;
 }
 
+/** A relay can't be reached, or its connection was closed before it answered. */
+export class RelayAwayError extends Error {
+  override readonly name = 'RelayAwayError';
+}
+
 /** Whether the relay didn't answer. It may have the event anyway. */
 export const isSilence = (error: unknown): boolean =>
-  error instanceof Error &&
-  (['TimeoutError', 'AbortError'].includes(error.name) || /can't be reached$|was closed$/.test(error.message));
+  error instanceof Error && ['TimeoutError', 'AbortError', 'RelayAwayError'].includes(error.name);

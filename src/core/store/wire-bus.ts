@@ -24,6 +24,12 @@ export function announceWireScopes(scopes: Iterable<string>): void {
   schedule();
 }
 
+/** Notifies immediately. For a page that is about to close. */
+export function flushWireScopes(): void {
+  clearTimeout(timer);
+  flush();
+}
+
 export function subscribeWireScopes(listener: (scopes: ReadonlySet<string>) => void): Release {
   openChannel();
   return listeners.subscribe(listener);

@@ -359,6 +359,7 @@ describe('on servers that keep groups', () => {
 });
 
 test('what a relay refuses is said in its words, and never sent again', async () => {
+  const ownJoins = async () => (await getEventStore()).query([{ kinds: [9021] }], { relay: relay.url });
   relay.script({ refuseEvents: 'restricted: only admins may do this' });
   const hooks = await show(() => ({ ...useGroupModeration(relay.url, 'g'), join: useJoinNip29Group(relay.url, 'g') }));
   const removing = hooks.current.removeUser({ pubkey: ben });
@@ -371,7 +372,12 @@ test('what a relay refuses is said in its words, and never sent again', async ()
   relay.script({ refuseEvents: 'duplicate: already a member' });
   await act(() => expect(hooks.current.join({})).resolves.toBeUndefined());
   relay.script({ silent: true });
-  await act(() => expect(hooks.current.join({})).rejects.toThrow('The server did not answer'));
+  const joining = hooks.current.join({});
+  joining.catch(() => {});
+  // If the page closed now, the next one would find nothing to send.
+  await vi.waitFor(async () => expect(await ownJoins()).toHaveLength(1));
+  expect(await hasUntakenEvents()).toBe(false);
+  await act(() => expect(joining).rejects.toThrow('The server did not answer'));
 });
 
 test('whoever was added is a member until they are removed', async () => {

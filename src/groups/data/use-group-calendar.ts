@@ -8,6 +8,7 @@ import { tagValue } from '#src/core/nostr/tags.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { RSVP_FAILED } from '#src/chat/timeline/fold/events/rsvp-failed.ts';
 import { dedupeCalendarEvents, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { CalendarEntry, CalendarEventInput, ChannelCalendar, RsvpStatus } from '#src/chat/timeline/fold/types.ts';
 import { calendarAddress, groupCalendarEventTags, rsvpsByEvent, rsvpTags } from '../model/group-calendar.ts';
@@ -17,7 +18,6 @@ import { calendarKey, rsvpsKey } from './group-keys.ts';
 import { useGroupWrite } from './use-group-write.ts';
 import { useRelayEvents } from './use-relay-events.ts';
 
-const RSVP_FAILED = { id: 'useCalendarEvents.rsvpFailed', defaultMessage: 'RSVP failed' };
 const TIMES = { freshMs: 15_000, refetchMs: 60_000, isWhole: true };
 
 interface Answer {

@@ -1,7 +1,5 @@
-import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { deleteOutboxRecord } from '#src/core/publish/outbox.ts';
 import { publishEvent, type Publisher, type PublishRequest } from '#src/core/publish/publish-event.ts';
 import { isSilence, relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -23,6 +21,7 @@ export async function writeToGroup(publisher: Publisher, relay: RelayUrl, write:
     return await publishEvent(publisher, {
       ...write,
       relay,
+      isOnlyForNow: true,
       onSigned(event) {
         signed = event;
         write.onSigned?.(event);
@@ -31,13 +30,11 @@ export async function writeToGroup(publisher: Publisher, relay: RelayUrl, write:
   } catch (error) {
     if (!signed) throw error;
     await takeBack(publisher, relay, signed);
-    const cause = isPublishQueuedError(error) ? error.cause : error;
-    throw new Error(isSilence(cause) ? translate(NO_ANSWER) : relayRejectionText(cause), { cause });
+    throw new Error(isSilence(error) ? translate(NO_ANSWER) : relayRejectionText(error), { cause: error });
   }
 }
 
-/** Deletes the event from the outbox and from the device's copy of the group. */
+/** Deletes the event from the device's copy of the group. */
 async function takeBack({ eventStore }: Publisher, relay: RelayUrl, { id }: NostrEvent): Promise<void> {
-  const store = await eventStore.catch(() => undefined);
-  await Promise.allSettled([deleteOutboxRecord(id), store?.remove([{ ids: [id] }], { relay })]);
+  await eventStore.then((store) => store.remove([{ ids: [id] }], { relay })).catch(() => {});
 }

@@ -16,13 +16,13 @@ import { onchainZapTxid } from '#src/wallet/zaps/payment-proofs.ts';
 import { tallyLightningZaps, tallyOnchainZaps } from '#src/wallet/zaps/tally-public-zaps.ts';
 import { tallyZaps } from '#src/wallet/zaps/tally-zaps.ts';
 import type { Zap } from '#src/wallet/zaps/types.ts';
-import { useDebouncedValue } from '#src/chat/composer/complete/use-debounced-value.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import type { MessageZaps, TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { zapsKey } from './message-keys.ts';
 import { isNew, LOOK_BACK_SECS } from './new-messages.ts';
 import { addEvents } from './room-events.ts';
 import { useSharedState } from './use-shared-state.ts';
+import { useThrottledValue } from './use-throttled-value.ts';
 import { useZapServices } from './use-zap-services.ts';
 
 const NONE: readonly TimelineMessage[] = [];
@@ -31,8 +31,8 @@ const ZAPS_OF_EACH = 10;
 const TIMEOUT_MS = 8_000;
 /** New zaps are followed for this many of the newest messages. */
 const MAX_WATCHED = 100;
-/** Each change of the watched messages sends new requests to all relays, so it waits until they settle. */
-const SETTLED_MS = 20_000;
+/** Each change of the watched messages sends new requests to all relays. */
+const REFRESH_MS = 20_000;
 
 type GroupZaps = Required<Pick<TimelineTransport, 'onchainClaims' | 'zapsFor'>>;
 
@@ -69,7 +69,7 @@ export function useScopeZaps(scopeKey: string, messages: readonly TimelineMessag
   });
   useEffect(() => ask(), [scopeKey, idList]);
 
-  const watched = useDebouncedValue(ids.slice(-MAX_WATCHED).join(), SETTLED_MS);
+  const watched = useThrottledValue(ids.slice(-MAX_WATCHED).join(), REFRESH_MS);
   const watch = useEffectEvent(() => watchZaps(nostr, watched.split(','), take));
   useEffect(() => (watched ? watch() : undefined), [watched]);
 

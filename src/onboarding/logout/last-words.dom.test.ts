@@ -1,11 +1,12 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { enqueueOutbox, listOutbox, markOutboxAttemptFailed } from '#src/core/publish/outbox.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import {
   type AccountNetwork,
@@ -100,6 +101,13 @@ test('whoever has a payment under way hears that nobody would ask about it any m
   expect(await isPaying()).toBe(true);
   await notes.change('a', { state: 'done' });
   expect(await isPaying()).toBe(false);
+});
+
+test('a device that cannot read its data does not claim that everything was sent', async () => {
+  const { nostr } = await network.openDevice();
+  const list = vi.spyOn(getLocalDb().kv, 'list').mockRejectedValue(new Error('unreadable'));
+  onTestFinished(() => list.mockRestore());
+  await expect(sendLastWords(nostr, pubkey, settingsOf())).rejects.toThrow('unreadable');
 });
 
 test('a message that somebody gives up is gone when the account comes back, and for the other accounts', async () => {

@@ -20,8 +20,10 @@ import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
 import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { countUnsentDms, discardUnsentDms } from '#src/dm/send/unsent-dms.ts';
 import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
 
@@ -38,7 +40,7 @@ export interface Unsent {
 const TIMEOUT_MS = 5_000;
 const POLL_MS = 200;
 
-/** Resolves to what is still unfinished after a few seconds. */
+/** Resolves to what is still unfinished after a few seconds. Rejects if the device can't tell. */
 export async function sendLastWords(
   nostr: RelayPool,
   pubkey: Pubkey,
@@ -98,7 +100,10 @@ async function areKeysOwed(pubkey: Pubkey): Promise<boolean> {
   return false;
 }
 
+/** Rejects if the device can't read what it has stored. */
 export async function countUnsentMessages(pubkey: Pubkey): Promise<number> {
+  // The outbox itself would be empty.
+  await getLocalDb().kv.list({ prefix: CHANNEL_OUTBOX_PREFIX });
   await outboxReady();
   return unsentEntries(pubkey).length + (await countUnsentDms(pubkey));
 }

@@ -25,6 +25,10 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       'A payment may still be on its way, and OSTREL would no longer ask about it. Look into your wallet before you pay again.',
   },
+  unknown: {
+    id: 'logOutDialog.unknown',
+    defaultMessage: 'This device can’t tell whether everything has been sent. Anything that hasn’t would be lost.',
+  },
   sending: { id: 'logOutDialog.sending', defaultMessage: 'Sending your last changes…' },
   logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
   switchTitle: { id: 'unsentDialog.switchTitle', defaultMessage: 'Switch accounts?' },
@@ -38,7 +42,7 @@ const MESSAGES = messageDescriptorMap({
 
 export interface UnsentDialogProps {
   /** Undefined while it is still being sent. */
-  readonly unsent: Unsent | undefined;
+  readonly unsent: Unsent | 'unknown' | undefined;
   /** Whether the account stays on the device with its messages. */
   readonly isStaying: boolean;
   readonly onClose: () => void;
@@ -48,9 +52,10 @@ export interface UnsentDialogProps {
 /** Shown before leaving an account while something that it has written exists only on this device. */
 export function UnsentDialog({ unsent, isStaying, onClose, onLeave }: UnsentDialogProps) {
   const { formatMessage } = useAppIntl();
-  const { hasChanges, isPaying, messages: count = 0, owesKeys } = unsent ?? {};
+  const { hasChanges, isPaying, messages: count = 0, owesKeys } = typeof unsent === 'object' ? unsent : {};
   const reasons = [
     !unsent && formatMessage(MESSAGES.sending),
+    unsent === 'unknown' && formatMessage(MESSAGES.unknown),
     count > 0 && formatMessage(isStaying ? MESSAGES.waiting : MESSAGES.lost, { count }),
     hasChanges && formatMessage(MESSAGES.changes),
     owesKeys && formatMessage(MESSAGES.keys),

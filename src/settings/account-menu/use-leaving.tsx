@@ -18,9 +18,12 @@ const PATIENCE_MS = 400;
 
 const NOTHING: Unsent = { messages: 0, hasChanges: false, owesKeys: false, isPaying: false };
 
+const isNothing = (unsent: Unsent | 'unknown'): boolean =>
+  unsent !== 'unknown' && unsent.messages === 0 && !unsent.hasChanges && !unsent.owesKeys && !unsent.isPaying;
+
 interface Question {
   /** Undefined while it is being sent. */
-  readonly unsent?: Unsent;
+  readonly unsent?: Unsent | 'unknown';
   readonly nextLoginId?: string | undefined;
 }
 
@@ -35,7 +38,7 @@ export function useLeaving(onLeave: () => void) {
 
   const go = (nextLoginId?: string) => (nextLoginId ? switchToLogin(nextLoginId) : logOut());
   const goWithout = async ({ nextLoginId, unsent }: Question) => {
-    if (pubkey && !nextLoginId && unsent?.messages) await discardUnsentMessages(pubkey);
+    if (pubkey && !nextLoginId && typeof unsent === 'object' && unsent.messages) await discardUnsentMessages(pubkey);
     await go(nextLoginId);
   };
   const leave = async (nextLoginId?: string) => {
@@ -48,13 +51,11 @@ export function useLeaving(onLeave: () => void) {
       : sendLastWords(nostr, pubkey, settings);
     let isSending = true;
     void sleep(PATIENCE_MS).then(() => isSending && isWanted() && setQuestion({ nextLoginId }));
-    // Even if the device has problems, the user must be able to leave the account.
-    const unsent = await asking.catch(() => NOTHING);
+    // The user must be able to leave even if the device can't read its data. Switching accounts loses nothing.
+    const unsent = await asking.catch(() => (nextLoginId ? NOTHING : 'unknown'));
     isSending = false;
     if (!isWanted()) return undefined;
-    const { hasChanges, isPaying, messages, owesKeys } = unsent;
-    if (messages === 0 && !hasChanges && !owesKeys && !isPaying) return go(nextLoginId);
-    return setQuestion({ unsent, nextLoginId });
+    return isNothing(unsent) ? go(nextLoginId) : setQuestion({ unsent, nextLoginId });
   };
   const stay = () => {
     attempt.current++;

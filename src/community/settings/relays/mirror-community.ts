@@ -8,6 +8,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { isSilence } from '#src/core/relay/relay-rejection-text.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
@@ -239,7 +240,7 @@ async function publishMirrorWraps(
       } catch (error) {
         if (/deleted/i.test(reasonOf(error))) obsolete.add(event.id);
         else refused.push(event);
-        unanswered = isUnanswered(error) ? unanswered + 1 : 0;
+        unanswered = isSilence(error) ? unanswered + 1 : 0;
         isClosed ||= unanswered >= UNANSWERED_TO_GIVE_UP || isRateLimitError(error);
       }
     });
@@ -251,8 +252,6 @@ async function publishMirrorWraps(
 
 /** Because sending waits for slow relays, this error only gets here after a relay has accepted nothing for minutes. */
 const isRateLimitError = (error: unknown): boolean => /^rate-limited:/i.test(reasonOf(error));
-const isUnanswered = (error: unknown): boolean =>
-  error instanceof Error && (error.name === 'TimeoutError' || error.message.endsWith("can't be reached"));
 
 /** Counts the events that users would miss on a relay that lacks them. Junk and expired events don't matter. */
 async function countOwed(part: MirrorPart, events: readonly NostrEvent[]): Promise<number> {

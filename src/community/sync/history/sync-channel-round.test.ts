@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
@@ -11,6 +11,7 @@ import { clearStreamAuthState, registerStreamAuthKeys, streamAuthKeysFor } from 
 import {
   AWAITED_HISTORY_TOPIC,
   channelHistoryTopic,
+  channelScope,
   channelSyncTopic,
   OLDER_HISTORY_TOPIC,
 } from '#src/core/names/wire-scopes.ts';
@@ -27,6 +28,7 @@ import { advanceWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -247,6 +249,18 @@ test('an empty channel is no failure, silent relays are and say nothing of it', 
   for (const relay of relays) relay.script();
   expect(await sync()).toMatchObject({ failed: false, more: true, progressed: false });
   expect(await loadScopeCursor(general.idHex)).not.toHaveProperty('reopen');
+});
+
+test('a tab that closes right after a round still tells the others which channel has new messages', async () => {
+  const page = new EventTarget();
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  relays[0].add(...sent(0, 5, (index) => NOW - index * 60));
+  await sync();
+  const announced: string[] = [];
+  onTestFinished(subscribeWireScopes((scopes) => announced.push(...scopes)));
+  page.dispatchEvent(new Event('pagehide'));
+  expect(announced).toContain(channelScope(general.idHex));
 });
 
 describe('the background sync', () => {

@@ -4,7 +4,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { channelCursorScope, channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
-import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { announceWireScopes, flushWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
@@ -53,8 +53,17 @@ const NEW_CHANNELS_RING_MS = 2_000;
 const checkedChannels = new Set<ChannelId>();
 const changedChannels = listRing(ALL_CHANNELS_RING_MS);
 const newChannels = listRing(NEW_CHANNELS_RING_MS);
+/** Those of the current rounds. */
+const throttles = new Set<Throttle>();
+
+/** Other tabs rely on this page to notify them, so it does so before it closes. */
+function announceBeforeClosing(): void {
+  for (const waiting of [...throttles, changedChannels, newChannels]) waiting.flush();
+  flushWireScopes();
+}
 
 export function resetChannelRounds(): void {
+  globalThis.removeEventListener?.('pagehide', announceBeforeClosing);
   for (const memory of [unopenedChannels, checkedChannels, changedChannels, newChannels]) memory.clear();
 }
 
@@ -75,6 +84,8 @@ export async function syncChannelRound(
   const throttle = inBackground
     ? backgroundThrottle(channel.idHex)
     : throttled(VISIBLE_RING_MS, () => announceWireScopes([scope]));
+  throttles.add(throttle);
+  globalThis.addEventListener?.('pagehide', announceBeforeClosing);
   if (!inBackground) perfMark('chan.round start');
   try {
     await prepareStreams(channel.streams);
@@ -138,6 +149,7 @@ export async function syncChannelRound(
     };
   } finally {
     throttle.flush();
+    throttles.delete(throttle);
     activity?.end();
   }
 }
@@ -161,7 +173,7 @@ function listRing(intervalMs: number) {
     changed.add(id);
     throttle.ring();
   };
-  return { ring, clear: () => changed.clear() };
+  return { ring, flush: throttle.flush, clear: () => changed.clear() };
 }
 
 /** Prepares the channel's cursor for these streams. `reopen`: whether the device has no messages of the channel. */

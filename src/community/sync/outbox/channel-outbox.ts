@@ -5,9 +5,11 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { Deliveries } from '#src/core/publish/deliveries.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { outboxEntryToRow } from './outbox-rows.ts';
 import type { ChannelOutboxEntry, SendState } from './types.ts';
@@ -92,14 +94,25 @@ export function outboxDisplayState({ rumorId, state, wrap }: ChannelOutboxEntry)
   return channelDeliveries.isSlow(rumorId) ? 'pending' : undefined;
 }
 
+/** The edit of this message that isn't signed yet, or whose page was closed before that. */
+export const unsignedEditOf = (messageId: EventId): EventId | undefined =>
+  (entries.ids() as EventId[]).find((id) => {
+    const entry = entries.get(id);
+    return entry && editedBy(entry) === messageId;
+  });
+
+const editedBy = ({ kind, tags, wrap }: ChannelOutboxEntry): EventId | undefined =>
+  kind === CHANNEL_EDIT_KIND && !wrap ? (tagValue(tags, 'e') as EventId | undefined) : undefined;
+
 /**
  * The states of a channel's messages that aren't sent yet or have failed. The same map while its content is unchanged.
+ * An unsigned edit has its state at the edited message.
  */
 export function pendingSendStates(viewer: Pubkey, channelIdHex: ChannelId): ReadonlyMap<EventId, SendState> {
   const states = new Map<EventId, SendState>();
   for (const entry of outboxEntriesOf(viewer)) {
     const state = entry.channelIdHex === channelIdHex ? outboxDisplayState(entry) : undefined;
-    if (state) states.set(entry.rumorId, state);
+    if (state) states.set(editedBy(entry) ?? entry.rumorId, state);
   }
   const key = `${viewer}:${channelIdHex}`;
   const known = knownStates.get(key);

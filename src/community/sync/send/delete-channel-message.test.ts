@@ -7,7 +7,7 @@ import { tagValue } from '#src/core/nostr/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
-import { getOutboxEntry } from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
@@ -92,6 +92,21 @@ test('a message that is deleted without a network goes for everybody, though the
   const stop = fixture.recover();
   const kinds = async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind);
   await expect.poll(kinds, { timeout: 20_000 }).toContain(DELETION_KIND);
+  stop();
+});
+
+test('a deletion reaches everybody, though the page was closed while relays were asked to forget the message', async () => {
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+  for (const relay of relays) relay.script({ silent: true });
+  fixture.beforeSigning = () => new Promise(() => {});
+  void deleteChannelMessage(fixture.sender(), rumorId);
+  await expect.poll(() => unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex)).toHaveLength(1);
+  await fixture.reload();
+  for (const relay of relays) relay.script();
+  const stop = fixture.recover();
+  const kinds = async () => (await openChatBatch(wrapsOn(relays[0]), fixture.channel)).map(({ kind }) => kind);
+  await expect.poll(kinds, { timeout: 5_000 }).toContain(DELETION_KIND);
   stop();
 });
 

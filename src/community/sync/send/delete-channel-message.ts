@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -9,14 +10,23 @@ import { authorityTag } from '#src/community/protocol/authority.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { canManageMessagesOf } from '#src/community/protocol/rules/channel-members.ts';
-import type { PlainRumor } from '#src/community/protocol/types.ts';
+import type { ChannelSendInput, PlainRumor } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
-import { getOutboxEntry, outboxDisplayState, removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import {
+  getOutboxEntry,
+  outboxDisplayState,
+  putOutboxEntry,
+  removeOutboxEntry,
+  unsignedEditOf,
+} from '../outbox/channel-outbox.ts';
 import { loadChannelMessagesById } from '../store/channel-queries.ts';
+import { buildChannelRumor } from './build-channel-rumor.ts';
 import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
+import { nextSendMs } from './next-send-ms.ts';
 import { nextRetractionDeadline, relayOperations, retractWraps } from './retract-wraps.ts';
-import { sendChannelMessage } from './send-channel-message.ts';
+import { sendChannelMessage, unsignedEntryOf } from './send-channel-message.ts';
+import { requireSendable } from './send-refusals.ts';
 import { toastUnsigned } from './toast-unsigned.ts';
 import { hasWrapOwnKey } from './wrap-owner-keys.ts';
 
@@ -52,20 +62,26 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
   if (isRefused || (fromStore && isUnsent)) throw new Error(translate(TEXTS.notPermitted));
 
   const authority = isOwn ? undefined : authorityCitationFor(community, state, user.pubkey);
-  const sendDeletion = (expiration: number | null) =>
-    sendChannelMessage(sender, {
-      content: '',
-      kind: DELETION_KIND,
-      target: rumorId,
-      targetKind: message?.kind,
-      ...(authority && { extraTags: [authorityTag(authority)] }),
-      expiration,
-    });
+  const deletion: ChannelSendInput = {
+    content: '',
+    kind: DELETION_KIND,
+    target: rumorId,
+    targetKind: message?.kind,
+    ...(authority && { extraTags: [authorityTag(authority)] }),
+    expiration: null,
+  };
+  const sendDeletion = (expiration: number | null) => sendChannelMessage(sender, { ...deletion, expiration });
   hide(queryClient, channel.idHex, rumorId, true);
   try {
     if (!isOwn) await sendDeletion(null);
-    else if (localSecret) await sendDeletion(await takeBack(sender, message, [...shown, ...stored]));
-    else {
+    else if (localSecret) {
+      const keptId = await keepDeletion(sender, deletion);
+      try {
+        await sendDeletion(await takeBack(sender, message, [...shown, ...stored]));
+      } finally {
+        removeOutboxEntry(keptId);
+      }
+    } else {
       // Informs the members first, because the user may refuse to sign. The message must still be on the relays then.
       await sendDeletion(expirationOf(message.tags) ?? null);
       await takeBack(sender, message, [...shown, ...stored]);
@@ -74,6 +90,19 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
     hide(queryClient, channel.idHex, rumorId, false);
     throw error;
   }
+}
+
+/**
+ * Puts the deletion into the outbox before relays are asked to delete the message. If the page closes meanwhile, the
+ * next one sends it.
+ */
+async function keepDeletion(sender: ChannelSender, deletion: ChannelSendInput): Promise<EventId> {
+  const { channel, state, user } = sender;
+  const { tags: writerTags } = await requireSendable(sender, deletion);
+  const ms = nextSendMs();
+  const rumor = buildChannelRumor(deletion, { channel, state, sender: user.pubkey, ms, writerTags });
+  putOutboxEntry({ ...unsignedEntryOf(sender, rumor, ms), ...(relayTimeSettled() && { isUndated: true }) });
+  return rumor.id;
 }
 
 /** Reports errors in a toast instead of rejecting. */
@@ -98,7 +127,8 @@ async function takeBack(
   const edits = rows.filter(
     (row) => row.kind === CHANNEL_EDIT_KIND && row.author === user.pubkey && tagValue(row.tags, 'e') === rumorId,
   );
-  const ids = [...new Set([rumorId, ...edits.map((edit) => edit.rumorId)])];
+  const unsigned = unsignedEditOf(rumorId) ?? rumorId;
+  const ids = [...new Set([rumorId, unsigned, ...edits.map((edit) => edit.rumorId)])];
   // Otherwise, unconfirmed messages would be sent again.
   for (const id of ids) removeOutboxEntry(id);
   if (!(await hasWrapOwnKey(localSecret, rumorId))) return null;

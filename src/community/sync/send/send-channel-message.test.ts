@@ -13,6 +13,7 @@ import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-ev
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { buildTimeoutRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -22,7 +23,7 @@ import { startTestRelay, type RelayScript, type TestRelay } from '../../../../te
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
-import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, unsentOutboxRows, unsignedEditOf } from '../outbox/channel-outbox.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
@@ -128,6 +129,26 @@ test('a message that no signer signs stays with its text, and can be sent later'
   await retryChannelMessage(fixture.sender(), rumorId);
   await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
   expect(fixture.rows()).toMatchObject([{ rumorId, content: 'hello' }]);
+});
+
+test('an edit that was not signed when the page closed shows at its message, and can be sent later', async () => {
+  const elsewhere = () => fixture.sender({ localSecret: undefined });
+  const { rumorId } = await sendChannelMessage(elsewhere(), { content: 'at 5' });
+  await expect.poll(() => readOn(relays[0])).toEqual(['at 5']);
+  fixture.beforeSigning = () => Promise.reject(new Error('declined'));
+  const edit = { content: 'at 6', kind: CHANNEL_EDIT_KIND, target: rumorId };
+  await expect(sendChannelMessage(elsewhere(), edit)).rejects.toThrow('declined');
+  expect(unsignedEditOf(rumorId)).toBeUndefined(); // Its editor opens again.
+
+  fixture.beforeSigning = () => new Promise(() => {});
+  void sendChannelMessage(elsewhere(), edit);
+  await expect.poll(() => unsignedEditOf(rumorId)).toBeDefined();
+  await fixture.reload();
+  expect(fixture.shownState(rumorId)).toBe('failed');
+  fixture.beforeSigning = async () => {};
+  await retryChannelMessage(elsewhere(), unsignedEditOf(rumorId)!);
+  await expect.poll(() => readOn(relays[0]).then((texts) => texts.toSorted())).toEqual(['at 5', 'at 6']);
+  expect(fixture.shownState(rumorId)).toBeUndefined();
 });
 
 describe('relays that do not play along', () => {

@@ -9,7 +9,7 @@ import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { CHANNEL_EDIT_KIND, ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput, OpenedRumorRow, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
 import { failOutboxEntry, getOutboxEntry, putOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
@@ -41,7 +41,7 @@ export async function sendChannelMessage(
   input: ChannelSendInput,
   replaced?: EventId,
 ): Promise<SentMessage> {
-  const { channel, community, localSecret, queryClient, settings, state, user } = sender;
+  const { channel, localSecret, queryClient, settings, state, user } = sender;
   // Determined first, because the duration of the checks varies and must not change the order of messages.
   const sentMs = input.ms ?? nextSendMs();
   const ms = Math.max(sentMs, input.minMs ?? 0);
@@ -53,20 +53,7 @@ export async function sendChannelMessage(
   const rumor = buildChannelRumor(input, context);
   requireShortEnough(rumor);
 
-  const entry: UnsentEntry = {
-    rumorId: rumor.id,
-    viewer: user.pubkey,
-    communityIdHex: community.idHex,
-    channelIdHex: channel.idHex,
-    kind: rumor.kind,
-    content: rumor.content,
-    tags: stripMsTag(rumor.tags),
-    ms,
-    createdAt: rumor.created_at,
-    epoch: String(channel.current.epoch),
-    state: 'signing',
-    relays: community.relays,
-  };
+  const entry = unsignedEntryOf(sender, rumor, ms);
   const isKept = OUTBOX_KINDS.has(rumor.kind);
   let isShown = false;
   const show = () => {
@@ -85,7 +72,18 @@ export async function sendChannelMessage(
     const dated = { ...input, ms: sentMs + clockCorrectionMs() - correctionMs, bypassRateLimit: true };
     return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
   }
-  if (!isKept) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };
+  if (!isKept) {
+    // The editor has closed already, so the text must survive however long the signer takes.
+    if (rumor.kind === CHANNEL_EDIT_KIND) putOutboxEntry(entry);
+    try {
+      const wrap = await signAndSend(sender, entry, rumor, group);
+      if (replaced) removeOutboxEntry(replaced);
+      return { rumorId: rumor.id, wrap };
+    } catch (error) {
+      removeOutboxEntry(rumor.id);
+      throw error;
+    }
+  }
 
   const mayLeaveFirst = localSecret !== undefined && replaced === undefined;
   if (!mayLeaveFirst) show();
@@ -102,13 +100,32 @@ export async function sendChannelMessage(
   }
 }
 
+export const unsignedEntryOf = (
+  { channel, community, user }: ChannelSender,
+  rumor: StreamRumor,
+  ms: number,
+): UnsentEntry => ({
+  rumorId: rumor.id,
+  viewer: user.pubkey,
+  communityIdHex: community.idHex,
+  channelIdHex: channel.idHex,
+  kind: rumor.kind,
+  content: rumor.content,
+  tags: stripMsTag(rumor.tags),
+  ms,
+  createdAt: rumor.created_at,
+  epoch: String(channel.current.epoch),
+  state: 'signing',
+  relays: community.relays,
+});
+
 /** Resolves to `undefined` if the message was discarded while waiting for the signature. */
 export async function signAndSend(
   sender: ChannelSender,
   entry: UnsentEntry,
   rumor: StreamRumor,
   group: StreamKey,
-  isDiscarded = () => OUTBOX_KINDS.has(rumor.kind) && !getOutboxEntry(rumor.id),
+  isDiscarded = () => (OUTBOX_KINDS.has(rumor.kind) || rumor.kind === CHANNEL_EDIT_KIND) && !getOutboxEntry(rumor.id),
 ): Promise<NostrEvent | undefined> {
   const { method, signer } = sender.user;
   // Determined while waiting for the signature, so that the message can be sent right after that.

@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { getOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, removeOutboxEntry, unsignedEditOf } from '../outbox/channel-outbox.ts';
 import { removeChannelRow } from './channel-rows.ts';
 import { useChannelSender } from './use-channel-sender.ts';
 
@@ -19,7 +19,7 @@ const TEXTS = messageDescriptorMap({
 
 export interface ChannelSendRetry {
   readonly retry: (rumorId: EventId) => Promise<void>;
-  /** Discards a message that was never sent. */
+  /** Discards a message that was never sent, or its edit. */
   readonly discard: (rumorId: EventId) => void;
   /** If this fails, the message reappears and the reason is shown. */
   readonly deleteMessage: (rumorId: EventId) => void;
@@ -38,8 +38,9 @@ export function useChannelSendRetry(
     const { deleteChannelMessage } = await loadDeletion();
     await deleteChannelMessage(sender, rumorId, fromStore);
   };
-  const discard = (rumorId: EventId) => {
+  const discard = (messageId: EventId) => {
     if (!sender) return;
+    const rumorId = unsignedEditOf(messageId) ?? messageId;
     removeChannelRow(sender.queryClient, sender.channel.idHex, rumorId);
     removeOutboxEntry(rumorId);
     loadWithdrawal()
@@ -49,7 +50,7 @@ export function useChannelSendRetry(
   return {
     retry: async (rumorId) => {
       try {
-        if (sender) await (await loadRetry()).retryChannelMessage(sender, rumorId);
+        if (sender) await (await loadRetry()).retryChannelMessage(sender, unsignedEditOf(rumorId) ?? rumorId);
       } catch (error) {
         toastFailure(translate(TEXTS.notSent), error);
       }

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-event-tags.ts';
 import type { CalendarEventInput, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import * as writes from '#src/community/sync/send/channel-writes.ts';
-import { channelCalendarOf } from './channel-calendar.ts';
+import { channelCalendarOf, sendRsvp } from './channel-calendar.ts';
 
 const party: CalendarEventInput = { identifier: 'party', kind: 31923, title: 'Party', start: '1700000000' };
 const edition = (id: string, created_at: number, title: string): TimelineMessage => ({
@@ -33,6 +34,14 @@ function openCalendar() {
   });
   return { calendar, event: calendar.events[0]!, sent };
 }
+
+test('an answer that is refused says why', async () => {
+  const toasts: Toast[] = [];
+  onTestFinished(presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} }));
+  const { event } = openCalendar();
+  await sendRsvp(() => Promise.reject(new Error("You're timed out here")), event, 'accepted');
+  expect(toasts).toMatchObject([{ title: 'RSVP failed', description: "You're timed out here" }]);
+});
 
 test('who has answered an event still comes when it is changed', () => {
   const { calendar, event } = openCalendar();

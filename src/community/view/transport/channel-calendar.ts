@@ -1,6 +1,15 @@
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { dedupeCalendarEvents, editionsOf, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
-import type { CalendarEntry, ChannelCalendar, RsvpEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { RSVP_FAILED } from '#src/chat/timeline/fold/events/rsvp-failed.ts';
+import { toastUnsigned } from '#src/community/sync/send/toast-unsigned.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type {
+  CalendarEntry,
+  ChannelCalendar,
+  RsvpEntry,
+  RsvpStatus,
+  TimelineMessage,
+} from '#src/chat/timeline/fold/types.ts';
 import type { SendInChannel } from './use-message-details.ts';
 
 export interface ChannelCalendarSource {
@@ -15,6 +24,10 @@ export interface ChannelCalendarSource {
   /** The same function as for messages: deleting others' messages requires citing the permission. */
   readonly deleteMessage: (id: EventId) => Promise<void>;
 }
+
+/** If sending fails, the UI shows no response, so this reports the reason. */
+export const sendRsvp = (send: SendInChannel, entry: CalendarEntry, status: RsvpStatus): Promise<void> =>
+  send(({ rsvpTo }) => rsvpTo(entry, status)).catch((error) => toastUnsigned(error, translate(RSVP_FAILED)));
 
 /** The events of a channel and their responses. */
 export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalendar {
@@ -41,7 +54,6 @@ export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalenda
         editionsOf(event, events).flatMap(({ id }) => rsvps.get(id) ?? []),
         viewer,
       ),
-    // If sending fails, the UI shows no response.
-    setRsvp: (entry, status) => void send(({ rsvpTo }) => rsvpTo(entry, status)).catch(() => {}),
+    setRsvp: (entry, status) => void sendRsvp(send, entry, status),
   };
 }

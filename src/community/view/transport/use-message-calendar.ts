@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { dedupeCalendarEvents, editionsOf, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { CalendarEntry, MessageCalendar, RsvpEntry, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-import type { ChannelCalendarSource } from './channel-calendar.ts';
+import { type ChannelCalendarSource, sendRsvp } from './channel-calendar.ts';
 
 interface CalendarSource {
   readonly event: CalendarEntry;
@@ -26,8 +26,7 @@ export function useMessageCalendar({
         tally: tallyRsvps(source.rsvps, source.viewer),
         canRsvp: source.canRsvp,
         isSettingRsvp: false,
-        // If sending fails, the UI shows no response.
-        setRsvp: (status) => void send(({ rsvpTo }) => rsvpTo(source.event, status)).catch(() => {}),
+        setRsvp: (status) => void sendRsvp(send, source.event, status),
       })),
     [send],
   );

@@ -36,9 +36,10 @@ const MEDIA_FILE = /^https?:\/\/.*\.(jpe?g|png|gif|webp|svg|avif|mp4|webm|mov|mp
 const NAMED_BY_HASH = /\/[\da-f]{64}(\.[a-z\d]+)?(\?.*)?$/i;
 const WEB_ADDRESS = /^https?:\/\//i;
 
-/** The fields to show and edit. Empty if one of the stored fields can't be parsed. */
+/** The fields to show and edit. Leaves out entries without a value. Empty if one of the others can't be parsed. */
 export function parseProfileFields(content: string): ProfileField[] {
-  const rows = storedFields(content).map(parseField);
+  const pairs = storedFields(content).filter((entry) => Array.isArray(entry) && entry.length >= 2);
+  const rows = pairs.map(parseField);
   return rows.includes(undefined) ? [] : (rows as ProfileField[]);
 }
 

@@ -52,6 +52,12 @@ test('only what was changed is written; what is emptied goes', () => {
   });
 });
 
+test('an entry without a value is kept, and hides no other field', () => {
+  const stored = [['Email'], ['Song', 'la la']];
+  expect(parseProfileFields(JSON.stringify({ fields: stored }))).toEqual([field('Song', 'la la')]);
+  expect(merge({ fields: stored }, { fields: [] }, [field('Song', 'la la')])).toEqual({ fields: [['Email']] });
+});
+
 test('fields that the editor could not show stay in front of those that were written', () => {
   const stored = [
     [7, 'a number'],
