@@ -1,5 +1,6 @@
 import type { Release } from './contracts/release.ts';
 import { Listeners } from './listeners.ts';
+import { readLocal } from './local-storage.ts';
 
 export interface StoredFormat<Value> {
   /** `before` is the stored text that will be replaced. */
@@ -19,6 +20,8 @@ export class StoredValue<Value> {
   readonly #listeners = new Listeners();
   #listening = 0;
   #value: Value;
+  /** The last text that was read from storage or written to it. */
+  #text: string | null = null;
 
   constructor(
     key: string,
@@ -35,10 +38,14 @@ export class StoredValue<Value> {
   read = (): Value => this.#value;
 
   change = (next: Value | ((current: Value) => Value)): void => {
+    // This tab may not have been notified yet of another tab's change.
+    this.#follow();
     const changed = next instanceof Function ? next(this.#value) : next;
     if (Object.is(changed, this.#value)) return;
     try {
-      localStorage.setItem(this.key, this.#serialize(changed, localStorage.getItem(this.key)));
+      const text = this.#serialize(changed, localStorage.getItem(this.key));
+      localStorage.setItem(this.key, text);
+      this.#text = text;
     } catch (error) {
       console.warn(`Failed to save ${this.key} to localStorage:`, error);
     }
@@ -65,17 +72,24 @@ export class StoredValue<Value> {
   }
 
   #onStorage = ({ key, newValue }: StorageEvent): void => {
-    if (key !== this.key || newValue === null) return;
+    if (key === this.key && newValue !== null) this.#follow();
+  };
+
+  #follow(): void {
+    const text = readLocal(this.key);
+    if (!text || text === this.#text) return;
+    this.#text = text;
     try {
-      this.#show(this.#deserialize(newValue));
+      this.#show(this.#deserialize(text));
     } catch (error) {
       console.warn(`Failed to sync ${this.key} from localStorage:`, error);
     }
-  };
+  }
 
   #load(): Value {
     try {
       const text = localStorage.getItem(this.key);
+      this.#text = text;
       return text ? this.#deserialize(text) : this.#initialValue;
     } catch (error) {
       console.warn(`Failed to load ${this.key} from localStorage:`, error);

@@ -13,8 +13,11 @@ function Probe({ name }: { name: string }) {
   return null;
 }
 const show = (name: string) => act(() => root.render(<Probe name={name} />));
-const otherTab = (key: string, newValue: string | null) =>
+const otherTab = (key: string, newValue: string | null) => {
+  if (newValue === null) localStorage.removeItem(key);
+  else localStorage.setItem(key, newValue);
   act(() => void window.dispatchEvent(new StorageEvent('storage', { key, newValue })));
+};
 
 beforeEach(() => {
   localStorage.clear();
@@ -51,6 +54,13 @@ test('follows what other tabs write, not what they remove or break', () => {
   otherTab('a', '{');
   expect(state[0]).toEqual(['other']);
   expect(warn.mock.calls.map(([text]) => text)).toEqual(['Failed to sync a from localStorage:']);
+});
+
+test('a change builds on what another tab has just written', () => {
+  show('a');
+  localStorage.setItem('a', '["other"]');
+  act(() => state[1]((list) => [...list, 'x']));
+  expect(state[0]).toEqual(['other', 'x']);
 });
 
 test('works without storage, and says so', () => {

@@ -27,6 +27,8 @@ export const mintedKeyLock = (name: string) => `ostrel:minted-key:${name}`;
 export const settingsRootLock = (pubkey: string) => `ostrel:settings-root:${pubkey}`;
 /** Held while a synced document is read, changed and sent. */
 export const settingsDocLock = (pubkey: string, name: string) => `ostrel:settings-doc:${pubkey}:${name}`;
+/** Held while a tab merges synced documents into the device's settings. */
+export const settingsMergeLock = (pubkey: string) => `ostrel:settings-merge:${pubkey}`;
 /** Held while the device's list of an account's favourite GIFs is read and written. */
 export const favoriteGifsLock = (pubkey: string) => `ostrel:favorite-gifs:${pubkey}`;
 /** Held while one of an account's lists, named by its event kind, is read and written. */

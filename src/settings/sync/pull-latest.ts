@@ -143,7 +143,7 @@ async function takeOver(access: SetupAccess, { dmIndex, docs, gifs, invites }: O
   const { settings, user } = access;
   for (const name of CONFIG_DOC_NAMES) {
     const versions = docs.get(name) ?? [];
-    if (versions.length > 0) new ConfigDoc(name, user.pubkey, settings.updateConfig).takeIn(versions);
+    if (versions.length > 0) await new ConfigDoc(name, user.pubkey, settings.updateConfig).takeIn(versions);
   }
   await Promise.all([
     mergeDmConversationIndex(user.pubkey, dmIndex),

@@ -162,8 +162,8 @@ async function writeConfigDocs(access: SetupAccess): Promise<void> {
   const write = async (name: ConfigDocName) => {
     const doc = new ConfigDoc(name, user.pubkey, settings.updateConfig);
     const author = keys.keyring?.settings[name].pubkey;
-    const change = (editions: Parameters<ConfigDoc['takeIn']>[0]) => {
-      doc.takeIn(editions);
+    const change = async (editions: Parameters<ConfigDoc['takeIn']>[0]) => {
+      await doc.takeIn(editions);
       return editions[0]?.event.pubkey !== author || doc.hasUnsent() ? doc.values() : undefined;
     };
     await writeSettingsDoc(access, name, change, {

@@ -75,8 +75,8 @@ export async function readPaymentTargets(
 }
 
 /**
- * Keeps payment methods that only other apps know, and those that the user hasn't seen: relays that were silent before
- * may have them.
+ * Only changes the payment methods that differ between `targets` and `seen`, which is what the user was shown. Others may
+ * come from other apps, from another device, or from relays that were silent before.
  */
 export async function publishPaymentTargets(
   access: ListAccess,
@@ -88,9 +88,14 @@ export async function publishPaymentTargets(
     unconfirmed: UNCONFIRMED,
     edit: ({ newest }) => {
       const others = tagsWithout(newest, 'alt').filter(([name, type = '']) => name !== 'payto' || !methodOf(type));
-      const unseen = parsePaymentTargets(newest).filter(({ type }) => !seen.some((target) => target.type === type));
+      // Targets that the user hasn't changed may have been changed on another device since they were shown.
+      const isIn = (list: readonly PaymentTarget[], { authority, type }: PaymentTarget) =>
+        list.some((target) => target.type === type && target.authority === authority);
+      const chosen = newest ? targets.filter((target) => !isIn(seen, target)) : targets;
+      const changed = [...chosen, ...seen.filter((target) => !isIn(targets, target))];
+      const kept = parsePaymentTargets(newest).filter(({ type }) => !changed.some((target) => target.type === type));
       return {
-        tags: [...paymentTargetTags([...targets, ...unseen]), ...others, ['alt', ALT_TEXT]],
+        tags: [...paymentTargetTags([...chosen, ...kept]), ...others, ['alt', ALT_TEXT]],
         content: newest?.content ?? '',
       };
     },

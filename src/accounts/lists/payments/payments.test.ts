@@ -126,3 +126,19 @@ test('money goes to the newest address, and a change keeps ways to pay that only
   ]);
   await network.close();
 });
+
+test('an address that another device has replaced or removed does not come back with the next change', async () => {
+  const network = await startAccountNetwork();
+  const kind = 10_133;
+  const seen = [
+    { type: 'venmo', authority: 'old' },
+    { type: 'lightning', authority: 'ana@wallet.example' },
+  ] as const;
+  for (const relay of network.relays) relay.add(edition({ kind, tags: [['payto', 'venmo', 'new']] }));
+  await publishPaymentTargets(await network.openDevice(), [...seen, { type: 'cashme', authority: '$ana' }], seen);
+  expect(parsePaymentTargets(newestOn(network.relays, kind))).toEqual([
+    { type: 'cashme', authority: '$ana' },
+    { type: 'venmo', authority: 'new' },
+  ]);
+  await network.close();
+});

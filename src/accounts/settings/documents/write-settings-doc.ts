@@ -31,7 +31,9 @@ export interface SettingsDocAccess {
  * Gets all editions from the relays and this device, newest first. The returned fields replace those of the newest
  * edition and must include what is new in the others. `undefined` leaves the document unchanged.
  */
-export type SettingsDocChange = (editions: readonly SettingsDocVersion[]) => SettingsDoc | undefined;
+export type SettingsDocChange = (
+  editions: readonly SettingsDocVersion[],
+) => SettingsDoc | undefined | Promise<SettingsDoc | undefined>;
 
 export interface SettingsDocWriteOptions {
   /** Called with the new edition before it is sent. */
@@ -67,7 +69,7 @@ export function writeSettingsDoc(
     if (!editions) throw new Error(translate(SETTINGS_UNREADABLE, { name }));
     const [newest] = editions;
 
-    const patch = change(editions);
+    const patch = await change(editions);
     if (!patch) {
       // The live subscription may not have delivered them yet, and the caller reads them from the store next.
       await Promise.all(events.map((event) => store.event(event)));

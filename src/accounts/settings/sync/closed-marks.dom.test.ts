@@ -37,7 +37,7 @@ function write({ doc }: ReturnType<typeof openDevice>): SettingsDocVersion {
   return last;
 }
 
-test('of many closed conversations the latest travel, and the others stay closed without being sent for ever', () => {
+test('of many closed conversations the latest travel, and the others stay closed without being sent for ever', async () => {
   const phone = openDevice(marks(0, 600));
   const first = write(phone);
   expect(JSON.stringify(first.doc).length).toBeLessThanOrEqual(40_960);
@@ -45,16 +45,16 @@ test('of many closed conversations the latest travel, and the others stay closed
   expect(phone.doc.hasUnsent()).toBe(false);
 
   const laptop = openDevice({});
-  laptop.doc.takeIn([first]);
+  await laptop.doc.takeIn([first]);
   const travelled = laptop.closed();
   expect(travelled).toBeGreaterThan(200);
   // One more entry pushes the oldest out of the document.
   laptop.close({ ...first.doc.closedDms, ...marks(600, 601) });
-  phone.doc.takeIn([write(laptop)]);
+  await phone.doc.takeIn([write(laptop)]);
   expect([phone.closed(), phone.doc.hasUnsent()]).toEqual([601, false]);
 });
 
-test('of many accepted requests the latest travel, and the others stay accepted without being sent for ever', () => {
+test('of many accepted requests the latest travel, and the others stay accepted without being sent for ever', async () => {
   const people = Array.from({ length: 701 }, (_, at) => hex(at));
   const phone = openDevice(marks(0, 100));
   phone.accept(people.slice(0, 700));
@@ -63,21 +63,21 @@ test('of many accepted requests the latest travel, and the others stay accepted 
   expect(Object.keys(first.doc.closedDms ?? {}).length).toBeGreaterThan(20);
 
   const laptop = openDevice({});
-  laptop.doc.takeIn([first]);
+  await laptop.doc.takeIn([first]);
   const travelled = laptop.accepted();
   expect(travelled.length).toBeGreaterThan(400);
   // One more entry pushes the oldest out of the document.
   laptop.accept([...travelled, people[700]!]);
-  phone.doc.takeIn([write(laptop)]);
+  await phone.doc.takeIn([write(laptop)]);
   expect(phone.accepted()).toEqual(people);
   expect([phone.doc.hasUnsent(), laptop.doc.hasUnsent()]).toEqual([false, false]);
 });
 
-test('a conversation that was opened again on another device opens here as well', () => {
+test('a conversation that was opened again on another device opens here as well', async () => {
   const phone = openDevice(marks(0, 3));
   const laptop = openDevice({});
-  laptop.doc.takeIn([write(phone)]);
+  await laptop.doc.takeIn([write(phone)]);
   laptop.close(marks(1, 3));
-  phone.doc.takeIn([write(laptop)]);
+  await phone.doc.takeIn([write(laptop)]);
   expect(phone.closed()).toBe(2);
 });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type AppConfig, DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
@@ -28,15 +28,34 @@ function updatedDevice(chosen: Partial<AppConfig> = {}) {
 test.each([
   ['that an older build has passed over', [version('1', 100, { absoluteTimestamps: true })]],
   ['that came after it', [version('2', 200, { absoluteTimestamps: true }, [shortId('1'.repeat(64))])]],
-])('a new setting is taken from an edition %s, and not replaced by its default', (_name, versions) => {
+])('a new setting is taken from an edition %s, and not replaced by its default', async (_name, versions) => {
   const { doc, isAbsolute } = updatedDevice();
   expect(doc.hasUnsent()).toBe(false);
-  doc.takeIn(versions);
+  await doc.takeIn(versions);
   expect([isAbsolute(), doc.hasUnsent()]).toEqual([true, false]);
 });
 
-test('a new setting that was chosen here before the editions come stays', () => {
+test('a new setting that was chosen here before the editions come stays', async () => {
   const { doc, isAbsolute } = updatedDevice({ absoluteTimestamps: true });
-  doc.takeIn([version('1', 100, { absoluteTimestamps: false })]);
+  await doc.takeIn([version('1', 100, { absoluteTimestamps: false })]);
   expect([isAbsolute(), doc.hasUnsent()]).toEqual([true, true]);
+});
+
+test('two tabs that merge documents at the same time keep the changes of both', async () => {
+  const configs = [DEFAULT_APP_CONFIG, DEFAULT_APP_CONFIG];
+  const pubkey = 'b'.repeat(64) as Pubkey;
+  const openTab = (tab: number) => (next: AppConfig | ((config: AppConfig) => AppConfig)) => {
+    const config = next instanceof Function ? next(configs[tab]!) : next;
+    if (config === configs[tab]) return;
+    configs[tab] = config;
+    setTimeout(() => (configs[1 - tab] = config), 50);
+  };
+  const changes = { metadata: { mutedWords: ['a'] }, rail: { topicSubscriptions: ['b'] } } as const;
+  const tabs = (['metadata', 'rail'] as const).map((name, tab) => ({
+    doc: new ConfigDoc(name, pubkey, openTab(tab)),
+    edition: version(String(tab), 100, { ...pickDocFields(DEFAULT_APP_CONFIG, name), ...changes[name] }),
+  }));
+  await Promise.all(tabs.map(({ doc, edition }) => doc.takeIn([edition])));
+  await vi.waitFor(() => expect(configs[0]).toEqual(configs[1]));
+  expect(configs[0]).toMatchObject({ ...changes.metadata, ...changes.rail });
 });

@@ -1,24 +1,32 @@
 // The settings of one document on this device, together with the log of its editions. Both change together.
+import { nowSeconds, sleep } from '#src/core/clock.ts';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { settingsMergeLock } from '#src/core/names/locks.ts';
 import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { ancestryOf } from '../documents/ancestry.ts';
 import type { SettingsDocVersion } from '../documents/read-settings-doc.ts';
 import { railLayoutOf, type SettingsDoc } from '../documents/settings-doc.ts';
 import { keepOlderEntries, withFittingEntries } from './closed-marks.ts';
 import { type ConfigDocName, isNotedByItself, isOfTheme, pickDocFields } from './config-fields.ts';
-import { addOwnEdition, knownIds, takeInEdition, withNewSettings } from './edition-log.ts';
+import { addOwnEdition, knownIds, noteChanges, takeInEdition, withNewSettings } from './edition-log.ts';
 import { applyEdits, isSameValue, type SettingsValues } from './merge-settings.ts';
 import { type EditionLog, openEditionLog, startEditionLog, storeEditionLog } from './stored-editions.ts';
 
+/** How long it takes until other tabs see what this one has stored. */
+const STORAGE_DELAY_MS = 100;
+
 export class ConfigDoc {
   readonly #name: ConfigDocName;
+  readonly #pubkey: Pubkey;
   readonly #storageKey: string;
   readonly #updateConfig: AppContextValue['updateConfig'];
 
   constructor(name: ConfigDocName, pubkey: Pubkey, updateConfig: AppContextValue['updateConfig']) {
     this.#name = name;
+    this.#pubkey = pubkey;
     this.#storageKey = settingsEditionsKey(name, pubkey);
     this.#updateConfig = updateConfig;
   }
@@ -67,8 +75,31 @@ export class ConfigDoc {
     });
   }
 
-  /** Merges the editions into the settings. They must be sorted newest first. */
-  takeIn(versions: readonly SettingsDocVersion[]): void {
+  /**
+   * Merges the editions into the settings. They must be sorted newest first. Tabs take turns, because each of them would
+   * otherwise replace all settings by those that it knows.
+   */
+  takeIn(versions: readonly SettingsDocVersion[]): Promise<void> {
+    return new Promise((resolve, reject) => {
+      withTabLock(settingsMergeLock(this.#pubkey), async () => {
+        const hasMerged = this.#merge(versions);
+        resolve();
+        if (hasMerged) await sleep(STORAGE_DELAY_MS);
+      }).catch(reject);
+    });
+  }
+
+  /** Records when settings were changed on this device, so that a later change on another one replaces them. */
+  noteChanges(): void {
+    const values = this.#current();
+    const log = this.#openLog(values);
+    const noted = noteChanges(log, values, nowSeconds());
+    if (noted !== log) this.#storeLog(noted);
+  }
+
+  /** Returns whether any edition was new. */
+  #merge(versions: readonly SettingsDocVersion[]): boolean {
+    let hasMerged = false;
     this.#updateConfig((config) => {
       const before = pickDocFields(config, this.#name);
       let values = before;
@@ -80,9 +111,11 @@ export class ConfigDoc {
         const taken = takeInEdition(log, edition, ancestryOf(version), values);
         if (taken) ({ log, values } = { ...taken, values: keepOlderEntries(edition.values, values, taken.values) });
       }
-      if (log !== known) this.#storeLog(log);
+      hasMerged = log !== known;
+      if (hasMerged) this.#storeLog(log);
       return isSameValue(before, values) ? config : { ...config, ...values };
     });
+    return hasMerged;
   }
 
   /** Whether there are changes that the last edition doesn't contain. */

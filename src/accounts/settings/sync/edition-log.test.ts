@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { shortId } from '../documents/ancestry.ts';
-import { addOwnEdition, takeInEdition } from './edition-log.ts';
+import { addOwnEdition, noteChanges, takeInEdition } from './edition-log.ts';
 import type { SettingsValues } from './merge-settings.ts';
 import { type Edition, type EditionLog, startEditionLog } from './stored-editions.ts';
 
@@ -35,6 +35,41 @@ describe('an edition that another device has made from the last one', () => {
   ])('%s', (_, current, expected) => {
     expect(after(known, next, ids(first), current)).toEqual({ ...next.values, ...expected });
   });
+});
+
+const HOUR_SECS = 3_600;
+
+test.each<[string, number, SettingsValues]>([
+  ['before', -HOUR_SECS, { theme: 'light', notifLevels: { 't2:a': 'all' } }],
+  ['after', HOUR_SECS, { theme: 'system', notifLevels: { 't2:a': 'mentions' } }],
+  // Publishing takes a moment, so the edition may be older than the change.
+  ['just before', -10, { theme: 'system', notifLevels: { 't2:a': 'mentions' } }],
+])('an offline change made %s that of another device', (_, secs, expected) => {
+  const current: SettingsValues = {
+    ...FIRST,
+    theme: 'system',
+    notifLevels: { 't2:a': 'mentions' },
+    showDiscover: false,
+  };
+  const next = edition('2', 90_000, { ...FIRST, theme: 'light', notifLevels: { 't2:a': 'all' } });
+  const noted = noteChanges(known, current, next.createdAt + secs);
+  // Only a further change counts as a new one.
+  const log = noteChanges(noted, { ...current, showDiscover: false }, next.createdAt + HOUR_SECS);
+  expect(after(log, next, ids(first), current)).toEqual({ ...FIRST, ...expected, showDiscover: false });
+});
+
+const item = (key: string) => ({ type: 'item', key }) as const;
+const folder = (...keys: string[]) => ({ type: 'folder', id: 'f', name: 'F', keys }) as const;
+
+test.each<[string, NonNullable<SettingsValues['railLayout']>, NonNullable<SettingsValues['railLayout']>]>([
+  ['a conversation was pinned', [item('ana'), item('a'), item('b')], [item('ana'), item('ben'), item('b')]],
+  ['a folder was created', [folder('a', 'b')], [item('ben'), item('b')]],
+  ['the order was changed', [item('b'), item('a')], [item('ben'), item('b')]],
+])('the navigation rail of a device on which %s, while another pinned and removed something', (_, rail, expected) => {
+  const base = edition('1', 100, { railLayout: [item('a'), item('b')] });
+  const next = edition('2', 200, { railLayout: [item('ben'), item('b')] });
+  const log = addOwnEdition(startEditionLog(base.values), base);
+  expect(after(log, next, ids(base), { railLayout: rail })).toEqual({ railLayout: expected });
 });
 
 describe('an edition made at the same time as one of ours', () => {

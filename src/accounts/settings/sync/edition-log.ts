@@ -2,10 +2,12 @@
 // page was closed in between.
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { isAncestor, shortId } from '../documents/ancestry.ts';
-import { applyEdits, type SettingsValues } from './merge-settings.ts';
+import { applyEdits, changedValues, isSameValue, type SettingsValues } from './merge-settings.ts';
 import type { Edition, EditionLog } from './stored-editions.ts';
 
 const MAX_EDITIONS = 5;
+/** A device that is online publishes a change within this time. So the edition may be older than the change. */
+const PUBLISH_SECS = 60;
 /** Enough for all editions in between, so that none of them is mistaken for a new one. */
 const MAX_ANCESTORS = 200;
 
@@ -17,6 +19,7 @@ export function withNewSettings(log: EditionLog, defaults: SettingsValues): Edit
   const [{ createdAt, id, values }] = log.editions;
   if (id === '' || Object.keys(defaults).every((field) => field in values)) return log;
   return {
+    ...log,
     editions: [{ id: 'before', createdAt: createdAt - 1, values: { ...defaults, ...values } }],
     ancestors: knownIds(log).filter((known) => known !== shortId(id)),
   };
@@ -34,10 +37,22 @@ export const knownIds = ({ editions, ancestors }: EditionLog): string[] => [
 /** Adds an edition written by this device. */
 export const addOwnEdition = (log: EditionLog, edition: Edition): EditionLog => addEdition(log, edition, []);
 
+/** Records when the user has changed settings on this device. Returns the same log if there is nothing new. */
+export function noteChanges(log: EditionLog, current: SettingsValues, nowSecs: number): EditionLog {
+  const known = log.changes ?? {};
+  const changes = Object.fromEntries(
+    Array.from(changedValues(log.editions[0].values, current), ([path, value]) => {
+      const change = known[path];
+      return [path, change && isSameValue(change.value, value) ? change : { value, atSecs: nowSecs }] as const;
+    }),
+  );
+  return isSameValue(known, changes) ? log : { ...log, changes };
+}
+
 /**
  * Merges an edition into the current settings. Changes made here since the last edition are kept, and so are changes
- * made elsewhere at the same time; if both changed the same value, the later edition wins. `undefined` when the edition
- * adds nothing.
+ * made elsewhere at the same time; if both changed the same value, the later one wins. `undefined` when the edition adds
+ * nothing.
  */
 export function takeInEdition(
   log: EditionLog,
@@ -62,7 +77,12 @@ export function takeInEdition(
   const merged = isNext ? complete.values : applyEdits(shared.values, later.values, earlier.values);
   // Without a common ancestor, the editions in between are unknown, so the older ones are useless.
   const nextLog = shared ? addEdition(log, complete, ancestry) : newLog(complete, ancestry);
-  return { log: nextLog, values: applyEdits(head.values, current, merged) };
+  const { changes } = log;
+  const isOvertaken = (path: string) => (changes?.[path]?.atSecs ?? Infinity) + PUBLISH_SECS < edition.createdAt;
+  return {
+    log: { ...nextLog, ...(changes && { changes }) },
+    values: applyEdits(head.values, current, merged, isOvertaken),
+  };
 }
 
 const newLog = (edition: Edition, ancestry: readonly string[]): EditionLog => ({

@@ -68,7 +68,7 @@ async function takeOver(
     // An account that uses only its own relays would have none until its relay list is found.
     const hasNoRelays = versions?.[0]?.doc.useAppRelays === false && getConfig().relayMetadata.pubkey !== pubkey;
     if (!versions?.length || hasNoRelays) continue;
-    new ConfigDoc(name, pubkey, updateConfig).takeIn(versions);
+    await new ConfigDoc(name, pubkey, updateConfig).takeIn(versions);
     hasTheme ||= name === 'metadata';
   }
   return hasTheme;

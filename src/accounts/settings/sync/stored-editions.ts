@@ -11,11 +11,19 @@ export interface Edition {
   readonly own?: readonly string[];
 }
 
+interface LocalChange {
+  readonly value?: unknown;
+  /** In relay time. */
+  readonly atSecs: number;
+}
+
 export interface EditionLog {
   /** Never empty; newest first. */
   readonly editions: readonly [Edition, ...Edition[]];
   /** The beginnings of the ids of editions that these ones include. */
   readonly ancestors: readonly string[];
+  /** What was changed on this device since the newest edition, as returned by `changedValues`. */
+  readonly changes?: Readonly<Record<string, LocalChange>>;
 }
 
 export const startEditionLog = (values: SettingsValues): EditionLog => ({

@@ -34,8 +34,8 @@ export function useConfigDocSync(name: ConfigDocName): void {
     async () => {
       if (!configDoc) return;
       await update(
-        (editions) => {
-          configDoc.takeIn(editions);
+        async (editions) => {
+          await configDoc.takeIn(editions);
           const isStillMisplaced = isMisplaced && editions[0]?.event.pubkey === sources[0]?.event.pubkey;
           return isStillMisplaced || configDoc.hasUnsent() ? configDoc.values() : undefined;
         },
@@ -45,18 +45,19 @@ export function useConfigDocSync(name: ConfigDocName): void {
     { delayMs: DELAY_MS, failure: `Config sync failed for ${name}; retrying:` },
   );
 
-  const adopt = useEffectEvent(() => {
-    configDoc?.takeIn(versions);
+  const adopt = useEffectEvent(async () => {
+    await configDoc?.takeIn(versions);
     if (name === 'notifications') markNotificationSettingsReady(pubkey);
   });
   useEffect(() => {
-    if (isOn && versionIds) adopt();
+    if (isOn && versionIds) void adopt();
   }, [isOn, versionIds]);
 
   const hasUnsent = useEffectEvent(() => configDoc?.hasUnsent() === true);
   const snapshot = useFromSettings((config) => JSON.stringify(pickDocFields(config, name)));
   useEffect(() => {
-    // Always called, because the first call records the settings from which changes are detected.
+    // Also records the settings from which changes are detected.
+    configDoc?.noteChanges();
     if ((hasUnsent() || isMisplaced) && mayWrite) job.request();
     else job.cancel();
   }, [job, isMisplaced, mayWrite, versionIds, snapshot]);

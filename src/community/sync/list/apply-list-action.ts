@@ -1,5 +1,5 @@
 import { nowMs } from '#src/core/clock.ts';
-import { holdsCommunity, isCommunityExcluded, joinedMsOf, liveCommunityEntries } from './live-entries.ts';
+import { chosenMsOf, holdsCommunity, isCommunityExcluded, joinedMsOf, liveCommunityEntries } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry } from './types.ts';
 import { mergeCuts, ownKeyOf, sortedById, withKeysOf, withoutCutChannels, withPriors } from './unite-keys.ts';
@@ -33,7 +33,8 @@ export function applyCommunityListAction(
   const entries = list.entries.map((entry) => {
     if (entry.community_id !== communityId) return entry;
     // If the community was left on another device, updating its keys here must not restore it.
-    return changeEntry(entry, action, isHeld || isCommunityExcluded(entry) ? atMs : 0);
+    const isReturning = !isHeld && isCommunityExcluded(entry);
+    return changeEntry(entry, action, isHeld || isReturning ? atMs : 0, isReturning);
   });
   return { ...list, entries };
 }
@@ -42,6 +43,7 @@ function changeEntry(
   entry: CommunityListEntry,
   action: Exclude<CommunityListAction, { type: 'add' | 'remove' }>,
   refreshedMs: number,
+  isReturning: boolean,
 ): CommunityListEntry {
   const { channel_cuts: cuts, current } = entry;
   switch (action.type) {
@@ -51,12 +53,15 @@ function changeEntry(
     }
     case 'refresh-current': {
       const { excluded_at_epoch: excludedAt = 0, ...rest } = entry;
+      const addedAt = Math.max(entry.added_at, refreshedMs);
       return {
         ...rest,
         // The new material may come from a screen that didn't know all keys.
         current: withKeysOf(action.current, current, cuts),
-        added_at: Math.max(entry.added_at, refreshedMs),
+        added_at: addedAt,
         joined_at: joinedMsOf(entry),
+        rekeyed_at: addedAt,
+        chosen_at: isReturning ? addedAt : chosenMsOf(entry),
         ...(excludedAt > action.current.root_epoch && { excluded_at_epoch: excludedAt }),
       };
     }

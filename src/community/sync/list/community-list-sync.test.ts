@@ -254,7 +254,7 @@ describe('a list that could not be read to the end is not written', () => {
 });
 
 test('a relay gets the fragment that it lacks, once, and the others get nothing', async () => {
-  const list = mergeCommunityLists(EMPTY_LIST, { entries: [newEntry(350), newEntry(350)], tombstones: [] });
+  const list = mergeCommunityLists(EMPTY_LIST, { entries: [newEntry(200), newEntry(200)], tombstones: [] });
   const events = await eventsOf(list);
   expect(events).toHaveLength(2);
   relays[0].add(...events);
@@ -265,6 +265,17 @@ test('a relay gets the fragment that it lacks, once, and the others get nothing'
   relays[1].clear();
   expect(await sync()).toMatchObject({ repairPending: true });
   expect(relays.map(sentTo)).toEqual([[], ['1']]);
+});
+
+test.each([
+  ['less than a day is left as it is', 80_000, []],
+  ['more than a day is divided again', 90_000, ['1', '0']],
+])('a list that another version has divided into fragments for %s', async (_, ageSecs, sent) => {
+  const list = mergeCommunityLists(EMPTY_LIST, { entries: [newEntry(200), newEntry(200)], tombstones: [] });
+  const whole = await fragmentEvent(0, { ...list, frags: 1 }, nowSeconds() - ageSecs);
+  for (const relay of relays) relay.add(whole);
+  expect(await sync()).toMatchObject({ repairPending: sent.length > 0 });
+  expect(relays.map(sentTo)).toEqual([sent, sent]);
 });
 
 test('an edition from the future is not followed by one from further in the future', async () => {

@@ -2,16 +2,19 @@ import type { CommunityList, CommunityListEntry } from './types.ts';
 
 export const EMPTY_LIST: CommunityList = { entries: [], tombstones: [] };
 
-/** Whether the community is joined. If an entry and a removal have the same time, the removal counts. */
-export function holdsCommunity({ entries, tombstones }: CommunityList, communityId: string): boolean {
-  const entry = entries.find(({ community_id }) => community_id === communityId);
-  const tombstone = tombstones.find(({ community_id }) => community_id === communityId);
-  return entry !== undefined && (tombstone === undefined || tombstone.removed_at < entry.added_at);
-}
+/** Whether the community is joined. */
+export const holdsCommunity = (list: CommunityList, communityId: string): boolean =>
+  liveCommunityEntries(list).some(({ community_id }) => community_id === communityId);
 
+/** The communities that are joined. If an entry and a removal have the same time, the removal counts. */
 export function liveCommunityEntries({ entries, tombstones }: CommunityList): CommunityListEntry[] {
-  const removedAt = new Map(tombstones.map(({ community_id, removed_at }) => [community_id, removed_at]));
-  return entries.filter(({ added_at, community_id }) => (removedAt.get(community_id) ?? -1) < added_at);
+  const removals = new Map(tombstones.map((tombstone) => [tombstone.community_id, tombstone]));
+  return entries.filter((entry) => {
+    const removal = removals.get(entry.community_id);
+    // New keys undo a removal by others, but not the user's own decision to leave, which the device that received the
+    // keys may not have known.
+    return !removal || removal.removed_at < (removal.removed_by ? entry.added_at : chosenMsOf(entry));
+  });
 }
 
 /** Communities that were left and not joined again. */
@@ -23,6 +26,10 @@ export function removedCommunityIds(list: CommunityList): string[] {
 /** When the account joined the community. */
 export const joinedMsOf = ({ added_at, joined_at }: CommunityListEntry): number =>
   typeof joined_at === 'number' ? joined_at : added_at;
+
+/** When the user last decided to be a member. */
+export const chosenMsOf = ({ added_at, chosen_at, rekeyed_at }: CommunityListEntry): number =>
+  typeof chosen_at === 'number' && rekeyed_at === added_at ? chosen_at : added_at;
 
 /** Whether the community has a newer root that this account didn't receive. */
 export const isCommunityExcluded = ({ current, excluded_at_epoch }: CommunityListEntry): boolean =>

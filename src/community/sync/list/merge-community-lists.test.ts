@@ -7,6 +7,7 @@ import { bumpRevisions } from './bump-revisions.ts';
 import { communityFromEntry, joinMaterialFromCommunity } from './join-material.ts';
 import { holdsCommunity, isCommunityExcluded, joinedMsOf, liveCommunityEntries } from './live-entries.ts';
 import { mergeCommunityLists } from './merge-community-lists.ts';
+import { communityListFragments } from './pack-fragments.ts';
 import type { ChannelKeyEntry, CommunityList, CommunityListAction, CommunityListEntry, JoinMaterial } from './types.ts';
 
 const OWNER = 'a'.repeat(64) as Pubkey;
@@ -51,13 +52,16 @@ const anyList = () => {
       relays: fc.subarray(['wss://one.example', 'wss://two.example']),
     })
     .map(({ root, ...more }) => ({ ...material, ...more, root_epoch: root.epoch, community_root: root.key }));
-  const entry = fc.record({
-    community_id: fc.constant(ID),
-    current: joined,
-    seed: joined,
-    added_at: fc.nat({ max: 3 }),
-    excluded_at_epoch: fc.nat({ max: 3 }),
-  });
+  const entry = fc
+    .record({
+      community_id: fc.constant(ID),
+      current: joined,
+      seed: joined,
+      added_at: fc.nat({ max: 3 }),
+      excluded_at_epoch: fc.nat({ max: 3 }),
+      rekeyed: fc.option(fc.record({ rekeyed_at: fc.nat({ max: 3 }), chosen_at: fc.nat({ max: 3 }) })),
+    })
+    .map(({ rekeyed, ...more }) => ({ ...more, ...rekeyed }));
   const tombstone = fc.record({ community_id: fc.constant(ID), removed_at: fc.nat({ max: 3 }) });
   return fc.record({ entries: fc.array(entry, { maxLength: 1 }), tombstones: fc.array(tombstone, { maxLength: 1 }) });
 };
@@ -179,6 +183,40 @@ test('new keys leave the day on which somebody came in as it is, until that acco
     return joinedMsOf(merged(list.entries[0]!, former));
   });
   expect(joinedMs).toEqual([100, 100, 100, 800]);
+});
+
+const rekey = (list: CommunityList, atMs: number, rootEpoch = 1) => {
+  const current = { ...material, root_epoch: rootEpoch, community_root: hex(9) };
+  return applyCommunityListAction(list, { type: 'refresh-current', current }, atMs);
+};
+const leave = (list: CommunityList, atMs: number, removedBy?: 'kick') =>
+  applyCommunityListAction(list, { type: 'remove', communityId: ID, removedAt: atMs, removedBy });
+/** Another program sets `added_at` when the user joins again, and copies all fields that it doesn't know. */
+const joinElsewhere = ({ entries, tombstones }: CommunityList, atMs: number): CommunityList => ({
+  entries: entries.map((entry) => ({ ...entry, added_at: atMs })),
+  tombstones,
+});
+
+test.each<[string, (joined: CommunityList) => readonly CommunityList[], boolean]>([
+  ['left before another device got new keys', (joined) => [leave(joined, 200), rekey(joined, 500)], false],
+  ['kicked before it got new keys', (joined) => [leave(joined, 200, 'kick'), rekey(joined, 500)], true],
+  ['joined again with another program', (joined) => [joinElsewhere(leave(rekey(joined, 150), 200), 300)], true],
+  ['and then got new keys', (joined) => [rekey(joinElsewhere(leave(rekey(joined, 150), 200), 300), 500, 2)], true],
+  [
+    'joined again with another program, while a third device got new keys',
+    (joined) => [joinElsewhere(leave(rekey(joined, 150), 200), 300), rekey(joined, 500)],
+    true,
+  ],
+])('a community that was %s', (_, devices, isHeld) => {
+  const lists = devices(listOf(entryOf()));
+  for (const order of [lists, lists.toReversed()]) {
+    const list = order.reduce(mergeCommunityLists);
+    expect(holdsCommunity(list, ID)).toBe(isHeld);
+    // Versions that only compare `added_at` must agree, or both would rewrite the list for ever.
+    const [fragment] = communityListFragments(list);
+    const [removal] = fragment!.tombstones;
+    expect(removal!.removed_at < list.entries[0]!.added_at).toBe(isHeld);
+  }
 });
 
 test('who refuses an invite stays in the community that was joined on another device', () => {

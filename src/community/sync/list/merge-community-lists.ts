@@ -2,6 +2,7 @@
 // devices.
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
+import { chosenMsOf } from './live-entries.ts';
 import type { CommunityList, CommunityListEntry, CommunityTombstone, JoinMaterial } from './types.ts';
 import { mergeCuts, withKeysOf } from './unite-keys.ts';
 
@@ -52,10 +53,15 @@ function mergeEntries(first: CommunityListEntry, second: CommunityListEntry): Co
   const current = [other, ...seeds].reduce((material, lesser) => withKeysOf(material, lesser, cuts), newest);
   const [oldest] = seeds.toSorted(compareSeeds);
   const excludedAt = Math.max(first.excluded_at_epoch ?? -1, second.excluded_at_epoch ?? -1);
+  const addedAt = Math.max(first.added_at, second.added_at);
   return {
     ...rest,
     current,
-    added_at: Math.max(first.added_at, second.added_at),
+    added_at: addedAt,
+    ...((first.rekeyed_at ?? second.rekeyed_at) !== undefined && {
+      rekeyed_at: addedAt,
+      chosen_at: Math.max(chosenMsOf(first), chosenMsOf(second)),
+    }),
     ...latest('joined_at', first, second),
     ...latest('refused_at', first, second),
     ...(oldest && { seed: oldest.root_epoch === current.root_epoch ? current : oldest }),

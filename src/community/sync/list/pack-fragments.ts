@@ -3,11 +3,20 @@ import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { serializeEntry, serializeFragment, serializeTombstone } from './fragment-text.ts';
 import { liveCommunityEntries } from './live-entries.ts';
-import type { CommunityList, CommunityListEntry, CommunityListFragment, JoinMaterial } from './types.ts';
+import type {
+  CommunityList,
+  CommunityListEntry,
+  CommunityListFragment,
+  CommunityTombstone,
+  JoinMaterial,
+} from './types.ts';
 import { withKeysOf } from './unite-keys.ts';
 
-/** Maximum size of a fragment's event. */
-export const FRAGMENT_BYTE_BUDGET = 57_344;
+/**
+ * Maximum size of a fragment's event. To decrypt it, a remote signer receives it in another encrypted event, for which
+ * many relays have a limit of 64 KiB.
+ */
+export const FRAGMENT_BYTE_BUDGET = 38_912;
 /** Size of the event without its content. */
 const FRAGMENT_EVENT_OVERHEAD = 320;
 /** Maximum overhead per item: a comma, the name of its list, and a longer fragment count. */
@@ -20,7 +29,8 @@ const ROUND_ENTRY_BYTES = 512;
  * included as tombstones.
  */
 export function communityListFragments(list: CommunityList): CommunityListFragment[] {
-  const { entries: _, tombstones, ...extra } = list;
+  const { entries: _, tombstones: __, ...extra } = list;
+  const entries = liveCommunityEntries(list);
   const fragments: CommunityListFragment[] = [{ ...extra, frags: 1, entries: [], tombstones: [] }];
 
   function add<Item>(item: Item, kind: 'entries' | 'tombstones', text: string): void {
@@ -35,9 +45,24 @@ export function communityListFragments(list: CommunityList): CommunityListFragme
     }
   }
 
-  for (const entry of liveCommunityEntries(list).flatMap(partsOf)) add(entry, 'entries', serializeEntry(entry));
-  for (const tombstone of tombstones) add(tombstone, 'tombstones', serializeTombstone(tombstone));
+  for (const entry of entries.flatMap(partsOf)) add(entry, 'entries', serializeEntry(entry));
+  for (const tombstone of lastingTombstones(list, entries)) {
+    add(tombstone, 'tombstones', serializeTombstone(tombstone));
+  }
   return fragments.map((fragment) => ({ ...fragment, frags: fragments.length }));
+}
+
+/** Other versions compare a removal with `added_at`, and would add the community again if that is later. */
+function lastingTombstones(
+  { entries, tombstones }: CommunityList,
+  live: readonly CommunityListEntry[],
+): CommunityTombstone[] {
+  const addedAt = new Map(entries.map(({ added_at, community_id }) => [community_id, added_at]));
+  for (const { community_id } of live) addedAt.delete(community_id);
+  return tombstones.map((tombstone) => ({
+    ...tombstone,
+    removed_at: Math.max(tombstone.removed_at, addedAt.get(tombstone.community_id) ?? 0),
+  }));
 }
 
 /** The size of the event for a text of this length, in bytes. */

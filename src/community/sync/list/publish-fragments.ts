@@ -15,6 +15,7 @@ import { COMMUNITY_LIST_FRAGMENT_KIND } from './list-access.ts';
 import { serializeFragment } from './fragment-text.ts';
 import { liveCommunityEntries } from './live-entries.ts';
 import { communityListFragments } from './pack-fragments.ts';
+import { decodeCommunityListFragments } from './parse-fragment.ts';
 import type { CommunityList, CommunityListFragment } from './types.ts';
 
 export const NIP44_UNSUPPORTED = {
@@ -50,6 +51,12 @@ export const knownCopiesOf = ({ readFragsByRelay, set }: FetchedFragments): Know
 export function fragmentsDiffer(fragments: readonly CommunityListFragment[], copy: FragmentCopy): boolean {
   const indexes = new Set([...fragments.keys(), ...copy.keys()]);
   return [...indexes].some((index) => !isSameFragment(fragmentAt(fragments, index), copy.get(index)));
+}
+
+/** Whether a copy that differs from these fragments is the same list, divided into fragments by another version. */
+export function isSameListInCopy(fragments: readonly CommunityListFragment[], copy: FragmentCopy): boolean {
+  const divided = communityListFragments(decodeCommunityListFragments([...copy.values()]));
+  return !fragmentsDiffer(fragments, new Map(divided.entries()));
 }
 
 /**

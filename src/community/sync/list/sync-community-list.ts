@@ -21,7 +21,12 @@ import { getListData, knownListData, type ListAccess, listHomeRelays } from './l
 import { EMPTY_LIST } from './live-entries.ts';
 import { keepNewerTombstones, mergeCommunityLists } from './merge-community-lists.ts';
 import { communityListFragments } from './pack-fragments.ts';
-import { fragmentsDiffer, knownCopiesOf, publishCommunityListFragments } from './publish-fragments.ts';
+import {
+  fragmentsDiffer,
+  isSameListInCopy,
+  knownCopiesOf,
+  publishCommunityListFragments,
+} from './publish-fragments.ts';
 import { claimRepair, endRepairs } from './repair-times.ts';
 import { isRetiredListRescued, rescueRetiredList } from './retired-list.ts';
 import { saveDeviceCopy } from './save-device-copy.ts';
@@ -29,6 +34,9 @@ import { seedCommunityList } from './seed-community-list.ts';
 import { markListSettled } from './settled-list.ts';
 import type { CommunityList, CommunityListQueryData } from './types.ts';
 import { COMMUNITY_LIST_MUTATION_KEY } from './use-community-list-actions.ts';
+
+/** How long a list stays on the relays as another version has divided it. */
+const REDIVIDE_SECS = 86_400;
 
 export async function syncCommunityList(access: ListAccess, signal?: AbortSignal): Promise<CommunityListQueryData> {
   const data = await syncWithRelays(access, signal);
@@ -104,7 +112,7 @@ async function syncWithRelays(access: ListAccess, signal?: AbortSignal): Promise
     event: repair?.event ?? set.newestEvent,
     list: shown,
     decryptFailed: false,
-    repairPending: repairPending || repair !== undefined,
+    repairPending: repairPending || (repair !== undefined && !repair.canWait),
   };
 }
 
@@ -139,6 +147,12 @@ async function repairInTurn(
   return repair;
 }
 
+interface Repair {
+  readonly event?: Rumor;
+  /** Whether nothing needs to be checked again soon. */
+  readonly canWait?: boolean;
+}
+
 /** Resolves to `undefined` if all relays are up to date. */
 async function repairRelays(
   { pool, user }: ListAccess,
@@ -146,12 +160,12 @@ async function repairRelays(
   { newestEvent }: FragmentSet,
   list: CommunityList,
   signal?: AbortSignal,
-): Promise<{ readonly event?: Rumor } | undefined> {
+): Promise<Repair | undefined> {
   const { pubkey } = user;
   try {
     const fragments = communityListFragments(list);
-    const copies = [...fetched.readFragsByRelay.values()];
-    if (!copies.some((copy) => fragmentsDiffer(fragments, copy))) {
+    const stale = [...fetched.readFragsByRelay.values()].filter((copy) => fragmentsDiffer(fragments, copy));
+    if (stale.length === 0) {
       endRepairs(pubkey);
       return undefined;
     }
@@ -159,6 +173,10 @@ async function repairRelays(
     if (aheadSecs >= 0) {
       syncLog('list2', `reconcile: newest edition is ${aheadSecs}s ahead of the clock — not republishing yet`);
       return {};
+    }
+    // A device with an older version would divide the list differently again, and so on.
+    if (aheadSecs > -REDIVIDE_SECS && stale.every((copy) => isSameListInCopy(fragments, copy))) {
+      return { canWait: true };
     }
     if (signal?.aborted) return {};
     if (!claimRepair(pubkey)) {

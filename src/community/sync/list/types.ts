@@ -64,6 +64,10 @@ export interface CommunityListEntry extends WithExtras {
   readonly added_at: number;
   /** In milliseconds. May be missing in entries from other versions, so use `joinedMsOf`. */
   readonly joined_at?: number;
+  /** `added_at` as set with the last new root. If it differs, another program has set `added_at` since. */
+  readonly rekeyed_at?: number;
+  /** When the user last joined before `rekeyed_at`, in milliseconds. Use `chosenMsOf`. */
+  readonly chosen_at?: number;
   /** Invites up to this time were declined by a member who needs one to get back in, in milliseconds. */
   readonly refused_at?: number;
   /** The root epoch from which on this account isn't a member any more. */
