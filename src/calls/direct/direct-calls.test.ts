@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ActiveCall } from '../types.ts';
@@ -6,7 +6,7 @@ import type { DmCallOffer, DmCallSignal, DmCallWords } from './call-signals.ts';
 import { DirectCalls, type DirectCallNotice, type DirectCallWorld } from './direct-calls.ts';
 
 const BROKER = 'https://voice.example';
-const [ANA, BO, CY] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey];
+const [ANA, BO, CY, DEE] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey, Pubkey];
 
 /** How long signals take. They reach all devices that they are meant for. */
 let delayMs: number;
@@ -162,7 +162,7 @@ test('whose call counts takes the other one when nothing comes back', async () =
 
 const offerFrom = (author: Pubkey, changes: Partial<DmCallOffer> = {}): DmCallOffer => ({
   phase: 'offer',
-  callId: author.replaceAll(author[0]!, '9'),
+  callId: author,
   secretHex: '0'.repeat(64),
   broker: BROKER,
   author,
@@ -240,4 +240,125 @@ test('a call that can not begin says why, and leaves nothing behind', async () =
   await ana.calls.startCall(BO);
   expect(ana.notices).toEqual(['no voice server', 'not delivered']);
   expect(ana.calls.state().outgoingPeer).toBeUndefined();
+});
+
+test('of two who call at the same time, the second one rings when the first was declined', async () => {
+  const [ana, bo, cy] = [new Device(ANA), new Device(BO), new Device(CY)];
+  void ana.calls.startCall(BO);
+  await pass(100);
+  void cy.calls.startCall(BO);
+  await pass(100);
+  expect(bo.incoming).toBe(ANA);
+  bo.calls.decline();
+  // A double-click on the button must not decline the second call, too.
+  bo.calls.decline();
+  await pass(2_000);
+  expect(bo.incoming).toBe(CY);
+  bo.calls.accept();
+  await pass(100);
+  expect(callIdOf(bo)).toBe(callIdOf(cy));
+  expect([...bo.notices, ...cy.notices]).toEqual([]);
+});
+
+test.each<[string, (bo: Device, cy: Device) => void, DirectCallNotice[], DirectCallNotice[]]>([
+  ['the first was accepted', (bo) => bo.calls.accept(), ['busy'], ['missed in a direct call']],
+  [
+    'another call was accepted on the lock screen',
+    (bo) => bo.calls.takeRing(offerFrom(DEE)),
+    ['busy'],
+    ['missed in a direct call', 'missed in a direct call'],
+  ],
+  ['the caller hangs up', (_, cy) => cy.setActive(undefined), [], ['missed', 'missed']],
+  ['the first rings to the end', () => {}, ['no answer'], ['missed', 'missed']],
+])('a call that waits is reported as missed when %s', async (_, end, heard, seen) => {
+  const [ana, bo, cy] = [new Device(ANA), new Device(BO), new Device(CY)];
+  void ana.calls.startCall(BO);
+  void cy.calls.startCall(BO);
+  await pass(100);
+  end(bo, cy);
+  await pass(46_000);
+  expect(cy.notices).toEqual(heard);
+  expect(bo.notices).toEqual(seen);
+});
+
+test('of two who call while the device still reads whom the account knows, none is lost', () => {
+  const bo = new Device(BO, { isKnown: undefined });
+  for (const caller of [ANA, CY]) bo.calls.hear(offerFrom(caller));
+  bo.calls.follow({ ...bo.world, isKnown: () => true });
+  expect(bo.incoming).toBe(ANA);
+  bo.calls.hear({ phase: 'end', callId: offerFrom(CY).callId, author: CY, peer: CY, createdAtMs: nowMs() });
+  expect(bo.notices).toEqual(['missed']);
+});
+
+test('a call that Android hands over waits as well', async () => {
+  const bo = new Device(BO);
+  bo.calls.hear(offerFrom(ANA));
+  bo.calls.showRing(offerFrom(CY));
+  expect(bo.incoming).toBe(ANA);
+  bo.calls.decline();
+  await pass(2_000);
+  expect(bo.incoming).toBe(CY);
+});
+
+test('a call that is dated ahead rings no longer than others', async () => {
+  const bo = new Device(BO);
+  bo.calls.hear(offerFrom(ANA, { createdAtMs: nowMs() + 60_000 }));
+  await pass(46_000);
+  expect(bo.incoming).toBeUndefined();
+});
+
+describe('somebody who calls again and again', () => {
+  const callIdAt = (at: number) => `${at}`.padStart(64, '0');
+  /** Calls once a second, and returns how many of the calls rang. */
+  async function callOften(bo: Device, count: number, end: (call: DmCallOffer) => void): Promise<number> {
+    let rang = 0;
+    for (let at = 1; at <= count; at++) {
+      const call = offerFrom(ANA, { callId: callIdAt(at) });
+      bo.calls.hear(call);
+      if (bo.calls.state().incoming?.callId === call.callId) rang++;
+      end(call);
+      await pass(1_000);
+    }
+    return rang;
+  }
+  const signal = (phase: 'end' | 'decline', { callId }: DmCallOffer, author: Pubkey): DmCallSignal => ({
+    phase,
+    callId,
+    author,
+    peer: ANA,
+    createdAtMs: nowMs(),
+  });
+
+  test.each<[string, number, number, (bo: Device, call: DmCallOffer) => void]>([
+    ['is declined', 3, 1, (bo) => bo.calls.decline()],
+    ['is declined on another device', 3, 1, (bo, call) => bo.calls.hear(signal('decline', call, BO))],
+    ['hangs up each time', 6, 7, (bo, call) => bo.calls.hear(signal('end', call, ANA))],
+    ['replaces each call by the next', 7, 1, () => {}],
+  ])('%s: rings %i times, and then not for two minutes', async (_, times, notices, end) => {
+    const bo = new Device(BO);
+    expect(await callOften(bo, 40, (call) => end(bo, call))).toBe(times);
+    expect(bo.notices).toHaveLength(notices);
+    expect(bo.notices).toContain('missed');
+    await pass(120_000);
+    bo.calls.hear(offerFrom(ANA));
+    expect(bo.incoming).toBe(ANA);
+  });
+
+  test('rings on after a call was accepted, since bad connections break', async () => {
+    const bo = new Device(BO);
+    expect(
+      await callOften(bo, 10, () => {
+        bo.calls.accept();
+        bo.setActive(undefined);
+      }),
+    ).toBe(10);
+  });
+
+  test('is reported once while the user is in a call', async () => {
+    const bo = new Device(BO);
+    bo.setActive({ relayUrl: BROKER, groupId: 'x' });
+    await pass(100);
+    await callOften(bo, 40, () => {});
+    expect(bo.notices).toHaveLength(7);
+  });
 });

@@ -11,6 +11,7 @@ import type { ActiveCall, BrokerOrigin, DmCallTarget } from '../types.ts';
 import type { SignalReach } from './call-post.ts';
 import { isFreshOffer, RING_MS, type DmCallOffer, type DmCallSignal, type DmCallWords } from './call-signals.ts';
 import { newDmCallSecret } from './dm-call-keys.ts';
+import { InsistentCallers } from './insistent-callers.ts';
 import type { OwnCalls } from './own-calls.ts';
 
 export type DirectCallNotice =
@@ -71,6 +72,8 @@ type Timer = ReturnType<typeof setTimeout>;
  */
 const COLLISION_MS = 15_000;
 const QUIET_GAP_MS = 3_000;
+/** The pause before a waiting call rings, so that a double-click on the previous call's buttons doesn't hit it. */
+const NEXT_RING_MS = 1_000;
 const MAX_KNOWN = 256;
 
 const NOBODY: DirectCallState = {};
@@ -85,12 +88,18 @@ export class DirectCalls {
   /** The latest call that another device of this account has started. */
   #elsewhere: DmCallOffer | undefined;
   /**
-   * An offer by someone who isn't known yet but may be soon: contacts are still loading, or a message is on its way.
+   * Offers by people who aren't known yet but may be soon, by caller: contacts are still loading, or a message is on its
+   * way.
    */
-  #early: DmCallOffer | undefined;
+  readonly #early = new BoundedMap<Pubkey, DmCallOffer>(MAX_KNOWN);
+  /** Offers that came while another call was ringing, by caller. */
+  readonly #waiting = new Map<Pubkey, DmCallOffer>();
+  #nextRing: Timer | undefined;
+  readonly #insistent = new InsistentCallers();
   /** Calls that were answered, declined or ended. Their offers may still arrive later. */
   readonly #settled = new BoundedSet<Hex64>(MAX_KNOWN);
-  readonly #replies = new QuietReplies();
+  /** Someone who waits while another call is ringing can get both. */
+  readonly #replies = { ringing: new QuietReplies(), busy: new QuietReplies() };
   readonly #hushes = new QuietReplies();
 
   constructor(world: DirectCallWorld) {
@@ -102,14 +111,16 @@ export class DirectCalls {
 
   follow(world: DirectCallWorld): void {
     this.#world = world;
-    const early = this.#early;
-    if (!early || !world.isKnown?.(early.author)) return;
-    this.#early = undefined;
-    this.#hearOffer(early);
+    for (const [caller, offer] of this.#early) {
+      const isKnown = world.isKnown?.(caller) ?? false;
+      if (isKnown || !isFreshOffer(offer, nowMs())) this.#early.delete(caller);
+      if (isKnown) this.#hearOffer(offer);
+    }
   }
 
   /** Call this when the account leaves this device. */
   close(): void {
+    this.#waiting.clear();
     this.#clearIncoming();
     this.#clearOutgoing();
   }
@@ -125,7 +136,8 @@ export class DirectCalls {
     this.#change({ outgoingPeer: peer });
     // An incoming call by the same person may have replaced this one meanwhile.
     const isCurrent = () => this.#outgoing === call;
-    if (this.#early?.author === peer) this.#hearOffer(this.#early);
+    const early = this.#early.get(peer);
+    if (early) this.#hearOffer(early);
 
     const broker = await this.#world.findBroker(callId);
     if (!isCurrent()) return;
@@ -148,26 +160,30 @@ export class DirectCalls {
   readonly accept = (): void => {
     const { incoming } = this.#state;
     this.#clearIncoming();
-    if (incoming) this.#take(incoming);
+    if (!incoming) return;
+    this.#insistent.forget(incoming.author);
+    this.#take(incoming);
   };
 
   readonly decline = (): void => {
     const { incoming } = this.#state;
     this.#clearIncoming();
     if (!incoming) return;
-    this.#settled.add(incoming.callId);
+    this.#noteDecline(incoming);
     this.#say('decline', incoming);
   };
 
   /** For a call that the phone's notification has already shown. */
   showRing(offer: DmCallOffer): void {
     if (isFreshOffer(offer, nowMs()) && !this.#active && this.#state.incoming?.callId !== offer.callId)
-      this.#ring(offer);
+      this.#ringInTurn(offer);
   }
 
   /** For a call that was answered on the phone's lock screen. */
   takeRing(offer: DmCallOffer): void {
     if (this.#active) return;
+    const { incoming } = this.#state;
+    if (incoming && incoming.callId !== offer.callId) this.#waiting.set(incoming.author, incoming);
     this.#clearIncoming();
     this.#clearOutgoing();
     this.#take(offer);
@@ -203,6 +219,7 @@ export class DirectCalls {
     } else if (phase === 'end' && this.#elsewhere?.callId === callId) {
       this.#elsewhere = undefined;
     } else if (phase === 'answer' || phase === 'decline') {
+      if (phase === 'decline') this.#noteDecline(signal);
       this.#settled.add(callId);
       if (this.#state.incoming?.callId === callId) this.#clearIncoming();
     }
@@ -218,15 +235,53 @@ export class DirectCalls {
     if (outgoing || this.#active?.dm?.peer === caller) return this.#hushOtherDevices(offer);
     const isCalledElsewhere = this.#elsewhere?.peer === caller && nowMs() - this.#elsewhere.createdAtMs <= RING_MS;
     const isKnown = world.isKnown?.(caller) ?? false;
-    if (!isKnown) this.#early = offer;
+    if (!isKnown) this.#early.renew(caller, offer);
     if (isCalledElsewhere || !isKnown) return;
-    if (!this.#active) {
-      this.#ring(offer);
+    if (!this.#active && !this.#insistent.has(caller)) {
+      this.#ringInTurn(offer);
       return this.#reply('ringing', offer);
     }
     this.#settled.add(callId);
-    if (this.#active.dm) this.#reply('busy', offer);
-    world.notify(this.#active.dm ? 'missed in a direct call' : 'missed in another call');
+    if (this.#active?.dm) this.#reply('busy', offer);
+    this.#miss(
+      caller,
+      !this.#active ? 'missed' : this.#active.dm ? 'missed in a direct call' : 'missed in another call',
+    );
+  }
+
+  #noteDecline({ callId, peer }: Pick<DmCallSignal, 'callId' | 'peer'>): void {
+    // The device that declines also receives its own signal.
+    if (!this.#settled.has(callId)) this.#insistent.note(peer, 'declined');
+    this.#settled.add(callId);
+  }
+
+  /** Reports a call that the caller ended or that couldn't ring. */
+  #miss(caller: Pubkey, notice: DirectCallNotice): void {
+    if (!this.#insistent.has(caller)) this.#insistent.note(caller, 'ended');
+    else if (!this.#insistent.isReportDue(caller)) return;
+    this.#world.notify(notice);
+  }
+
+  /** A call waits while that of somebody else is ringing, because the dialog must not change as the user reaches for it. */
+  #ringInTurn(heard: DmCallOffer): void {
+    const { author, callId } = heard;
+    // Otherwise, a call that is dated ahead would ring longer than others.
+    const offer = { ...heard, createdAtMs: Math.min(heard.createdAtMs, nowMs()) };
+    const { incoming } = this.#state;
+    const isNext = !incoming || incoming.author === author;
+    const former = isNext ? incoming : this.#waiting.get(author);
+    if (former && former.callId !== callId) this.#insistent.note(author, 'ended');
+    if (isNext) this.#ring(offer);
+    else this.#waiting.set(author, offer);
+  }
+
+  #ringNext(): void {
+    const offers = [...this.#waiting.values()];
+    this.#waiting.clear();
+    for (const offer of offers) {
+      if (isFreshOffer(offer, nowMs())) this.#hearOffer(offer);
+      else if (!this.#settled.has(offer.callId)) this.#world.notify('missed');
+    }
   }
 
   /**
@@ -275,10 +330,11 @@ export class DirectCalls {
       clearTimeout(call.collision);
       call.collision = call.crossing = undefined;
     }
-    if (incoming?.callId === callId && incoming.author === author) {
-      this.#clearIncoming();
-      this.#world.notify('missed');
-    }
+    const isWaiting = this.#waiting.get(author)?.callId === callId;
+    const isRinging = incoming?.callId === callId && incoming.author === author;
+    if (isWaiting) this.#waiting.delete(author);
+    if (isRinging) this.#clearIncoming();
+    if (isWaiting || isRinging) this.#miss(author, 'missed');
     const active = this.#active?.dm;
     if (active?.callId !== callId || active.peer !== author) return;
     this.#clearOutgoing();
@@ -338,7 +394,7 @@ export class DirectCalls {
   }
 
   #reply(phase: 'ringing' | 'busy', { author, callId }: DmCallOffer): void {
-    if (this.#world.mayReplyQuietly && this.#replies.isDue(callId, author))
+    if (this.#world.mayReplyQuietly && this.#replies[phase].isDue(callId, author))
       void this.#world.send({ phase, callId }, author);
   }
 
@@ -351,6 +407,8 @@ export class DirectCalls {
   #clearIncoming(): void {
     clearTimeout(this.#expiry);
     if (this.#state.incoming) this.#change({ incoming: undefined });
+    clearTimeout(this.#nextRing);
+    if (this.#waiting.size > 0) this.#nextRing = setTimeout(() => this.#ringNext(), NEXT_RING_MS);
   }
 
   #clearOutgoing(): void {

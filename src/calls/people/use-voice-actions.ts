@@ -49,8 +49,9 @@ export function useVoiceActions(
     return channels.filter(({ idHex, view }) => view === 'voice' && idHex !== channel.idHex);
   }, [community, channel, state]);
 
+  const byAuthor = new Map(members.map((member) => [member.author, member]));
   return (author) => {
-    const member = members.find((each) => each.author === author);
+    const member = byAuthor.get(author);
     if (!member) return [];
     const order = (verb: VoiceVerb, to?: Pick<CommunityChannel, 'idHex' | 'name'>): ModerationAction => ({
       id: `voice-${verb}${to ? `-${to.idHex}` : ''}`,

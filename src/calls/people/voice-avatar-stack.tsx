@@ -1,12 +1,15 @@
 import { Volume2 } from 'lucide-react';
+import { useContext } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#src/shell/ui/overlays/tooltip.tsx';
 import { getAvatarShape, shapedAvatarGapStyle } from '#src/shell/ui/people/avatar-shape.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
+import { listPeople } from './list-people.ts';
 
 const IN_VOICE = { id: 'voicePresence.inVoice', defaultMessage: '{count} in voice' };
 
@@ -19,28 +22,31 @@ export interface VoiceAvatarStackProps {
 /** A compact view of who is in a call. */
 export function VoiceAvatarStack({ max = 3, participants }: VoiceAvatarStackProps) {
   const label = useAppIntl().formatMessage(IN_VOICE, { count: participants.length });
+  const self = useContext(CurrentUserContext).user?.pubkey;
   if (participants.length === 0) return null;
-  const others = participants.length - max;
+  const listed = listPeople(participants, { self });
+  const [unseen, unnamed] = [participants.length - max, participants.length - listed.length];
   return (
     <Tooltip>
       <TooltipTrigger asChild>
         <span role="img" aria-label={label} className="inline-flex items-center gap-1 text-xs text-success">
           <Volume2 className="size-4" />
           <span className="flex -space-x-1.5">
-            {participants.slice(0, max).map((pubkey) => (
+            {listed.slice(0, max).map((pubkey) => (
               <SmallVoiceAvatar key={pubkey} pubkey={pubkey} />
             ))}
           </span>
-          {others > 0 && `+${others}`}
+          {unseen > 0 && `+${unseen}`}
         </span>
       </TooltipTrigger>
       <TooltipContent>
         <span className="block font-semibold">{label}</span>
-        {participants.map((pubkey) => (
+        {listed.map((pubkey) => (
           <span key={pubkey} className="block">
             <UserName pubkey={pubkey} />
           </span>
         ))}
+        {unnamed > 0 && `+${unnamed}`}
       </TooltipContent>
     </Tooltip>
   );

@@ -11,6 +11,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import type { VoiceTransportBadge } from '../signals/other-calls.ts';
+import { listPeople } from './list-people.ts';
 import { LiveBadge, MutedBadge, RecordingBadges, Sign, TransportBadge, WatchStreamBadge } from './badges.tsx';
 import { VoiceUserActionsButton, VoiceUserContextMenu } from './voice-user-menu.tsx';
 
@@ -23,6 +24,8 @@ type People = ReadonlySet<Pubkey>;
 
 export interface VoicePresenceListProps {
   readonly participants: readonly Pubkey[];
+  /** The community's members, who are listed first. */
+  readonly members?: People;
   readonly speaking?: People;
   readonly muted?: People;
   readonly streaming?: People;
@@ -35,12 +38,20 @@ export interface VoicePresenceListProps {
 }
 
 /** The list of people in a call, shown both to participants and to others. */
-export function VoicePresenceList({ canWatch = true, participants, transports, ...sets }: VoicePresenceListProps) {
+export function VoicePresenceList({
+  canWatch = true,
+  members,
+  participants,
+  transports,
+  ...sets
+}: VoicePresenceListProps) {
   const { formatMessage } = useAppIntl();
+  const self = useContext(CurrentUserContext).user?.pubkey;
+  const listed = listPeople(participants, { self, members });
   if (participants.length === 0) return null;
   return (
     <ul aria-label={formatMessage(MESSAGES.inVoice, { count: participants.length })} className="flex flex-col">
-      {participants.toSorted().map((pubkey) => (
+      {listed.map((pubkey) => (
         <li key={pubkey}>
           <VoicePresenceRow
             pubkey={pubkey}
@@ -55,6 +66,9 @@ export function VoicePresenceList({ canWatch = true, participants, transports, .
           />
         </li>
       ))}
+      {participants.length > listed.length && (
+        <li className="num px-2 text-sm text-muted-foreground">+{participants.length - listed.length}</li>
+      )}
     </ul>
   );
 }

@@ -100,7 +100,7 @@ const readParticipant = (participant: Participant): RoomParticipant => ({
   joinedMs: participant.joinedAt?.getTime(),
   tracks: [...participant.trackPublications.values()].map((publication) => ({
     sid: publication.trackSid,
-    source: publication.source,
+    source: sourceOf(publication),
     name: publication.trackName,
     isMuted: publication.isMuted,
     track: publication.track,
@@ -108,6 +108,16 @@ const readParticipant = (participant: Participant): RoomParticipant => ({
   })),
   participant,
 });
+
+const PICTURES: ReadonlySet<Track.Source> = new Set([Track.Source.Camera, Track.Source.ScreenShare]);
+const SOUNDS: ReadonlySet<Track.Source> = new Set([Track.Source.Microphone, Track.Source.ScreenShareAudio]);
+
+/**
+ * Clients choose the sources of their tracks themselves. A voice that is called a camera would otherwise be played with
+ * the picture, even if its sender was muted.
+ */
+const sourceOf = ({ kind, source }: TrackPublication): Track.Source =>
+  (kind === Track.Kind.Audio ? PICTURES : SOUNDS).has(source) ? Track.Source.Unknown : source;
 
 export const MediaRoomContext = createContext<Room | undefined>(undefined);
 

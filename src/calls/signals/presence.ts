@@ -392,7 +392,7 @@ export interface VoiceRoster {
 
 export const EMPTY_VOICE_ROSTER: VoiceRoster = { present: [], claims: new Map(), otherTransport: [] };
 
-/** Sorted by when members joined, so repeated presence signals don't change the order. */
+/** Sorted by when this device first heard of each session, because members can date their signals back. */
 export function buildVoiceRoster(entries: Iterable<VoiceRosterEntry>, nowMs: number): VoiceRoster {
   const present: VoicePresent[] = [];
   const otherTransport: OtherTransportMember[] = [];
@@ -431,10 +431,10 @@ export function buildVoiceRoster(entries: Iterable<VoiceRosterEntry>, nowMs: num
 }
 
 const byArrival = (a: VoiceRosterEntry, b: VoiceRosterEntry): number =>
-  a.sinceMs - b.sinceMs || (a.author < b.author ? -1 : 1);
+  a.sinceHeard - b.sinceHeard || a.sinceMs - b.sinceMs || (a.author < b.author ? -1 : 1);
 
 /** When this device first received each claim that is still being made. */
-export type ClaimTimes = ReadonlyMap<MediaIdentity, ReadonlyMap<Pubkey, number>>;
+export type ClaimTimes = Map<MediaIdentity, Map<Pubkey, number>>;
 
 export const noteClaimTimes = (before: ClaimTimes, { claims }: VoiceRoster, heardMs: number): ClaimTimes =>
   new Map(

@@ -1,6 +1,5 @@
 // Receives the signals of a channel's call, and keeps track of who is in it.
 import { every, nowMs } from '#src/core/clock.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -9,7 +8,6 @@ import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { checkChannelBinding } from '#src/community/protocol/codec/channel-binding.ts';
-import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.ts';
@@ -35,6 +33,7 @@ import {
   parseVoiceReaction,
   PRESENCE_LIFETIME_MS,
   pruneVoiceEntries,
+  type VoicePresence,
   type VoiceRoster,
 } from './presence.ts';
 import {
@@ -53,6 +52,13 @@ const CHECK_MS = PRESENCE_LIFETIME_MS / 6;
  * first.
  */
 const LISTENED_LONG_ENOUGH_MS = 35_000;
+/**
+ * Each change renders the people in the call, and any member can cause any number of changes. So after a change, others
+ * wait this long: longer if there are more people than lists show.
+ */
+const PAUSE_MS = 250;
+const CROWD = 50;
+const CROWDED_PAUSE_MS = 1_000;
 /** A component that mounts again releases the watch for a moment. */
 const LINGER_MS = 1_000;
 
@@ -92,9 +98,12 @@ class RosterWatch {
   readonly #seen = new Map<string, number>();
   #claims: ClaimTimes;
   #knowsOrderFromMs: number;
+  #lastClaimMs = 0;
   #signature: string;
   #state: ControlState | undefined;
   #linger: ReturnType<typeof setTimeout> | undefined;
+  #pause: ReturnType<typeof setTimeout> | undefined;
+  #isOutdated = false;
 
   constructor(pool: Pool, community: Community, channel: CommunityChannel, former?: RosterWatch) {
     this.#community = community;
@@ -107,7 +116,7 @@ class RosterWatch {
     const { group } = channel.current;
     this.#releases = [
       lendStreamAuthKeys([group], community.relays),
-      ...community.relays.map((url) => watchGroupWraps(pool, url, group.pk, (wrap) => this.#receive(wrap))),
+      ...community.relays.map((url) => watchGroupWraps(pool, url, group, (signal) => this.#receive(signal))),
       every(CHECK_MS, () => this.#rebuild()),
       onRelaySocketOpen((url) => {
         if (community.relays.some((relay) => relay === url)) this.#listenAgain();
@@ -143,6 +152,7 @@ class RosterWatch {
 
   close(): void {
     clearTimeout(this.#linger);
+    clearTimeout(this.#pause);
     for (const release of this.#releases) release();
   }
 
@@ -152,7 +162,23 @@ class RosterWatch {
     if (this.#claims.size === 0) this.#knowsOrderFromMs = nowMs() + LISTENED_LONG_ENOUGH_MS;
   }
 
+  #rebuildSoon(): void {
+    this.#isOutdated = true;
+    if (this.#pause !== undefined) return;
+    this.#rebuild();
+    const { otherTransport, present } = this.roster;
+    const isCrowded = present.length + otherTransport.length > CROWD;
+    this.#pause = setTimeout(
+      () => {
+        this.#pause = undefined;
+        if (this.#isOutdated) this.#rebuildSoon();
+      },
+      isCrowded ? CROWDED_PAUSE_MS : PAUSE_MS,
+    );
+  }
+
   #rebuild(): void {
+    this.#isOutdated = false;
     const now = nowMs();
     const { idHex, isPrivate, current } = this.#channel;
     for (const [id, ms] of this.#seen) if (!isWithinClockWindow(ms, now)) this.#seen.delete(id);
@@ -171,21 +197,19 @@ class RosterWatch {
     this.#listeners.notify();
   }
 
-  #receive(wrap: NostrEvent): void {
-    if (this.#seen.has(wrap.id)) return;
+  #receive(signal: OpenedRumorRow): void {
     const { current, idHex } = this.#channel;
+    if (signal.sealKind !== ENCRYPTED_SEAL_KIND || this.#seen.has(signal.rumorId)) return;
     try {
-      const rumor = openStreamRumor(wrap, current.group);
-      checkChannelBinding(rumor, idHex, current.epoch);
-      if (rumor.sealKind !== ENCRYPTED_SEAL_KIND || this.#seen.has(rumor.rumorId)) return;
-      if (rumor.kind !== VOICE_DIRECTIVE_KIND) this.#note(rumor);
-      // An order that couldn't be applied isn't marked as seen: when the next copy arrives, the community's state may
-      // be loaded or the target present.
-      else if (!this.#obey(rumor)) return;
-      for (const id of [wrap.id, rumor.rumorId]) this.#seen.set(id, rumor.ms);
+      checkChannelBinding(signal, idHex, current.epoch);
     } catch {
-      // An event that can't be read has nothing to do with this call.
+      return; // It has nothing to do with this call.
     }
+    if (signal.kind !== VOICE_DIRECTIVE_KIND) this.#note(signal);
+    // An order that couldn't be applied isn't marked as seen: when the next copy arrives, the community's state may be
+    // loaded or the target present.
+    else if (!this.#obey(signal)) return;
+    this.#seen.set(signal.rumorId, signal.ms);
   }
 
   #obey(rumor: OpenedRumorRow): boolean {
@@ -212,7 +236,8 @@ class RosterWatch {
     const now = nowMs();
     const isNew = isNewVoiceJoin(map.get(presence.author), presence, now);
     if (applyVoicePresence(map, presence, now)) {
-      this.#rebuild();
+      this.#noteClaims(presence);
+      this.#rebuildSoon();
       if (isNew) emitVoiceJoin(pk, presence.author);
       if (presence.status === 'left') emitVoiceLeave(pk, presence.author);
     }
@@ -220,6 +245,22 @@ class RosterWatch {
     const { idHex, isPrivate } = this.#channel;
     const isWelcome = canJoinVoiceChannel(shownControlState(this.#community), idHex, isPrivate, presence.author);
     if (reaction && isWelcome && isWithinClockWindow(reaction.ms, now)) emitVoiceReaction(pk, reaction);
+  }
+
+  /** Notes the order of claims as they arrive, since the roster is only built after several of them. */
+  #noteClaims({ author, identities }: VoicePresence): void {
+    for (const identity of identities) {
+      const claimants = this.#claims.get(identity) ?? new Map<Pubkey, number>();
+      this.#claims.set(identity, claimants);
+      if (!claimants.has(author)) claimants.set(author, this.#nextClaimMs());
+    }
+  }
+
+  /** Unique, because two claims can arrive in the same millisecond. */
+  #nextClaimMs(): number {
+    if (nowMs() < this.#knowsOrderFromMs) return this.#knowsOrderFromMs;
+    this.#lastClaimMs = Math.max(nowMs(), this.#knowsOrderFromMs + 1, this.#lastClaimMs + 1);
+    return this.#lastClaimMs;
   }
 }
 

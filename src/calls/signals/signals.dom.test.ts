@@ -147,6 +147,46 @@ test('whoever claims the connection of somebody else takes it from nobody who ha
   enter(ben, 'one');
   await vi.waitFor(() => expect(present()).toHaveLength(2));
   expect(claimed()).toEqual([ana.pubkey]);
+
+  // Both claims arrive together.
+  enter(owner, 'two');
+  await vi.waitFor(() => expect(framesOf(relays[0]!, 'EVENT').length).toBeGreaterThan(4));
+  enter(newMember(), 'two');
+  await vi.waitFor(() => expect(present()).toHaveLength(4));
+  expect(voiceRosterOf(channel).claims.get('two')).toEqual([owner.pubkey]);
+  vi.useRealTimers();
+});
+
+test('a flood of signals changes the roster a few times a second, and displaces nobody', async () => {
+  enter(ana, 'one');
+  await vi.waitFor(() => expect(identities()).toEqual(['one']));
+  const onChange = vi.fn<() => void>();
+  releases.push(watchVoiceRoster(pool, community, channel, onChange));
+  const startMs = performance.now();
+  const crowd = Array.from({ length: 100 }, (_, at) => enter(newMember(), `invented ${at}`));
+  await vi.waitFor(() => expect(present()).toHaveLength(101), 10_000);
+  expect(onChange.mock.calls.length).toBeLessThan(2 + (performance.now() - startMs) / 200);
+  expect(identities()[0]).toBe('one');
+  for (const { leave } of crowd) leave();
+});
+
+test('a connection may be used once a relay has accepted its announcement, or after ten seconds', async () => {
+  for (const relay of relays) relay.script({ refuseEvents: 'blocked: no' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  const isReady = async (identity: string) => {
+    const { announcer } = enter(ana, identity);
+    let ready = false;
+    void announcer.whenAnnounced(identity).then(() => (ready = true));
+    await vi.advanceTimersByTimeAsync(2_000);
+    return () => ready;
+  };
+  const refused = await isReady('one');
+  expect(refused()).toBe(false);
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(refused()).toBe(true);
+  for (const relay of relays) relay.script();
+  const accepted = await isReady('two');
+  await vi.waitFor(() => expect(accepted()).toBe(true));
   vi.useRealTimers();
 });
 

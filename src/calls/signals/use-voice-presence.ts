@@ -24,7 +24,7 @@ export function useVoicePresence(
   extraIdentities = NO_IDENTITIES,
   noRecord = false,
   { camera, muted, screen }: VoiceFlags = NO_FLAGS,
-): Pick<VoiceAnnouncer, 'sendReaction' | 'announceAdditionalIdentities' | 'announceRecording'> {
+): Pick<VoiceAnnouncer, 'sendReaction' | 'announceAdditionalIdentities' | 'announceRecording' | 'whenAnnounced'> {
   const { nostr: pool } = useNostr();
   const { user } = useCurrentUser();
   const [announcer] = useState(() => new VoiceAnnouncer());

@@ -1,4 +1,5 @@
-import { nowMs } from '#src/core/clock.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { nowMs, sleep, steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -24,6 +25,10 @@ const LONGEST_ECHO_MS = 1_500;
 /** A page may not be subscribed at this moment, and relays don't store these signals. */
 const AGAIN_AFTER_MS = 3_000;
 
+/** For signers that answer slowly or not at all, and while no relay can be reached. */
+const LONGEST_CONNECT_WAIT_MS = 10_000;
+const MAX_CONNECTIONS = 8;
+
 /** Varies by device, so that relays don't receive all signals at once. */
 const nextAnnounceMs = (): number => ANNOUNCE_MS * (0.8 + 0.2 * Math.random());
 
@@ -43,6 +48,11 @@ async function announceLeaving(place: VoicePlace): Promise<void> {
 /** Announces again and again that the user is in the call, and how they take part. */
 export class VoiceAnnouncer {
   #connection: Connection | undefined;
+  /** Each is aborted once a relay has accepted an announcement of the connection. */
+  readonly #accepted = new BoundedMap<MediaIdentity, AbortController>(MAX_CONNECTIONS);
+  /** How many announcements are being signed or sent. */
+  #running = 0;
+  #tookMs = 0;
   #state: PresenceState = {
     hand: false,
     recording: false,
@@ -68,13 +78,20 @@ export class VoiceAnnouncer {
       clearTimeout(again);
       again = setTimeout(() => this.#announceQuietly(), AGAIN_AFTER_MS);
     };
-    /** Waits for a random time, so that members don't all answer at the same moment. */
+    /**
+     * Waits for a random time, so that members don't all answer at the same moment. A slow signer also gets a pause after
+     * each announcement, because any member can cause these as often as they like.
+     */
     const announceSoon = () => {
-      echo ??= setTimeout(() => {
-        echo = undefined;
-        this.#announceQuietly();
-        announceAgain();
-      }, Math.random() * LONGEST_ECHO_MS);
+      echo ??= setTimeout(
+        () => {
+          echo = undefined;
+          if (this.#running > 0) return;
+          this.#announceQuietly();
+          announceAgain();
+        },
+        Math.random() * LONGEST_ECHO_MS + this.#tookMs,
+      );
     };
     const releases = [
       // A member who has just joined doesn't know anybody yet.
@@ -108,6 +125,13 @@ export class VoiceAnnouncer {
     this.#announceQuietly();
   }
 
+  /**
+   * Resolves when a relay has accepted the announcement of this connection, or after some seconds. Whoever claims a
+   * connection first owns it, so it should only appear in the media room after that.
+   */
+  readonly whenAnnounced = (identity: MediaIdentity): Promise<void> =>
+    sleep(LONGEST_CONNECT_WAIT_MS, this.#acceptanceOf(identity).signal);
+
   readonly sendReaction = (emoji: string): void => this.#announceQuietly(voiceReactionTag(emoji, crypto.randomUUID()));
 
   /** Sets the user's connections that only carry a shared screen. Rejects if no relay accepted the announcement. */
@@ -124,7 +148,22 @@ export class VoiceAnnouncer {
     return this.#announce().catch(() => false);
   };
 
+  #acceptanceOf(identity: MediaIdentity): AbortController {
+    return this.#accepted.recall(identity, () => new AbortController());
+  }
+
   async #announce(reaction?: string[]): Promise<boolean> {
+    const startMs = steadyMs();
+    this.#running++;
+    try {
+      return await this.#publish(reaction);
+    } finally {
+      this.#running--;
+      this.#tookMs = steadyMs() - startMs;
+    }
+  }
+
+  async #publish(reaction?: string[]): Promise<boolean> {
     if (!this.#connection) return false;
     const { broker, identity, place } = this.#connection;
     const tags = voicePresenceTags('joined', identity, broker, this.#state);
@@ -136,7 +175,8 @@ export class VoiceAnnouncer {
     );
     // No relay can be reached, so the others' signals don't arrive either. The call itself doesn't need relays and goes
     // on.
-    if (!isHeard) holdVoiceEntries(voicePresenceMapFor(place.channel.current.group.pk), nowMs());
+    if (isHeard) this.#acceptanceOf(identity).abort();
+    else holdVoiceEntries(voicePresenceMapFor(place.channel.current.group.pk), nowMs());
     return isHeard;
   }
 

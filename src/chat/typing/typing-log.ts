@@ -1,12 +1,16 @@
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { steadyMs } from '#src/core/clock.ts';
 import { keepTypersIdentity, TYPING_WINDOW_MS, type TypingSignal } from './typing-rules.ts';
+
+/** Far more people than are shown. Anybody with a channel's key can invent others. */
+const MAX_HEARD = 64;
 
 /** Keeps each person's latest typing signal in a conversation, and reports changes of who is typing. */
 export class TypingLog {
   readonly #onChange: (signals: readonly TypingSignal[]) => void;
   readonly #windowMs: number;
   /** Includes expired signals, because relays may send old ones again. */
-  readonly #heard = new Map<string, { readonly heardMs: number; readonly date: number }>();
+  readonly #heard = new BoundedMap<string, { readonly heardMs: number; readonly date: number }>(MAX_HEARD);
   #last: readonly TypingSignal[] = [];
   #lapse: ReturnType<typeof setTimeout> | undefined;
 
@@ -19,7 +23,7 @@ export class TypingLog {
   add({ date, pubkey }: TypingSignal): void {
     const known = this.#heard.get(pubkey);
     if (known && date <= known.date) return;
-    this.#heard.set(pubkey, { heardMs: steadyMs(), date });
+    this.#heard.renew(pubkey, { heardMs: steadyMs(), date });
     this.#report();
   }
 

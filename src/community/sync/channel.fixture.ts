@@ -62,10 +62,13 @@ export class ChannelFixture {
   }
 
   /** Wraps the seal for relays. `at` defaults to the message's own time. */
-  wrap(seal: NostrEvent, { at = seal.created_at, epoch = 0n }: Pick<MessageFields, 'at' | 'epoch'> = {}): NostrEvent {
+  wrap(
+    seal: NostrEvent,
+    { at = seal.created_at, epoch = 0n, kind = STREAM_WRAP_KIND }: Pick<MessageFields, 'at' | 'epoch' | 'kind'> = {},
+  ): NostrEvent {
     const { group } = this.stream(epoch);
     const content = encryptForStream(group.convKey, JSON.stringify(seal));
-    const wrap = { kind: STREAM_WRAP_KIND, content, tags: [], created_at: at, pubkey: group.pk };
+    const wrap = { kind, content, tags: [], created_at: at, pubkey: group.pk };
     // Clients don't check the signature of a wrap, as every reader of the stream could make one.
     return { ...wrap, id: getEventHash(wrap), sig: '0'.repeat(128) };
   }

@@ -2,7 +2,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
-import { type CallerName, heardBy, joinVoice, openCallers, speakAsUnknown, unmute } from '../support/callers.ts';
+import { type CallerName, heardBy, joinVoice, openCallers, publishVoiceAs, unmute } from '../support/callers.ts';
 
 describe('calls in the column of channels', needs('livekit-server'), () => {
   const { arrive, voice } = openCallers();
@@ -110,7 +110,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
       await owner.getByRole('dialog').getByRole('button', { name, exact: true }).click();
       if (dialog) await owner.getByRole('dialog').getByRole('button', { name: dialog, exact: true }).click();
     };
-    await speakAsUnknown(bob);
+    for (const source of ['unknown', 'camera'] as const) await publishVoiceAs(bob, source);
     await hears(alice, 'bob');
     await act('Server mute');
     await hears(alice);

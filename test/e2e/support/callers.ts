@@ -148,9 +148,9 @@ export async function intrude(page: Page, { brokers: [broker], media }: VoiceSer
   return spy;
 }
 
-/** Publishes the page's microphone a second time with an unknown source, as a modified client could. */
-export const speakAsUnknown = (page: Page): Promise<void> =>
-  page.evaluate(async () => {
+/** Publishes the page's microphone a second time under another source, as a modified client could. */
+export const publishVoiceAs = (page: Page, source: 'unknown' | 'camera'): Promise<void> =>
+  page.evaluate(async (name) => {
     interface Fiber {
       readonly child: Fiber | null;
       readonly sibling: Fiber | null;
@@ -167,8 +167,8 @@ export const speakAsUnknown = (page: Page): Promise<void> =>
     }
     const { localParticipant } = waiting.at(-1)!.memoizedProps!.value as Room;
     const voice = await navigator.mediaDevices.getUserMedia({ audio: true });
-    await localParticipant.publishTrack(voice.getAudioTracks()[0]!, { source: 'unknown' as never });
-  });
+    await localParticipant.publishTrack(voice.getAudioTracks()[0]!, { source: name as never });
+  }, source);
 
 /** From now on the page receives nothing from its relays, as if its program ignored them. */
 export const ignoreRelays = (page: Page): Promise<void> =>

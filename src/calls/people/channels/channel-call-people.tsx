@@ -70,11 +70,13 @@ interface ListedPeopleProps extends PeopleProps {
 
 function ListedPeople({ activity, channel, community, people, roster }: ListedPeopleProps) {
   const actions = useVoiceActions(community, channel, [...roster.present, ...roster.otherTransport]);
+  const { members } = useCommunityPage();
   return (
     <VoiceMenuActionsContext value={actions}>
       <div className="ps-6">
         <VoicePresenceList
           {...people}
+          members={new Set(members)}
           {...(activity && { speaking: activity.speakingPubkeys })}
           transports={voiceTransportBadges(roster)}
           canWatch={activity !== undefined}

@@ -4,6 +4,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { hasCalls } from '#src/chat/timeline/list/page/channel-traits.ts';
 import type { ChannelCalls } from '#src/community/view/channel/channel-calls.ts';
 import { channelCallPeople } from '../../signals/channel-call.ts';
+import type { VoiceRoster } from '../../signals/presence.ts';
 import { voiceRosterOf, watchVoiceRoster } from '../../signals/roster-watch.ts';
 
 export type ChannelRosters = Pick<ChannelCalls, 'isKnown' | 'membersOf' | 'watch'>;
@@ -28,15 +29,22 @@ export function ChannelRostersSource({ onReady }: ChannelRostersSourceProps): nu
   return null;
 }
 
+interface KnownPeople {
+  readonly roster: VoiceRoster;
+  readonly people: readonly Pubkey[];
+}
+
 /** By the public key of the channel's stream. */
-const lists = new Map<Pubkey, readonly Pubkey[]>();
+const lists = new Map<Pubkey, KnownPeople>();
 
 /** Returns the same array until the participants change. */
 const membersOf: ChannelCalls['membersOf'] = (channel) => {
   const { pk } = channel.current.group;
+  const roster = voiceRosterOf(channel);
   const before = lists.get(pk);
-  const { participants } = channelCallPeople(voiceRosterOf(channel));
-  if (before?.join() === participants.join()) return before;
-  lists.set(pk, participants);
-  return participants;
+  if (before?.roster === roster) return before.people;
+  const { participants } = channelCallPeople(roster);
+  const people = before?.people.join() === participants.join() ? before.people : participants;
+  lists.set(pk, { roster, people });
+  return people;
 };

@@ -42,17 +42,16 @@ test.each<[string, Pubkey, number | undefined, boolean]>([
   expect(isBannedSinceJoin(state, member, joinedMs)).toBe(isBanned);
 });
 
-test('only connections that members claim can be seen and heard', () => {
+test('of the connections in the room, only those that members claim can be seen and heard', () => {
   const claims = new Map([
     ['one', [ANA]],
     ['two', [ANA, BO]],
-    ['gone', [BO]],
+    ['elsewhere', [BO]],
   ]);
   const roster: VoiceRoster = { ...EMPTY_VOICE_ROSTER, claims };
   expect(Object.fromEntries(planFrameAccess(['own'], ['one', 'two', 'nobody'], roster))).toEqual({
     own: 'open',
     one: 'open',
-    gone: 'open',
     two: 'open',
     nobody: 'blocked',
   });

@@ -12,7 +12,10 @@ import type { MediaSession } from './use-media-session.ts';
 
 type FrameAccess = 'open' | 'blocked';
 
-/** `own` are this device's connections. */
+/**
+ * `own` are this device's connections. Doesn't include claims of connections outside of the room, since any number of
+ * those can be invented.
+ */
 export function planFrameAccess(
   own: readonly MediaIdentity[],
   others: Iterable<MediaIdentity>,
@@ -20,7 +23,7 @@ export function planFrameAccess(
 ): ReadonlyMap<MediaIdentity, FrameAccess> {
   const accessOf = (identity: MediaIdentity): FrameAccess =>
     own.includes(identity) || roster.claims.has(identity) ? 'open' : 'blocked';
-  return new Map([...own, ...others, ...roster.claims.keys()].map((identity) => [identity, accessOf(identity)]));
+  return new Map([...own, ...others].map((identity) => [identity, accessOf(identity)]));
 }
 
 /** The keys that have already been set, by room. */
@@ -40,7 +43,7 @@ export function useFrameAccess(
       for (const [identity, access] of plan) installKey(keys, channel.voice.mediaKey, identity, access);
     };
     install();
-    return onRoomEvents(room, [RoomEvent.ParticipantConnected], install);
+    return onRoomEvents(room, [RoomEvent.Connected, RoomEvent.ParticipantConnected], install);
   }, [session, extraIdentities, roster]);
 }
 

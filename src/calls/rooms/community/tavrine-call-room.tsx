@@ -1,6 +1,7 @@
 import type { Room } from 'livekit-client';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useIsMember } from '#src/community/admin/presence/use-is-member.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
@@ -48,12 +49,18 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   const channel = session?.channel ?? followed.channel;
   const { room, token } = session ?? {};
   const roster = useVoiceRoster(community, channel);
+  const isMember = useIsMember(community, self);
+  /** Members can announce people who don't exist. Only the media room or the member list shows that somebody does. */
+  const present = roster.present.filter(
+    ({ author, identity }) => isMember(author) || room?.remoteParticipants.has(identity),
+  );
+  const otherTransport = roster.otherTransport.filter(({ author }) => isMember(author));
 
   const [hand, setHand] = useState(false);
   const [shellIdentities, setShellIdentities] = useState(NO_IDENTITIES);
   const noRecord = useSyncExternalStore(subscribeNoRecord, readNoRecord);
   const sending = useSending(room);
-  const { announceAdditionalIdentities, announceRecording, sendReaction } = useVoicePresence(
+  const { announceAdditionalIdentities, announceRecording, sendReaction, whenAnnounced } = useVoicePresence(
     community,
     channel,
     token?.identity,
@@ -72,8 +79,8 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   });
   const nameOf = useChannelNames();
   const names = { host: control?.metadata?.name ?? community.name, channel: nameOf(channel) };
-  const recording = useRecordingSignals({ roster, self, names, announceRecording });
-  const reactions = useVoiceReactions(community, channel);
+  const recording = useRecordingSignals({ present, self, names, announceRecording });
+  const reactions = useVoiceReactions(community, channel, (author) => present.some((each) => each.author === author));
   const actionsFor = useVoiceActions(community, channel, [...roster.present, ...roster.otherTransport]);
   useSentAlong(room, hevcScreenShare);
   useFrameAccess(session, shellIdentities, roster);
@@ -81,13 +88,13 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   useNewerDevice(room, roster.present.find(({ author }) => author === self)?.identity, onLeave);
   useVoiceOrders({ community, channel, control, room, onLeave });
   useOtherCallsNotice({
-    roster,
+    roster: { ...roster, present, otherTransport },
     broker: token?.origin,
     hasOwnBrokers: communityBrokers.length > 0,
     onJoin: (broker) => joinTavrineCall({ community, channel, broker }),
   });
   const raised = [
-    ...roster.present.filter((member) => member.hand).map(({ author }) => author),
+    ...present.filter((member) => member.hand).map(({ author }) => author),
     ...(hand && self ? [self] : []),
   ];
   useEffect(() => setRaisedHands(new Set(raised)));
@@ -125,7 +132,12 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
             {...stage}
             serverUrl={token.url}
             token={token.token}
-            renewToken={renewToken}
+            renewToken={async () => {
+              const renewed = await renewToken();
+              if (renewed) await whenAnnounced(renewed.identity);
+              return renewed;
+            }}
+            whenReady={async () => whenAnnounced(token.identity)}
             room={room}
             placeBar={placeBar}
             label={<ChannelCallLabel host={names.host} channel={names.channel} onFocus={focus} />}

@@ -29,6 +29,22 @@ test('after a break a room sends what was on, and what the person has changed me
   expect(waitingDevicesOf(room)).toBeUndefined();
 });
 
+test('a room connects once it is ready, unless the user has left', async () => {
+  const access = { url: 'wss://media.example', token: 'new' };
+  const connection = { access, renewAccess: undefined, onRejoiningChange: () => {}, onEnd: () => {} };
+  const rooms = [new Room(), new Room()];
+  const connects = rooms.map((room) => vi.spyOn(room, 'connect').mockResolvedValue(undefined));
+  let resolve = () => {};
+  const ready = new Promise<void>((done) => (resolve = done));
+  const [, leave] = rooms.map((room) => connectRoom(room, { ...connection, whenReady: () => ready }));
+  leave!();
+  await Promise.resolve();
+  expect(connects[0]).not.toHaveBeenCalled();
+  resolve();
+  await vi.waitFor(() => expect(connects[0]).toHaveBeenCalledOnce());
+  expect(connects[1]).not.toHaveBeenCalled();
+});
+
 test('whoever leaves while a new token is asked for stays away', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});

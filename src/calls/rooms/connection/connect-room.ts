@@ -21,6 +21,8 @@ export interface RoomAccess {
 
 export interface RoomConnection {
   readonly access: RoomAccess;
+  /** The room connects with the first credentials when this has resolved. */
+  readonly whenReady?: (() => Promise<unknown>) | undefined;
   /** Requests new credentials, because a long call outlives the first ones and its server may be gone. */
   readonly renewAccess: (() => Promise<RoomAccess | undefined>) | undefined;
   readonly onRejoiningChange: (isRejoining: boolean) => void;
@@ -29,7 +31,10 @@ export interface RoomConnection {
 }
 
 /** Keeps a room connected until released. */
-export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess, ...first }: RoomConnection): Release {
+export function connectRoom(
+  room: Room,
+  { onEnd, onRejoiningChange, renewAccess, whenReady, ...first }: RoomConnection,
+): Release {
   const released = new AbortController();
   const switchedOn = watchSwitchedOn(room);
   let { access } = first;
@@ -68,7 +73,11 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
     });
 
   room.on(RoomEvent.Disconnected, onDisconnected).on(RoomEvent.SignalConnected, keepToken);
-  room.connect(access.url, access.token).catch(() => {}); // The room reports this as a disconnect.
+  const connect = async () => {
+    await whenReady?.();
+    if (!released.signal.aborted) await room.connect(access.url, access.token);
+  };
+  connect().catch(() => {}); // The room reports this as a disconnect.
   const leaveWithPage = () => void room.disconnect();
   // In the phone shell, `pagehide` doesn't end the call.
   if (!isNativePlatform()) addEventListener('pagehide', leaveWithPage);

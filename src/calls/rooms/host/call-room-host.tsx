@@ -37,6 +37,8 @@ export interface CallRoomHostProps {
    * there are no new credentials, in which case the last ones are tried again.
    */
   readonly renewToken?: (() => Promise<RoomAccess | undefined>) | undefined;
+  /** Called before the first connection of each room, which waits until it resolves. Never rejects. */
+  readonly whenReady?: (() => Promise<unknown>) | undefined;
   /** A room created for this call; if undefined, one is created from `options`. */
   readonly room?: Room | undefined;
   readonly options?: RoomOptions | undefined;
@@ -124,13 +126,14 @@ function ConnectedRoom({
   );
 }
 
-type ConnectionProps = Pick<CallRoomHostProps, 'serverUrl' | 'token' | 'renewToken' | 'onDisconnected'>;
+type ConnectionProps = Pick<CallRoomHostProps, 'serverUrl' | 'token' | 'renewToken' | 'onDisconnected' | 'whenReady'>;
 
 /** Connects the room, which then reconnects automatically. Returns whether it is reconnecting. */
 function useConnection(room: Room, { serverUrl, token, ...props }: ConnectionProps): boolean {
   const [isRejoining, setRejoining] = useState(false);
   useEffect(() => filterPrivateIceCandidates(serverUrl), [serverUrl]);
   const access = useEffectEvent(() => ({ url: serverUrl, token }));
+  const whenReady = useEffectEvent(async () => props.whenReady?.());
   const canRenew = props.renewToken !== undefined;
   const renewAccess = useEffectEvent(async () => props.renewToken?.());
   const onEnd = useEffectEvent((reason?: DisconnectReason) => props.onDisconnected(reason));
@@ -138,6 +141,7 @@ function useConnection(room: Room, { serverUrl, token, ...props }: ConnectionPro
     () =>
       connectRoom(room, {
         access: access(),
+        whenReady: () => whenReady(),
         renewAccess: canRenew ? () => renewAccess() : undefined,
         onRejoiningChange: setRejoining,
         onEnd: (reason) => onEnd(reason),

@@ -1,6 +1,6 @@
-import { Track } from 'livekit-client';
+import { type Room, Track } from 'livekit-client';
 import { expect, test } from 'vitest';
-import type { RoomParticipant, RoomTrack } from '../../rooms/room-state.ts';
+import { type RoomParticipant, type RoomTrack, roomState } from '../../rooms/room-state.ts';
 import type { CallIdentityResolver } from '../../types.ts';
 import { countCallPeople, HEVC_TRACK_NAME } from '../people.ts';
 import { planTiles, shareKeysOf, type StageView } from './plan-tiles.ts';
@@ -90,6 +90,32 @@ test.each<[string, RoomParticipant[], Partial<StageView>, string[], string[]]>([
   const plan = planTiles(participants, { ...VIEW, ...view });
   expect(plan.tiles.map(({ key }) => key)).toEqual(keys);
   expect(plan.sharers).toEqual(sharers);
+});
+
+test('sound that its sender calls a picture gets no tile, and neither does a second camera', () => {
+  const trackOf = (kind: Track.Kind, source: Track.Source, at: number) => [
+    `${at}`,
+    { kind, source, trackSid: `${at}`, trackName: '', track: { kind } },
+  ];
+  const { Audio, Video } = Track.Kind;
+  const participant = {
+    identity: 'ana@1',
+    trackPublications: new Map([
+      trackOf(Audio, Camera, 1),
+      trackOf(Audio, ScreenShare, 2),
+      trackOf(Video, Camera, 3),
+      trackOf(Video, Camera, 4),
+    ] as never),
+  };
+  const room = {
+    localParticipant: { identity: '' },
+    remoteParticipants: new Map([['ana@1', participant]]),
+    on: () => {},
+  };
+  const { participants } = roomState(room as unknown as Room);
+  const { sharers, tiles } = planTiles(participants, { ...VIEW, watching: new Set(['ana']) });
+  expect(sharers).toEqual([]);
+  expect(tiles).toMatchObject([{ kind: 'camera', track: { sid: '3' } }]);
 });
 
 test('the own screen is the last of those that can be seen', () => {

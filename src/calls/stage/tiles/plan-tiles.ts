@@ -34,10 +34,10 @@ export interface StagePlan {
 
 export const OWN_SCREEN_KEY = 'local:hevc-screen-share';
 
-const VIDEO_KINDS = new Map<Track.Source, VideoStageTile['kind']>([
+const VIDEO_KINDS = [
   [Track.Source.Camera, 'camera'],
   [Track.Source.ScreenShare, 'screen'],
-]);
+] as const;
 
 export function planTiles(participants: readonly RoomParticipant[], view: StageView): StagePlan {
   const { resolve, watching, mayVideo, ownScreen } = view;
@@ -77,11 +77,11 @@ export function planTiles(participants: readonly RoomParticipant[], view: StageV
   };
 }
 
-/** Only tracks that have been received. */
+/** Only tracks that have been received, and one of each kind, whatever a client publishes. */
 const videoTiles = (participant: RoomParticipant): VideoStageTile[] =>
-  participant.tracks.flatMap((track) => {
-    const kind = VIDEO_KINDS.get(track.source);
-    return kind && track.track ? [{ kind, key: `${participant.identity}:${track.source}`, participant, track }] : [];
+  VIDEO_KINDS.flatMap(([source, kind]) => {
+    const track = participant.tracks.find((each) => each.source === source && each.track);
+    return track ? [{ kind, key: `${participant.identity}:${source}`, participant, track }] : [];
   });
 
 const sharesScreen = ({ tracks }: RoomParticipant): boolean =>

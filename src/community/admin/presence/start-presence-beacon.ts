@@ -1,17 +1,15 @@
 import { every, nowMs, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { randomId } from '#src/accounts/signers/random-id.ts';
 import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
-import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
-import type { Community } from '#src/community/protocol/types.ts';
+import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/wire/watch-group-wraps.ts';
 import { buildPresenceRumor, parsePresence, type PresenceState, presenceStreamKey } from './presence-message.ts';
 import { PresenceSessions } from './presence-sessions.ts';
@@ -23,7 +21,8 @@ const SNAPSHOT_MS = 5_000;
 const RELAY_TIMEOUT_MS = 6_000;
 /** Expiration for relays that store such messages anyway. */
 const EXPIRES_SECS = 90;
-const MAX_CONTENT = 16_384;
+/** Opening a page brings the signals of everybody who is online, which are reported together. */
+const GATHER_MS = 500;
 
 export interface PresenceAccess {
   readonly pool: Pick<RelayPool, 'relay'>;
@@ -44,25 +43,24 @@ export function startPresenceBeacon({ community, isMember, pool, user }: Presenc
   const end = new AbortController();
   let lastSentMs = 0;
   let isAnnouncing = false;
+  let gathering: ReturnType<typeof setTimeout> | undefined;
 
   const publish = () => {
+    clearTimeout(gathering);
+    gathering = undefined;
     if (!end.signal.aborted) publishPresenceStates(sessions.snapshot(steadyMs(), isMember));
   };
   const note = (member: Pubkey, state: PresenceState, sentMs: number, from = session) => {
-    if (sessions.note(member, { session: from, state }, sentMs, steadyMs())) publish();
+    if (!sessions.note(member, { session: from, state }, sentMs, steadyMs())) return;
+    if (member === pubkey) publish();
+    else gathering ??= setTimeout(publish, GATHER_MS);
   };
   const nextMs = () => (lastSentMs = Math.max(nowMs(), lastSentMs + 1));
 
-  const onWrap = (wrap: NostrEvent) => {
-    if (end.signal.aborted || wrap.content.length > MAX_CONTENT) return;
-    try {
-      const rumor = openStreamRumor(wrap, stream);
-      const message = parsePresence(rumor, idHex);
-      if (!message || !isWithinClockWindow(rumor.ms, nowMs()) || !isMember(rumor.author)) return;
-      note(rumor.author, message.state, rumor.ms, message.session);
-    } catch {
-      // Not a valid presence message.
-    }
+  const onSignal = (rumor: OpenedRumorRow) => {
+    const message = end.signal.aborted ? undefined : parsePresence(rumor, idHex);
+    if (!message || !isWithinClockWindow(rumor.ms, nowMs()) || !isMember(rumor.author)) return;
+    note(rumor.author, message.state, rumor.ms, message.session);
   };
 
   const announce = async (state: PresenceState = document.hidden ? 'away' : 'online') => {
@@ -101,7 +99,7 @@ export function startPresenceBeacon({ community, isMember, pool, user }: Presenc
   registerStreamAuthKeys([stream], relays);
   const releases = [
     beginPresenceRun(run),
-    ...relays.map((url) => watchGroupWraps(pool, url, stream.pk, onWrap)),
+    ...relays.map((url) => watchGroupWraps(pool, url, stream, onSignal)),
     every(ANNOUNCE_MS, tick),
     every(SNAPSHOT_MS, publish),
   ];

@@ -10,11 +10,12 @@ import { useGuestbook } from '../guestbook/use-guestbook.ts';
 export function useIsMember(community: Community | undefined, me: Pubkey | undefined): (pubkey: Pubkey) => boolean {
   const { data: control } = useControlState(community, false);
   const { coalesced } = useGuestbook(community, { poll: false });
+  const staff = new Set(
+    (control?.roster.grants ?? []).flatMap(({ member, roleIds }) => (roleIds.length > 0 ? member : [])),
+  );
   return (pubkey) => {
     if (pubkey === (control?.ownerHex ?? community?.owner)) return true;
     if (control?.banned.has(pubkey)) return false;
-    const holdsRole = () =>
-      control?.roster.grants.some(({ member, roleIds }) => member === pubkey && roleIds.length > 0) === true;
-    return pubkey === me || coalesced?.get(pubkey)?.state === 'join' || holdsRole();
+    return pubkey === me || coalesced?.get(pubkey)?.state === 'join' || staff.has(pubkey);
   };
 }

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EventTemplate, NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayMessage, RelayPool } from '#src/core/contracts/relay.ts';
-import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { ChannelFixture, type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { sendTypingSignal } from './send-typing-signal.ts';
@@ -52,7 +53,8 @@ const RELAY = 'wss://relay.example' as RelayUrl;
 const fixture = new ChannelFixture();
 const channel = { ...fixture.channel(), current: fixture.stream() } as unknown as CommunityChannel;
 const community = { id: new Uint8Array(32), relays: [RELAY] } as unknown as Community;
-const [ann, bob, self] = [newMember(), newMember(), newMember()];
+const [ann, bob, self, stranger] = [newMember(), newMember(), newMember(), newMember()];
+const view = { self: self.pubkey, isMember: (pubkey: Pubkey) => pubkey !== stranger.pubkey };
 
 let air: Air;
 let typing: readonly string[];
@@ -69,7 +71,7 @@ beforeEach(async () => {
   vi.useFakeTimers();
   air = new Air();
   typing = [];
-  release = watchChannelTypers(air.pool, community, channel, self.pubkey, (signals) => {
+  release = watchChannelTypers(air.pool, community, channel, view, (signals) => {
     typing = signals.map(({ pubkey }) => pubkey);
   });
   await vi.advanceTimersByTimeAsync(50);
@@ -79,13 +81,15 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('whoever types is seen by the others for half a minute', async () => {
+test('members who type are seen by the others for half a minute', async () => {
   await type(ann);
+  await type(stranger);
   await type(self);
   await vi.advanceTimersByTimeAsync(20_000);
   await type(bob);
   await vi.advanceTimersByTimeAsync(0);
   expect(names()).toEqual(['ann', 'bob']);
+  expect(typing).toHaveLength(2);
   await vi.advanceTimersByTimeAsync(10_002);
   expect(names()).toEqual(['bob']);
   await vi.advanceTimersByTimeAsync(20_000);
@@ -107,7 +111,7 @@ test.each([
   ['a signal of another device whose clock is a little off', 23311, -200, ['ann']],
 ])('%s', async (_, kind, seconds, seen) => {
   const at = Math.floor(Date.now() / 1000) + seconds;
-  air.deliver({ ...fixture.wrap(await fixture.seal('', { kind, from: ann, at })), kind: 21059 });
+  air.deliver(fixture.wrap(await fixture.seal('', { kind, from: ann, at }), { kind: EPHEMERAL_STREAM_WRAP_KIND }));
   await vi.advanceTimersByTimeAsync(0);
   expect(names()).toEqual(seen);
 });
@@ -120,7 +124,7 @@ test('of the signals that a relay has kept only those from just now count', asyn
   release();
   air = Object.assign(new Air(), { stored: air.sent });
   typing = [];
-  release = watchChannelTypers(air.pool, community, channel, self.pubkey, (signals) => {
+  release = watchChannelTypers(air.pool, community, channel, view, (signals) => {
     typing = signals.map(({ pubkey }) => pubkey);
   });
   await vi.advanceTimersByTimeAsync(1_000);
@@ -131,7 +135,7 @@ test('all that is watched on a relay shares one request', async () => {
   const releases: Release[] = [];
   for (const other of [new ChannelFixture(), new ChannelFixture(), new ChannelFixture()]) {
     const otherChannel = { ...other.channel(), current: other.stream() } as unknown as CommunityChannel;
-    releases.push(watchChannelTypers(air.pool, community, otherChannel, self.pubkey, () => {}));
+    releases.push(watchChannelTypers(air.pool, community, otherChannel, view, () => {}));
     await vi.advanceTimersByTimeAsync(1_500);
   }
   await vi.advanceTimersByTimeAsync(500);

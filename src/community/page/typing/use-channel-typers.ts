@@ -1,11 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import type { TypingSignal } from '#src/chat/typing/typing-rules.ts';
 import { useStillTyping } from '#src/chat/typing/use-still-typing.ts';
+import { useIsMember } from '#src/community/admin/presence/use-is-member.ts';
 import { watchChannelTypers } from './watch-channel-typers.ts';
 
 const NOBODY: readonly TypingSignal[] = [];
@@ -23,9 +25,11 @@ export function useChannelTypers(
     readonly channel: CommunityChannel;
     readonly signals: readonly TypingSignal[];
   }>();
+  const isMember = useEffectEvent(useIsMember(community, self));
   useEffect(() => {
     if (!isOn || !community || !channel) return undefined;
-    const release = watchChannelTypers(nostr, community, channel, self, (signals) => setHeard({ channel, signals }));
+    const view = { self, isMember: (pubkey: Pubkey) => isMember(pubkey) };
+    const release = watchChannelTypers(nostr, community, channel, view, (signals) => setHeard({ channel, signals }));
     return () => {
       release();
       setHeard(undefined);

@@ -1,9 +1,8 @@
-import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { nowSeconds, steadyMs } from '#src/core/clock.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { steadyMs } from '#src/core/clock.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { closeConnections, Person } from '#src/dm/person.fixture.ts';
+import { ChannelFixture } from '../channel.fixture.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { hurryGroupWraps, watchGroupWraps } from './watch-group-wraps.ts';
 
@@ -22,44 +21,43 @@ beforeEach(() => {
 });
 
 const requests = () => relay.received.filter(([type]) => type === 'REQ');
-const addressOf = (stream: Uint8Array) => getPublicKey(stream) as Pubkey;
 const hear = ({ content }: { readonly content: string }) => heard.push(content);
-const say = (stream: Uint8Array, content: string) =>
-  relay.add(finalizeEvent({ kind: EPHEMERAL_STREAM_WRAP_KIND, content, tags: [], created_at: nowSeconds() }, stream));
+const say = async (channel: ChannelFixture, content: string) =>
+  relay.add(channel.wrap(await channel.seal(content), { kind: EPHEMERAL_STREAM_WRAP_KIND }));
 
 test('a relay that ends the request is asked again a moment later', async () => {
-  const stream = generateSecretKey();
+  const channel = new ChannelFixture();
   const { nostr } = new Person().context();
-  const release = watchGroupWraps(nostr, relay.url, addressOf(stream), hear);
+  const release = watchGroupWraps(nostr, relay.url, channel.stream().group, hear);
   hurryGroupWraps(nostr, relay.url);
   await expect.poll(() => requests().length).toBe(1);
-  say(stream, 'one');
+  await say(channel, 'one');
   await expect.poll(() => heard).toEqual(['one']);
 
   relay.sendRaw(JSON.stringify(['CLOSED', requests()[0]![1], 'error: restarting']));
   await expect.poll(() => requests().length, { timeout: 5_000 }).toBe(2);
-  say(stream, 'two');
+  await say(channel, 'two');
   await expect.poll(() => heard).toEqual(['one', 'two']);
   release();
 });
 
 test('nothing is lost while somebody begins to watch another stream', async () => {
-  const [stream, another] = [generateSecretKey(), generateSecretKey()];
+  const [channel, another] = [new ChannelFixture(), new ChannelFixture()];
   const { nostr } = new Person().context();
   const before = requests().length;
-  const releases = [watchGroupWraps(nostr, relay.url, addressOf(stream), hear)];
+  const releases = [watchGroupWraps(nostr, relay.url, channel.stream().group, hear)];
   hurryGroupWraps(nostr, relay.url);
   await expect.poll(() => requests().length).toBe(before + 1);
   let answer = () => {};
   relay.script({ holdRequests: () => new Promise<void>((resolve) => (answer = resolve)) });
-  releases.push(watchGroupWraps(nostr, relay.url, addressOf(another), hear));
+  releases.push(watchGroupWraps(nostr, relay.url, another.stream().group, hear));
   await expect.poll(() => requests().length).toBe(before + 2);
-  say(stream, 'meanwhile');
+  await say(channel, 'meanwhile');
   await expect.poll(() => heard).toEqual(['meanwhile']);
 
   answer();
   await expect.poll(() => relay.received.at(-1)?.[0]).toBe('CLOSE');
-  say(another, 'there');
+  await say(another, 'there');
   await expect.poll(() => heard).toEqual(['meanwhile', 'there']);
   for (const release of releases) release();
   relay.script();
@@ -68,14 +66,14 @@ test('nothing is lost while somebody begins to watch another stream', async () =
 test('a page that has just opened and requests much else listens within seconds', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
-  const stream = generateSecretKey();
+  const channel = new ChannelFixture();
   const { nostr } = new Person().context();
   const read = (kind: number) => nostr.relay(relay.url).query([{ kinds: [kind], limit: 1 }]);
   for (let kind = 0; kind < 12; kind++) await read(kind);
-  onTestFinished(watchGroupWraps(nostr, relay.url, addressOf(stream), hear));
+  onTestFinished(watchGroupWraps(nostr, relay.url, channel.stream().group, hear));
   const startMs = steadyMs();
   await expect
-    .poll(() => requests().some(([, , filter]) => JSON.stringify(filter).includes(addressOf(stream))))
+    .poll(() => requests().some(([, , filter]) => JSON.stringify(filter).includes(channel.stream().group.pk)))
     .toBe(true);
   expect(steadyMs() - startMs).toBeLessThan(10_000);
 });

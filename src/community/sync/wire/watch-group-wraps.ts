@@ -2,18 +2,19 @@
 // without storing them, so they aren't part of the history and have one small subscription per relay of their own.
 import { steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool, RequestTurn } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { ListenersByKey } from '#src/core/listeners.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
+import { openSignal } from './open-signals.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 /**
  * `isStored`: the relay sent the signal from its storage. Some relays store signals nevertheless and send them to later
  * subscribers.
  */
-type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
+type OnSignal = (signal: OpenedRumorRow, isStored: boolean) => void;
 
 /** Collects changes for one request, as opening a channel watches several streams one after another. */
 const GATHER_MS = 50;
@@ -40,13 +41,13 @@ export const isWithinClockWindow = (ms: number, nowMs: number): boolean =>
 
 const relays = new WeakMap<Pool, Map<string, RelayWatch>>();
 
-/** Calls `onWrap` with the signals that this relay sends from this stream's address. */
-export function watchGroupWraps(pool: Pool, relayUrl: string, streamPk: Pubkey, onWrap: OnWrap): Release {
+/** Calls `onSignal` with the signals that this relay sends from the stream's address. */
+export function watchGroupWraps(pool: Pool, relayUrl: string, stream: StreamKey, onSignal: OnSignal): Release {
   const ofPool = relays.get(pool) ?? new Map<string, RelayWatch>();
   relays.set(pool, ofPool);
   let watch = ofPool.get(relayUrl);
   if (!watch) ofPool.set(relayUrl, (watch = new RelayWatch(pool, relayUrl)));
-  return watch.add(streamPk, onWrap);
+  return watch.add(stream, onSignal);
 }
 
 /** Sends a delayed request now, because the caller is waiting for the next signals. */
@@ -55,7 +56,8 @@ export const hurryGroupWraps = (pool: Pool, relayUrl: string): void => relays.ge
 class RelayWatch {
   readonly #pool: Pool;
   readonly #url: string;
-  readonly #handlers = new ListenersByKey<string, [wrap: NostrEvent, isStored: boolean]>();
+  readonly #handlers = new ListenersByKey<string, Parameters<OnSignal>>();
+  readonly #streams = new Map<string, StreamKey>();
   #request: { readonly addresses: string; readonly controller: AbortController } | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Since when changes have been waiting. */
@@ -72,13 +74,20 @@ class RelayWatch {
     setTimeout(() => this.#turn && this.hurry('bulk'), FIRST_WAIT_MS);
   }
 
-  add(streamPk: Pubkey, onWrap: OnWrap): Release {
-    const release = this.#handlers.subscribe(streamPk, onWrap);
+  add(stream: StreamKey, onSignal: OnSignal): Release {
+    const release = this.#handlers.subscribe(stream.pk, onSignal);
+    this.#streams.set(stream.pk, stream);
     this.#gather();
     return () => {
       release();
+      if (!this.#handlers.has(stream.pk)) this.#streams.delete(stream.pk);
       this.#gather();
     };
+  }
+
+  #receive(wrap: NostrEvent, isStored: boolean): void {
+    const stream = this.#streams.get(wrap.pubkey);
+    if (stream) openSignal(wrap, stream, (signal) => this.#handlers.notify(stream.pk, signal, isStored));
   }
 
   hurry(turn?: 'bulk'): void {
@@ -136,7 +145,7 @@ class RelayWatch {
         .req([filter], { signal, turn, isLasting: true, cache: false })) {
         this.#turn = undefined;
         former?.abort();
-        if (message[0] === 'EVENT') this.#handlers.notify(message[2].pubkey, message[2], isStored);
+        if (message[0] === 'EVENT') this.#receive(message[2], isStored);
         else isStored = false;
       }
     } catch {
