@@ -68,7 +68,7 @@ export async function foundCommunity({ name, origin, relays: addresses, secretKe
   const inviteUrl = await createInviteLink(inviter);
   // Follow-up steps for the link. Each needs the result of the previous one.
   await updateCreatorInviteList(inviter, {});
-  await updateInviteRegistry(inviter, () => undefined);
+  await updateInviteRegistry(inviter, (links) => links);
   release();
   return { communityId, channelId: channel.channelIdHex, inviteUrl };
 }

@@ -15,6 +15,7 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { catchUp } from './catch-up.ts';
+import { newestControlState } from './community-access.ts';
 import { renameChannel } from './channels/change-channel.ts';
 import { createChannel } from './channels/create-channel.ts';
 import { useCommunityMetadata } from './metadata/use-community-metadata.ts';
@@ -90,4 +91,17 @@ test('many changes in a row ask the relays once, and wait for no dead one', asyn
   const { length } = ask.mock.calls;
   await catchUp({ community, pool });
   expect([length > 0, ask.mock.calls.length]).toEqual([true, length]);
+});
+
+test('others’ changes are fetched again after a failed attempt, even from slow relays', async () => {
+  const device = await openSignedInDevice();
+  const access = device.access();
+  const { id, relays } = access.community;
+  const next = nextEditionFields(await device.state(), id, device.owner.pubkey, id);
+  for (const relay of device.relays) relay.script({ closeRequests: 'error: busy' });
+  await catchUp(access);
+  await device.writeByHand(device.owner, buildMetadataEdition(id, { name: 'Port', relays }, next));
+  for (const relay of device.relays) relay.script({ closeRequests: '', delayMs: 2_000 });
+  await catchUp(access);
+  expect((await newestControlState(access.community)).metadata?.name).toBe('Port');
 });

@@ -8,7 +8,8 @@ import type { CommunityAccess } from './community-access.ts';
 
 /** How long the other relays may take after the first has answered. */
 const GRACE_MS = 300;
-const LONGEST_MS = 1_500;
+/** How long the first may take. Without any answer, the change couldn't be published either. */
+const LONGEST_MS = 8_000;
 /** So that removing a role from fifty members doesn't query the relays fifty times. */
 const GOOD_FOR_MS = 5_000;
 const caughtUpMs = new WeakMap<Community, number>();
@@ -33,7 +34,7 @@ export async function catchUp(
   };
   const controller = new AbortController();
   const answers = settleAfterFirstSuccess(community.relays.map(read), GRACE_MS);
-  await Promise.race([answers, sleep(LONGEST_MS, controller.signal)]);
+  const results = await Promise.race([answers, sleep(LONGEST_MS, controller.signal)]);
   controller.abort();
-  caughtUpMs.set(community, steadyMs());
+  if (results?.some(({ status }) => status === 'fulfilled')) caughtUpMs.set(community, steadyMs());
 }

@@ -182,6 +182,8 @@ export const creatorInviteListCacheKey = (pubkey: string) => foldedKey(`tavrine2
 export const CONTROL_WATCHDOG_PREFIX = 'cp-watchdog:';
 /** Folded: up to when an account's relays have been checked for invites. */
 export const invitesCursorName = (pubkey: string) => `tavrine2-invites-cursor:${pubkey}`;
+/** Folded: how far each relay has been read since then. */
+export const invitesProgressName = (pubkey: string) => `tavrine2-invites-progress:${pubkey}`;
 /** Joins that are missing in the guestbook, by account and community. */
 export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 

@@ -17,6 +17,7 @@ import { updateCreatorInviteList } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
 import { updateInviteRegistry } from './invite-registry.ts';
 import { presentBundle } from './present-bundle.ts';
+import { requireRoomForLink } from './room-for-links.ts';
 
 const TEXTS = messageDescriptorMap({
   signerCantMint: {
@@ -80,6 +81,7 @@ export async function createInviteLink(
     epoch: bundle.root_epoch,
   };
 
+  await requireRoomForLink(access, entry);
   // Stored before the link works: without this secret, it could never be revoked.
   await keepInvites(access, { entries: [entry] });
   try {

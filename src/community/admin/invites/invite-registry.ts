@@ -16,24 +16,35 @@ import { readNewestInvites } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
 
 /**
- * Publishes which of the account's links are live. Without any live links, the community is closed to strangers.
- * `change` returns `undefined` if there is nothing to change. Never rejects, because links work without this. Resolves
- * to the number of links removed from the community's list.
+ * Publishes which of the account's links are live. Without any live links, the community is closed to strangers. Never
+ * rejects, because links work without this. Resolves to the number of links removed from the community's list.
  */
-export async function updateInviteRegistry(
+export const updateInviteRegistry = (
   access: InviteAccess,
-  change: (linkSigners: readonly Hex64[]) => readonly Hex64[] | undefined,
+  change: (linkSigners: readonly Hex64[]) => readonly Hex64[],
+): Promise<number> =>
+  rewriteRegistry(access, async (registered) => {
+    const changed = change(registered);
+    const known = await listKnowing(access, changed);
+    return liveLinkSigners([...new Set(changed)], known?.entries, access.community.idHex, nowSeconds());
+  });
+
+/**
+ * Like `updateInviteRegistry`, but keeps links that the account's list lacks: another device may just have created them.
+ */
+export const removeFromRegistry = (access: InviteAccess, ended: ReadonlySet<Hex64 | undefined>): Promise<number> =>
+  rewriteRegistry(access, async (registered) => registered.filter((link) => !ended.has(link)));
+
+async function rewriteRegistry(
+  { community, pool, user }: InviteAccess,
+  change: (linkSigners: readonly Hex64[]) => Promise<readonly Hex64[]>,
 ): Promise<number> {
-  const { community, pool, user } = access;
   const { id, idHex } = community;
   try {
     return await runSerialByKey(idHex, async () => {
       const state = await newestControlState(community);
       const registered = state.registriesByCreator.get(user.pubkey) ?? [];
-      const changed = change(registered);
-      if (!changed) return 0;
-      const known = await listKnowing(access, changed);
-      const links = liveLinkSigners([...new Set(changed)], known?.entries, idHex, nowSeconds());
+      const links = await change(registered);
       if (links.join() === registered.join()) return 0;
       const fields = nextEditionFields(state, id, user.pubkey, inviteLinksEntityId(id, parseHex32(user.pubkey)));
       const edition = buildInviteLinksEdition(id, user.pubkey, links, fields);

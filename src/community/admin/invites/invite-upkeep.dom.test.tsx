@@ -1,6 +1,8 @@
 import 'fake-indexeddb/auto';
 import { expect, test, vi } from 'vitest';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
@@ -8,7 +10,10 @@ import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { openInvite } from '../join/open-invite.ts';
 import { openSignedInDevice } from '../signed-in-device.fixture.ts';
 import { createInviteLink } from './create-invite-link.ts';
+import { revokeInviteLink } from './revoke-invite-links.ts';
 import { useInviteUpkeep } from './use-invite-upkeep.ts';
+
+const owner = newMember();
 
 function CommunityScreen({ communityId }: { readonly communityId: string }): null {
   useInviteUpkeep(useCommunity(communityId));
@@ -16,7 +21,7 @@ function CommunityScreen({ communityId }: { readonly communityId: string }): nul
 }
 
 test('whoever opens a community brings their old links up to date', async () => {
-  const device = await openSignedInDevice();
+  const device = await openSignedInDevice({ owner });
   const url = await createInviteLink(device.access());
   const { id, idHex, relays } = device.community;
   const fields = nextEditionFields(await device.state(), id, device.owner.pubkey, idHex);
@@ -27,5 +32,20 @@ test('whoever opens a community brings their old links up to date', async () => 
   expect(await nameInLink()).toBe('Harbour');
   const close = showScreen(<CommunityScreen communityId={idHex} />, device.queryClient);
   await vi.waitFor(async () => expect(await nameInLink()).toBe('Port'));
+  close();
+});
+
+test('a revoked link that the community still counts is removed when its creator opens the community', async () => {
+  const device = await openSignedInDevice({ owner });
+  const url = await createInviteLink(device.access());
+  const countLinks = async () => (await device.state()).liveInviteLinks.size;
+  await vi.waitFor(async () => expect(await countLinks()).toBe(1));
+  const refuseEvents = ({ kind }: { kind: number }) => (kind === STREAM_WRAP_KIND ? 'error: busy' : undefined);
+  for (const relay of device.relays) relay.script({ refuseEvents });
+  await revokeInviteLink(device.access(), { url });
+  for (const relay of device.relays) relay.script();
+  expect(await countLinks()).toBe(1);
+  const close = showScreen(<CommunityScreen communityId={device.community.idHex} />, device.queryClient);
+  await vi.waitFor(async () => expect(await countLinks()).toBe(0));
   close();
 });

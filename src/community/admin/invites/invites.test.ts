@@ -1,19 +1,22 @@
 import 'fake-indexeddb/auto';
+import { hexToBytes } from '@noble/hashes/utils.js';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { buildBanListEdition, buildInviteLinksEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { isRootVouched } from '#src/community/protocol/fold/root-voucher.ts';
+import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { buildInviteLink, parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import type { CreatorInviteList, InviteBundle, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
-import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { banListEntityId, inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, Epoch } from '#src/community/protocol/types.ts';
-import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
+import { INVITE_LIST_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
@@ -101,6 +104,43 @@ test('a revoked link is not counted either when the account’s own relays are a
   expect(await registered()).toEqual([]);
 });
 
+test.each<[string, (url: string) => Promise<void>]>([
+  [
+    'the relays refused the community’s entry',
+    async (url) => {
+      const refuseEvents = ({ kind }: { kind: number }) => (kind === STREAM_WRAP_KIND ? 'error: busy' : undefined);
+      for (const relay of device.relays) relay.script({ refuseEvents });
+      await revokeInviteLink(device.access(), { url });
+      for (const relay of device.relays) relay.script();
+    },
+  ],
+  [
+    'the page was closed before either list was updated',
+    async (url) => {
+      const { entries } = await readCreatorInviteList(device.access());
+      const secret = hexToBytes(entries.find((entry) => entry.url === url)!.signer_sk);
+      device.relays[0].add(await buildInviteRevocationEvent(secret, nowSeconds() + 1));
+    },
+  ],
+])('a revoked link is removed from both lists later if %s', async (_, revoke) => {
+  const access = device.access();
+  const url = await createInviteLink(access);
+  await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(url)]));
+  // Another device has created a link that no list of the account has yet.
+  const { pubkey: ofPhone } = newMember();
+  const { id, idHex, owner } = device.community;
+  const fields = nextEditionFields(await device.state(), id, owner, inviteLinksEntityId(id, parseHex32(owner)));
+  await device.writeByHand(device.owner, buildInviteLinksEdition(id, owner, [signerOf(url), ofPhone], fields));
+  expect(await registered()).toHaveLength(2);
+
+  await revoke(url);
+  expect(await registered()).toContain(signerOf(url));
+  await refreshInviteLinks(access, 0n);
+  expect(await registered()).toEqual([ofPhone]);
+  const { entries, tombstones } = await publishedList();
+  expect([entries, tombstones]).toMatchObject([[], [{ community_id: idHex }]]);
+});
+
 test('the secret of a link is on the device before the link works, and goes when no relay takes it', async () => {
   const access = device.access();
   for (const relay of device.relays) {
@@ -135,6 +175,10 @@ test('links follow the community, but none from before a cut or that another dev
   });
   await refreshInviteLinks({ ...access, community: next }, 0n);
   expect([await rootOf(kept), await rootOf(revoked)]).toEqual([1, 0]);
+
+  // A device that hasn't received the new keys yet.
+  await refreshInviteLinks(access, 0n);
+  expect(await rootOf(kept)).toBe(1);
 });
 
 test('the community still counts the links that another device of the account has made', async () => {
@@ -213,6 +257,19 @@ const publishedList = async (): Promise<CreatorInviteList> => {
   const [event] = device.relays[0].events.filter(({ kind }) => kind === INVITE_LIST_KIND);
   return JSON.parse(await device.user.signer.nip44!.decrypt(device.user.pubkey, event!.content)) as CreatorInviteList;
 };
+
+test('a full list is reported before a link is created, and gets room when nobody updates its revoked links', async () => {
+  const revoked = (_: unknown, index: number) =>
+    inviteTombstoneOf({ ...entryOf(String(index).padStart(32, '0')), community_id: device.community.idHex });
+  await updateCreatorInviteList(device.access(), { tombstones: Array.from({ length: 330 }, revoked) });
+  await expect(createInviteLink(device.access())).rejects.toThrow('Your list of invite links is full');
+  expect(device.relays[0].events.filter(({ kind }) => kind === INVITE_BUNDLE_KIND)).toEqual([]);
+
+  // As far as the device knows, this may have locked somebody out.
+  await device.changeRoot();
+  const url = await createInviteLink(device.access());
+  await vi.waitFor(async () => expect(await publishedList()).toMatchObject({ entries: [{ url }], tombstones: [] }));
+});
 
 test('the list of links brings together what the account’s devices have made', async () => {
   const { signer } = device.user;

@@ -10,8 +10,9 @@ import { newestControlState } from '../community-access.ts';
 import { nextBundleSecs, writeBundleHead } from '../join/bundle-heads.ts';
 import { openInvite } from '../join/open-invite.ts';
 import { readConfirmedInvites } from './creator-invite-list.ts';
+import { endRevokedLinks } from './end-revoked-links.ts';
 import type { InviteAccess } from './invite-access.ts';
-import { updateInviteRegistry } from './invite-registry.ts';
+import { removeFromRegistry } from './invite-registry.ts';
 import { presentBundle } from './present-bundle.ts';
 import { publishToLinkRelays } from './publish-to-link-relays.ts';
 import { linkSignerOf } from './revoke-invite-links.ts';
@@ -23,20 +24,19 @@ const NOT_ACCEPTED = {
 
 /**
  * Updates the account's links to the community's current keys, name and images. Links older than `severedEpoch`, the
- * root epoch of the last lock-out, aren't updated, because the person who was locked out may have one. Rejects without
- * changing any link if another device may have revoked some.
+ * root epoch of the last lock-out, aren't updated, because the person who was locked out may have one. Links that have
+ * ended are removed from the community's list. Rejects without changing any link if another device may have revoked some.
  */
 export async function refreshInviteLinks(access: InviteAccess, severedEpoch: Epoch): Promise<void> {
   const { community } = access;
   const { list, isConfirmed } = await readConfirmedInvites(access);
   const own = list.entries.filter(({ community_id }) => community_id === community.idHex);
-  const isExpired = (entry: InviteLinkEntry) => (expirySeconds(entry.expires_at) ?? Infinity) <= nowSeconds();
+  const revoked = await endRevokedLinks(access, own);
+  const expired = own.filter((entry) => (expirySeconds(entry.expires_at) ?? Infinity) <= nowSeconds());
+  const ended = new Set([...revoked, ...expired.map(linkSignerOf)]);
   // As long as the community counts a link as live, bans by others don't change the keys.
-  const expired = new Set(own.filter(isExpired).map(linkSignerOf));
-  if (isConfirmed && expired.size > 0) {
-    await updateInviteRegistry(access, (links) => (links.some((link) => expired.has(link)) ? links : undefined));
-  }
-  const links = own.filter((entry) => BigInt(entryEpoch(entry)) >= severedEpoch && !isExpired(entry));
+  await removeFromRegistry(access, ended);
+  const links = own.filter((entry) => BigInt(entryEpoch(entry)) >= severedEpoch && !ended.has(linkSignerOf(entry)));
   if (links.length === 0) return;
   if (!isConfirmed) throw new Error('another device may have revoked these links');
   const base = presentBundle(access, await newestControlState(community));
@@ -51,7 +51,8 @@ async function refreshLink(access: InviteAccess, link: InviteLinkEntry, base: In
   if (!invite) return false;
   try {
     const current = await openInvite(access.pool, invite, access.community.relays);
-    // Another device has newer metadata or has already updated the link.
+    // Another device has newer keys or metadata, or has already updated the link.
+    if (current.root_epoch > base.root_epoch) return false;
     if ((current.meta_v ?? 0) > (base.meta_v ?? 0) || isUpToDate(current, base)) return false;
   } catch (error) {
     if (error instanceof InviteError && error.code === 'revoked') return false;

@@ -27,24 +27,26 @@ export function useInviteUpkeep(community: Community | undefined): void {
   const { data: state, isFetching } = useControlState(community);
   const isAlive = useCommunityDissolved(community).data === null;
   const hasLinks = useOwnInviteLinks(community).length > 0;
-  const duty =
-    community && state && me && hasLinks && isAlive && !isFetching ? inviteDuty(state, community, me) : undefined;
+  const owed = community && state && me && isAlive && !isFetching ? inviteDuty(state, community, me) : undefined;
+  // The community may still count links that the account has revoked.
+  const isCounted = me !== undefined && (state?.registriesByCreator.get(me)?.length ?? 0) > 0;
+  const duty = hasLinks || (owed === 'refresh' && isCounted) ? owed : undefined;
   // Runs once for each combination of keys, relays and metadata.
   const version = String(community && state?.heads.get(community.idHex)?.version);
   const name =
     community && duty && [duty, community.idHex, community.rootEpoch, version, ...community.relays].join(' ');
   const done = useRef(new Set<string>());
 
-  const fulfil = useEffectEvent(async (owed: string) => {
-    if (!community || done.current.has(owed)) return;
-    done.current.add(owed);
+  const fulfil = useEffectEvent(async (task: string) => {
+    if (!community || done.current.has(task)) return;
+    done.current.add(task);
     try {
       const access = await openAccess();
       if (duty === 'revoke') await revokeIfSure(access);
       else await refreshInviteLinks(access, await findSeveredEpoch(access.pool, community));
     } catch (error) {
       // The next change of the community triggers another attempt.
-      done.current.delete(owed);
+      done.current.delete(task);
       syncLog('invites', `${community.idHex.slice(0, 8)}: own links left as they are: ${String(error)}`);
     }
   });

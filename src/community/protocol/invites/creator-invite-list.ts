@@ -1,5 +1,5 @@
 // The invite links that an account has created. Each of its devices has a copy; this file merges them.
-import type { Hex64 } from '../types.ts';
+import type { Epoch, Hex64 } from '../types.ts';
 import { parseInviteLink } from './invite-link.ts';
 import type { CreatorInviteList, InviteLinkEntry, InviteTombstone } from './types.ts';
 
@@ -8,9 +8,13 @@ const FIRST_MS = 100_000_000_000;
 
 export const emptyCreatorInviteList: CreatorInviteList = { entries: [], tombstones: [] };
 
-/** For links in both lists, `a` takes precedence. Links revoked in either list stay revoked. */
+/**
+ * For links in both lists, `a` takes precedence. Links revoked in either list stay revoked, until the revocation expires
+ * in one of them.
+ */
 export function mergeCreatorInviteLists(a: CreatorInviteList, b: CreatorInviteList): CreatorInviteList {
-  const tombstones = firstByToken([...a.tombstones, ...b.tombstones]);
+  const revocations = [...a.tombstones, ...b.tombstones];
+  const tombstones = firstByToken([...revocations.filter(({ expires_at }) => expires_at), ...revocations]);
   const revoked = new Set(tombstones.map(({ token }) => token));
   const entries = firstByToken([...a.entries, ...b.entries]).filter(({ token }) => !revoked.has(token));
   return { ...a, ...b, entries, tombstones };
@@ -23,10 +27,27 @@ export function pruneExpiredInvites(list: CreatorInviteList, nowSecs: number): C
   return { ...list, entries: list.entries.filter(isKept), tombstones: list.tombstones.filter(isKept) };
 }
 
-export const inviteTombstoneOf = ({ community_id, expires_at, token }: InviteLinkEntry): InviteTombstone => ({
-  token,
-  community_id,
-  ...(typeof expires_at === 'number' && { expires_at }),
+/**
+ * Lets revocations of links from before a lock-out expire. No device updates such links, so they can't come back to
+ * life. `severedEpochs`: for each community, the root epoch of its last lock-out.
+ */
+export const expireOldRevocations = (
+  list: CreatorInviteList,
+  severedEpochs: ReadonlyMap<Hex64, Epoch>,
+  nowSecs: number,
+): CreatorInviteList => ({
+  ...list,
+  tombstones: list.tombstones.map((tombstone) => {
+    const { community_id, epoch = Infinity } = tombstone;
+    return epoch < (severedEpochs.get(community_id) ?? 0n) ? { ...tombstone, expires_at: nowSecs } : tombstone;
+  }),
+});
+
+export const inviteTombstoneOf = (entry: InviteLinkEntry): InviteTombstone => ({
+  token: entry.token,
+  community_id: entry.community_id,
+  epoch: entryEpoch(entry),
+  ...(typeof entry.expires_at === 'number' && { expires_at: entry.expires_at }),
 });
 
 export const entryEpoch = ({ epoch }: Pick<InviteLinkEntry, 'epoch'>): number =>

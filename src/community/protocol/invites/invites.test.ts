@@ -329,7 +329,7 @@ describe('the links that an account has made', () => {
     };
     const { entries, later, tombstones } = mergeCreatorInviteLists(phone, laptop);
     expect(entries).toEqual([entry('b', { label: 'phone' }), entry('c')]);
-    expect([tombstones, later]).toEqual([[{ token: 'a', community_id: COMMUNITY_ID }], 1]);
+    expect([tombstones, later]).toEqual([[{ token: 'a', community_id: COMMUNITY_ID, epoch: 0 }], 1]);
   });
 
   test.each([

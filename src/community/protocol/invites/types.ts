@@ -62,6 +62,8 @@ export interface InviteLinkEntry {
 export interface InviteTombstone {
   readonly token: string;
   readonly community_id: Hex64;
+  /** The root epoch for which the link was created. Earlier versions didn't note it. */
+  readonly epoch?: number;
   readonly expires_at?: number;
   readonly [extra: string]: unknown;
 }

@@ -6,7 +6,7 @@ import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
-import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
+import type { RelayClient, RelayPool, RequestTurn } from '#src/core/contracts/relay.ts';
 import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import { abortable } from '#src/core/relay/abortable.ts';
 import { type GuestbookCursor, nextGuestbookCursor, planGuestbookPass } from '../control/planes/guestbook-cursor.ts';
@@ -30,6 +30,10 @@ export interface MailSearch {
   readonly signal?: AbortSignal | undefined;
   /** Time-out per request. */
   readonly timeoutMs?: number | undefined;
+  /** Priority of the first request to each relay. */
+  readonly turn?: RequestTurn;
+  /** Everything older has been read before, in seconds. */
+  readonly since?: number;
   /** Awaited before a relay is queried. */
   readonly beforeRelay?: (relay: RelayUrl) => Promise<unknown>;
   /** Decrypts and stores wraps, one page after another. If it rejects, the wraps are requested again. */
@@ -42,8 +46,15 @@ export interface MailSearch {
   readonly purpose: string;
 }
 
+/**
+ * - `whole`: everything up to now was read from every relay.
+ * - `unfinished`: a relay has more, which the next read requests.
+ * - `failed`: a relay didn't answer completely, or `take` rejected.
+ */
+type MailOutcome = 'whole' | 'unfinished' | 'failed';
+
 /** Rejects if no relay answered. */
-export async function readMail(pool: Pick<RelayPool, 'relay'>, search: MailSearch): Promise<void> {
+export async function readMail(pool: Pick<RelayPool, 'relay'>, search: MailSearch): Promise<MailOutcome> {
   // Relays send the same wraps concurrently. Processing them sequentially opens each only once.
   let turn: Promise<unknown> = Promise.resolve();
   const take = (wraps: readonly NostrEvent[], reader: Pubkey) => {
@@ -51,21 +62,23 @@ export async function readMail(pool: Pick<RelayPool, 'relay'>, search: MailSearc
     turn = taking;
     return taking;
   };
-  const answers = await Promise.all(
+  const outcomes = await Promise.all(
     normalizeRelayList(search.relays).map((url) => readRelay(pool.relay(url), { ...search, take, url })),
   );
-  if (!answers.includes(true)) throw new Error(NO_ANSWER);
+  if (outcomes.every((outcome) => outcome === 'silent')) throw new Error(NO_ANSWER);
+  if (outcomes.includes('unfinished')) return 'unfinished';
+  return outcomes.every((outcome) => outcome === 'whole') ? 'whole' : 'failed';
 }
 
 interface RelaySearch extends MailSearch {
   readonly url: RelayUrl;
 }
 
-/** Resolves to whether the relay answered. */
-async function readRelay(relay: RelayClient, search: RelaySearch): Promise<boolean> {
-  const { beforeRelay, readers, signal, timeoutMs = TIMEOUT_MS, url } = search;
-  const ask = (filters: readonly NostrFilter[]) => relay.queryStrict(filters, { signal, timeoutMs });
+async function readRelay(relay: RelayClient, search: RelaySearch): Promise<MailOutcome | 'silent'> {
+  const { beforeRelay, readers, signal, timeoutMs = TIMEOUT_MS, turn, url } = search;
+  const ask = (filters: readonly NostrFilter[]) => relay.queryStrict(filters, { signal, timeoutMs, turn });
   let hasAnswered = false;
+  let hasMore = false;
   try {
     await abortable(Promise.resolve(beforeRelay?.(url)), signal);
     const endMs = steadyMs() + READ_MS;
@@ -78,23 +91,25 @@ async function readRelay(relay: RelayClient, search: RelaySearch): Promise<boole
       const isCrowded = some.length > 1 && answer.length > 0 && mayBeCutOff(answer.length);
       for (const plan of plans) {
         const firstPage = isCrowded ? await ask([plan.filter]) : answer.filter((wrap) => isFor(wrap, plan.reader));
-        await readOn(relay, search, { ...plan, endMs, firstPage });
+        hasMore = (await readOn(relay, search, { ...plan, endMs, firstPage })) || hasMore;
       }
     }
   } catch {
     // What was read counts. The next read requests the rest.
+    return hasAnswered ? 'failed' : 'silent';
   }
-  return hasAnswered;
+  if (!hasAnswered) return 'silent';
+  return hasMore ? 'unfinished' : 'whole';
 }
 
 type ReadPlan = ReturnType<typeof planRead>;
 
-function planRead({ kind, memo, purpose, url }: RelaySearch, reader: Pubkey) {
+function planRead({ kind, memo, purpose, since: readSince = 0, url }: RelaySearch, reader: Pubkey) {
   const name = `${purpose} of ${reader} on ${url}`;
   const cursor = memo.get(name) as GuestbookCursor | undefined;
   const pass = planGuestbookPass(cursor, nowSeconds());
   // Wraps are backdated randomly.
-  const since = pass.since - GIFT_WRAP_JITTER_SECS;
+  const since = Math.max(readSince, pass.since - GIFT_WRAP_JITTER_SECS);
   const filter: NostrFilter = {
     kinds: [GIFT_WRAP_KIND],
     '#p': [reader],
@@ -113,16 +128,16 @@ interface BegunRead extends ReadPlan {
   readonly endMs: number;
 }
 
-/** Processes the answer and everything older. */
+/** Processes the answer and everything older. Resolves to whether there is more: older wraps, or newer ones. */
 async function readOn(
   relay: RelayClient,
   { memo, signal, take, url }: RelaySearch,
   { cursor, endMs, filter, firstPage, name, pass, reader }: BegunRead,
-): Promise<void> {
+): Promise<boolean> {
   if (firstPage.length === 0) {
     // The relay may have answered before the login was complete, so an interrupted read starts over.
     if (pass.until) memo.delete(name);
-    return;
+    return pass.until !== undefined;
   }
   let oldest = Infinity;
   let isLate = false;
@@ -147,6 +162,7 @@ async function readOn(
     },
   );
   memo.set(name, nextGuestbookCursor(cursor, pass, stoppedAt));
+  return pass.until !== undefined || stoppedAt !== undefined;
 }
 
 const isFor = ({ tags }: NostrEvent, reader: Pubkey): boolean =>

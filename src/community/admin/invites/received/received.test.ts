@@ -1,12 +1,14 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { nowSeconds } from '#src/core/clock.ts';
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { nowMs, nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { invitesStoreTenant } from '#src/core/names/databases.ts';
+import { relayWith } from '#src/core/relay/patient-relay.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { heldKeyState } from '#src/community/protocol/invites/channels-in-bundle.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
@@ -47,8 +49,14 @@ afterEach(async () => {
 });
 
 const EVERYBODY = { isKnownSender: () => true, mutedSenders: new Set<string>() };
-const fetch = (pool: InviteReader['pool'] = device.pool, user = userOf(friend)) =>
-  fetchDirectInvites({ pool, user }, (wraps) => keepDirectInvites(user, wraps));
+const fetch = (pool: InviteReader['pool'] = device.pool, user = userOf(friend)) => {
+  // Otherwise, each request waits some seconds for others.
+  const prompt = {
+    query: pool.query.bind(pool),
+    relay: (url: string) => relayWith(pool.relay(url), { turn: undefined }),
+  };
+  return fetchDirectInvites({ pool: prompt, user }, (wraps) => keepDirectInvites(user, wraps));
+};
 
 test('an invite is kept once, sealed, and leads its reader into the community', async () => {
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
@@ -130,10 +138,45 @@ test('an invite waits for a signer that is away, and a foreign one costs only it
   await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
   const decrypt = () => Promise.reject(new Error('timed out'));
   const away = { ...user, signer: { nip44: { ...signer.nip44, decrypt } } as unknown as Signer };
-  await expect(fetch(device.pool, away)).rejects.toThrow('doesn’t decrypt');
-  expect(await readInvitesCursor(friend.pubkey)).toBe(0);
+  await fetch(device.pool, away);
+  expect([await loadReceivedInvites(friend.pubkey), await readInvitesCursor(friend.pubkey)]).toEqual([[], 0]);
   await fetch();
   expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
+});
+
+test('empty wraps hide no invite, however many a relay shows first, and are opened only once', async () => {
+  await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
+  const tags = [
+    ['p', friend.pubkey],
+    ['k', '3313'],
+  ];
+  const junk = (_: unknown, second: number) =>
+    finalizeEvent({ kind: 1059, content: 'empty', tags, created_at: nowSeconds() + second }, generateSecretKey());
+  for (const event of Array.from({ length: 120 }, junk)) device.relays[0].add(event);
+  device.relays[0].script({ maxEvents: 50 });
+  await fetch();
+  expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
+  const user = userOf(friend);
+  const decrypt = vi.spyOn(user.signer.nip44!, 'decrypt');
+  await fetch(device.pool, user);
+  expect(decrypt).not.toHaveBeenCalled();
+});
+
+test('a stored invite is decrypted once, and only its id stays when it has expired', async () => {
+  onTestFinished(() => {
+    vi.useRealTimers();
+    resetClockOffset();
+  });
+  const sealed = vi.spyOn(crypto.subtle, 'decrypt');
+  await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey, expiresAtMs: nowMs() + 60_000 });
+  await fetch();
+  for (const _ of [1, 2]) expect(await loadReceivedInvites(friend.pubkey)).toHaveLength(1);
+  expect(sealed).toHaveBeenCalledTimes(1);
+
+  vi.useFakeTimers({ toFake: ['Date'], now: nowMs() + 61_000 });
+  setClockOffset(0);
+  expect(await loadReceivedInvites(friend.pubkey)).toEqual([]);
+  expect(await getLocalDb().tenant(invitesStoreTenant(friend.pubkey)).query([{}])).toMatchObject([{ content: '' }]);
 });
 
 const community = 'c'.repeat(64);

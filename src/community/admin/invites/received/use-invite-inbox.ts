@@ -4,13 +4,11 @@ import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
-import { nowMs } from '#src/core/clock.ts';
 import { CONFIGURED_COMMUNITY_ID, isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineInviteReadKey } from '#src/core/names/room-keys.ts';
 import { INVITE_WRAP_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
-import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
 import { useCommunity, usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
 import { useStranded } from '#src/community/sync/rekey/use-stranded.ts';
@@ -41,10 +39,7 @@ export function useDirectInvites(): readonly DirectInvite[] {
   const queryKey = directInvitesKey(user?.pubkey);
   const { data: received = [] } = useQuery({
     queryKey,
-    queryFn: async ({ signal }) => {
-      const invites = user ? await loadReceivedInvites(user.pubkey, { signal }) : [];
-      return invites.filter(({ bundle }) => !isInviteBundleExpired(bundle, nowMs()));
-    },
+    queryFn: ({ signal }) => (user ? loadReceivedInvites(user.pubkey, { signal }) : []),
     enabled: user?.signer.nip44 !== undefined,
     staleTime: REFETCH_MS,
     refetchInterval: REFETCH_MS,
