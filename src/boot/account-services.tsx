@@ -6,10 +6,9 @@ import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list
 import { onBeforeAccountExit } from '#src/accounts/login/account-exit.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { SettingsBeginning } from '#src/accounts/settings/sync/settings-beginning.ts';
-import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { every } from '#src/core/clock.ts';
-import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -18,11 +17,10 @@ import { lazyModule } from '#src/core/waves.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { watchUnsureHosts } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { useStreamAuth } from '#src/community/admin/stream-auth/use-stream-auth.ts';
-import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { startChannelSync } from '#src/community/sync/history/channel-sync-topics.ts';
 import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pending-channel-send-recovery.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
-import { isForumView, useForumAsChat } from '#src/community/view/forum-channels.ts';
+import { useUnreadIn } from '#src/community/view/read-marks/unread-in-channel.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -102,18 +100,14 @@ function PageWave() {
 
 /** A community that wouldn't notify, and already has unread messages, isn't followed until it is opened. */
 function CommunityWire() {
-  const { getLastRead } = useReadState();
   const { tavrineChannelLevel } = useNotificationLevels();
-  const { isTavrineChannelMuted } = useMutes();
-  const forumAsChat = useForumAsChat();
+  const unreadIn = useUnreadIn();
   return (
     <CommunityWireSync
       marks={{
-        readUntil: (channelId) => getLastRead(tavrineChannelReadKey(channelId)),
         notifies: (communityId, channelId) =>
           tavrineChannelLevel(COMMUNITY_ROOM_PREFIX, communityId, channelId) !== 'nothing',
-        isMuted: (communityId, channelId) => isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, channelId),
-        isForum: (channel) => isForumView(channel, forumAsChat),
+        unreadIn,
       }}
     />
   );

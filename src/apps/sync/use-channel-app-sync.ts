@@ -9,7 +9,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { MAX_AHEAD_SECS } from '#src/chat/conversation/date-after.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
-import { silencedBy } from '#src/community/protocol/rules/channel-rules.ts';
+import { channelRulesFor, isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
 import { isAuthorOpen } from '#src/community/protocol/rules/old-key-rule.ts';
 import { isSearchStuck } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
@@ -50,7 +50,11 @@ export function useChannelAppSync(
   const channel = useCommunityChannels(community).find((each) => each.idHex === idHex);
   const sender = useChannelSender(community, channel);
   const state = sender?.state;
-  const { isSettled, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
+  const { history, isSettled, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
+  // Whoever may not write in the channel can't take part in its apps either.
+  const rules = channelRulesFor(state, idHex, community?.id, timeouts, history, judgedMs, channel?.publicUntil);
+  const isRefused = (row: ChannelRumor) =>
+    state?.banned.has(row.author) === true || isMessageSuppressed(rules, row, self);
   const queryKey = channelAppStateKey(idHex, sessionId);
   const [withdrawals, setWithdrawals] = useState(0);
   const { data: rows = NO_ROWS } = useQuery({
@@ -65,9 +69,7 @@ export function useChannelAppSync(
             const isOpen = (row: ChannelRumor) =>
               !isSearchStuck(community.idHex) && isAuthorOpen(community, given, row);
             const isStranger = (row: ChannelRumor) => !['counts', 'overdue'].includes(standing(row)) && !isOpen(row);
-            const isSilenced = silencedBy(timeouts, judgedMs);
-            const counts = (row: ChannelRumor) =>
-              !state.banned.has(row.author) && !isStranger(row) && (row.author === self || !isSilenced(row));
+            const counts = (row: ChannelRumor) => !isRefused(row) && !isStranger(row);
             const known = mergeChannelRows(
               await queryChannelAppState(community.idHex, channel.idHex, sessionId, { counts, signal }),
             );
@@ -96,7 +98,7 @@ export function useChannelAppSync(
   const realtime = useRealtimeChannel({
     topic,
     self,
-    adverts: useChannelPeers(topic ? sender : undefined),
+    adverts: useChannelPeers(topic ? sender : undefined, isRefused),
     maxAdding: MAX_ADDING,
     announce(advert) {
       try {

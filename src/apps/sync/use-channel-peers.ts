@@ -6,6 +6,7 @@ import { parsePeerAdvert, type SentPeerAdvert } from '#src/core/realtime-peers.t
 import { throttled } from '#src/community/sync/history/throttle.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 import { queryChannelAppRumors } from '#src/community/sync/store/channel-queries.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { APP_QUERY_OPTIONS } from './state-update.ts';
 
 const channelPeersKey = (channelId = '') => ['tavrine', 'webxdc-peers', channelId] as const;
@@ -14,7 +15,10 @@ const channelPeersKey = (channelId = '') => ['tavrine', 'webxdc-peers', channelI
 const REREAD_EVERY_MS = 5_000;
 
 /** The addresses of members who run an app in the channel; undefined until they are loaded. */
-export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'community'> | undefined) {
+export function useChannelPeers(
+  place: Pick<ChannelSender, 'channel' | 'community'> | undefined,
+  isRefused: (row: ChannelRumor) => boolean,
+): readonly SentPeerAdvert[] | undefined {
   const { channel, community } = place ?? {};
   const id = channel?.idHex ?? '';
   const queryClient = useQueryClient();
@@ -23,12 +27,12 @@ export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'communit
     queryKey: channelPeersKey(id),
     queryFn:
       community && channel
-        ? async ({ signal }): Promise<readonly SentPeerAdvert[]> =>
+        ? async ({ signal }) =>
             // Removed members can still announce an address under the old keys.
             (await queryChannelAppRumors(community.idHex, channel.idHex, channel.current.epoch, { signal })).flatMap(
-              ({ author, content, ms }) => {
-                const advert = parsePeerAdvert(content);
-                return advert ? { author, advert, ms } : [];
+              (row) => {
+                const advert = parsePeerAdvert(row.content);
+                return advert ? { advert, row } : [];
               },
             )
         : skipToken,
@@ -43,5 +47,5 @@ export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'communit
       if (scopes.has(channelScope(id)) || scopes.has(channelHistoryScope(id))) rereads.ring();
     });
   }, [queryClient, id]);
-  return data;
+  return data?.flatMap(({ advert, row }) => (isRefused(row) ? [] : { author: row.author, advert, ms: row.ms }));
 }

@@ -24,7 +24,13 @@ export function useZapDialog(transport: TimelineTransport): ZapOffer {
     onZap: isOffered ? setTarget : undefined,
     dialog: target && (
       <AskedPart onFailure={close}>
-        <ZapDialog key={target.id} target={target} sendZap={proofSenderOf(transport)} onDone={close} />
+        <ZapDialog
+          key={target.id}
+          target={target}
+          sendZap={proofSenderOf(transport)}
+          mayComment={transport.mayCommentZap?.(target.id)}
+          onDone={close}
+        />
       </AskedPart>
     ),
   };

@@ -33,6 +33,7 @@ export function transportToSources(base: TimelineTransport, arrivals: readonly A
     calendarFor: (id) => home(id).calendarFor?.(id),
     sendZap: async (message, payment) => home(message.id).sendZap?.(message, payment),
     sendOnchainZap: async (message, payment) => home(message.id).sendOnchainZap?.(message, payment),
+    mayCommentZap: (id) => home(id).mayCommentZap?.(id) ?? true,
     threadRepliesFor: (id) => home(id).threadRepliesFor?.(id) ?? [],
     sendThreadReply: async (root, text, tags) => home(root.id).sendThreadReply?.(root, text, tags),
   };

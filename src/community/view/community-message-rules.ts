@@ -17,8 +17,6 @@ export interface CommunityMessageRules extends Required<ChatRowRules> {
   readonly mentionRolesFor: (member: Pubkey) => readonly NamedRole[];
   /** Whether the message mentions a role of the viewer. */
   readonly pingsByRole: (author: Pubkey, content: string, tags: readonly (readonly string[])[]) => boolean;
-  /** Whether writing in the channel is restricted and the author isn't allowed to. */
-  readonly holdsPost: (author: Pubkey, channelId: ChannelId) => boolean;
 }
 
 const STAFF_PERMISSIONS = [

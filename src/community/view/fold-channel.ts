@@ -62,7 +62,9 @@ export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): Fold
     pauseSince,
     policy,
   });
-  const isExempt = ({ author }: ChatRow) => author === viewer || rules.isStaff(author);
+  // Staff never count as spam, but time-outs and the permissions in a channel also apply to them.
+  const isExempt = (row: ChatRow) =>
+    row.author === viewer || (rules.isStaff(row.author) && !channelRules.collapse?.(row));
   const quarantined = new Set<string>(
     folded.messages
       .filter((row) => folded.quarantined.has(row.rumorId) && !isExempt(row))

@@ -1,5 +1,5 @@
 // Determines which messages the rules of a community collapse or hide, by channel.
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
@@ -12,6 +12,7 @@ import type { ChannelRules, Timeouts } from '#src/community/protocol/rules/chann
 import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { useGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import {
@@ -33,6 +34,7 @@ import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-plan
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { lastGiven, withoutNewList } from './last-given.ts';
+import { revisionOf } from './revision-of.ts';
 import { type GuestbookRules, type OldKeyRules, oldKeyRulesOf, rulesOfChannel } from './rules-of-channel.ts';
 import { useExpectedMembers } from './use-expected-members.ts';
 import { useJudgedMs } from './use-judged-ms.ts';
@@ -43,9 +45,14 @@ type RuledChannel = Pick<CommunityChannel, 'idHex' | 'publicUntil'>;
 
 const NO_TIMEOUTS: Timeouts = new Map();
 
+const loadGuestbookExtras = lazyModule(
+  'following',
+  () => import('#src/community/sync/control/stored-guestbook-extras.ts'),
+);
+
 /**
- * `withGuestbook`: also considers who is timed out, who had left when writing, and who isn't known as a member. Folding
- * the guestbook takes long, so lists of many communities go without it and use `useOldKeyRules`.
+ * `withGuestbook`: also considers who had left when writing, and who isn't known as a member. Folding the guestbook takes
+ * long, so lists of many communities go without it and use `useOldKeyRules`.
  */
 export function useChannelRules(
   community: Community | undefined,
@@ -54,7 +61,37 @@ export function useChannelRules(
 ): ChannelRulesLookup {
   const { data: state } = useControlState(community, false);
   const guestbook = useGuestbookRules(withGuestbook ? community : undefined);
-  return channelRulesLookup(community, state, channels, guestbook);
+  const running = useRunningTimeouts(withGuestbook ? undefined : community);
+  return channelRulesLookup(community, state, channels, withGuestbook ? guestbook : running);
+}
+
+/** Only the time-outs, which are cached for notifications anyway. */
+function useRunningTimeouts(community: Community | undefined): GuestbookRules {
+  const queryClient = useQueryClient();
+  const { data: state } = useControlState(community, false);
+  const idHex = community?.idHex;
+  const queryKey = [...guestbookQueryKey(idHex ?? null), 'time-outs'];
+  useWireScopes((scopes) => {
+    if (idHex && scopes.has(communityGuestbookScope(idHex))) void queryClient.invalidateQueries({ queryKey });
+  });
+  const { data: running } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: [...queryKey, community && rootNameOf(community), state && revisionOf(state)],
+    queryFn:
+      community && state
+        ? async () => {
+            const { storedGuestbookExtras } = await loadGuestbookExtras();
+            return (await storedGuestbookExtras(community, state)).timeouts;
+          }
+        : skipToken,
+    placeholderData: (before, last) => (last?.queryKey[2] === idHex ? before : undefined),
+    staleTime: Number.POSITIVE_INFINITY,
+  });
+  const [nowMs, judgeAnew] = useJudgedMs(running);
+  const timeouts = useMemo(() => new Map(running?.map(({ pk, ...timeout }) => [pk, timeout])), [running]);
+  const endsMs = running?.map(({ until }) => until * 1_000).filter((ms) => ms > nowMs) ?? [];
+  useWakeAt(endsMs.length > 0 ? Math.min(...endsMs) : undefined, judgeAnew);
+  return useMemo(() => ({ nowMs, timeouts }), [nowMs, timeouts]);
 }
 
 /** Judges what was written under old keys, by channel. Only folds the guestbook if `lists` contain such a row. */

@@ -1,4 +1,5 @@
 import { useContext } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -26,6 +27,7 @@ export function useStandingMessages(
   channels: readonly CommunityChannel[],
   enabled = true,
 ): StandingMessages {
+  const self = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community, enabled);
   const rulesOf = useChannelRules(community, channels);
@@ -35,6 +37,7 @@ export function useStandingMessages(
       const isKnown = channels.some(({ idHex }) => idHex === id);
       const hidden = quarantineOf(id);
       const { messages, ruled } = assembleChatRows(isKnown ? group : [], nowSeconds(), rules, {
+        self,
         ...rulesOf(id),
         answers: answers.filter(({ channelIdHex }) => channelIdHex === id),
       });

@@ -35,6 +35,7 @@ const FIRST_AMOUNT = { usd: 5, sats: 5_000 };
 export interface OnchainZapFormProps {
   /** Of the recipient. */
   readonly name: string;
+  readonly mayComment: boolean;
   readonly isPaying: boolean;
   readonly step: OnchainStep | undefined;
   /** Why the last attempt failed. */
@@ -42,7 +43,7 @@ export interface OnchainZapFormProps {
   readonly onSend: (amount: OnchainAmount) => void;
 }
 
-export function OnchainZapForm({ failure, isPaying, name, onSend, step }: OnchainZapFormProps) {
+export function OnchainZapForm({ failure, isPaying, mayComment, name, onSend, step }: OnchainZapFormProps) {
   const { formatMessage } = useAppIntl();
   const { currency, price, sats, setValue, value } = useEnteredAmount(FIRST_AMOUNT);
   const { areCoinsTaken, coins, estimates, isFailed } = useCoins();
@@ -113,7 +114,7 @@ export function OnchainZapForm({ failure, isPaying, name, onSend, step }: Onchai
         label={label()}
         terms={terms}
         comment={comment}
-        onCommentChange={setComment}
+        onCommentChange={mayComment ? setComment : undefined}
         isAlarming={isLarge || isShort}
         isBusy={isPaying}
         disabled={isLoading || isShort || Number(value) === 0}

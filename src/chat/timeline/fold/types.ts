@@ -78,6 +78,8 @@ export interface TimelineTransport {
   /** Reports a completed Lightning payment to conversations that keep their zaps private. */
   readonly sendZap?: (message: ZappedMessage, payment: LightningPayment) => Promise<void>;
   readonly sendOnchainZap?: (message: ZappedMessage, payment: OnchainPayment) => Promise<void>;
+  /** Whether others see the user's comment on a zap of this message. By default they do. */
+  readonly mayCommentZap?: (id: string) => boolean;
   readonly sendPoll?: (poll: NewPoll) => Promise<void>;
 
   /** Oldest first. */

@@ -1,5 +1,6 @@
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
@@ -28,6 +29,7 @@ export const useDialogMessages = (dialog: FoldedDialog) => useReferredMessages(d
 export function useReferredMessages(all: readonly DialogMessageRef[]): readonly TimelineMessage[] | undefined {
   const { channels, community } = useCommunityPage();
   const queryClient = useQueryClient();
+  const self = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community, false);
   const rulesOf = useChannelRules(community, channels);
@@ -52,7 +54,7 @@ export function useReferredMessages(all: readonly DialogMessageRef[]): readonly 
   const isReady = data !== undefined && rules.ready;
   const messages = isReady
     ? data.flatMap(([channelId, rows]) => {
-        const folded = assembleChatRows(rows, nowSeconds(), rules, rulesOf(channelId));
+        const folded = assembleChatRows(rows, nowSeconds(), rules, { self, ...rulesOf(channelId) });
         const hidden = [folded.quarantined, folded.ruled, quarantines(channelId)];
         return folded.messages
           .filter(({ author, rumorId }) => !mutedPubkeys.has(author) && !hidden.some((ids) => ids.has(rumorId)))

@@ -1,13 +1,29 @@
 // A channel is open either to everyone or only to holders of a writer key. Its writer log records which key was valid
 // when: in the entries of its ledger, and in the periods of writer epochs that were removed from the ledger.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
+import {
+  CALENDAR_RSVP_KIND,
+  DELETION_KIND,
+  ONCHAIN_ZAP_KIND,
+  POLL_RESPONSE_KIND,
+  REACTION_KIND,
+  ZAP_RECEIPT_KIND,
+} from '#src/core/nostr/kinds.ts';
 import { VOICE_MODERATION_KIND, VOICE_PRESENCE_KIND } from '../kinds.ts';
 import type { WriterLog, WriterLogEntry, WriterSpan, WriterSpell } from '../types.ts';
 
 /** How far in the future an entry may be dated. */
 export const MAX_AHEAD_MS = 3_600_000;
-const FREE_KINDS = [REACTION_KIND, DELETION_KIND, VOICE_PRESENCE_KIND, VOICE_MODERATION_KIND];
+const FREE_KINDS: readonly number[] = [
+  REACTION_KIND,
+  POLL_RESPONSE_KIND,
+  CALENDAR_RSVP_KIND,
+  ZAP_RECEIPT_KIND,
+  ONCHAIN_ZAP_KIND,
+  DELETION_KIND,
+  VOICE_PRESENCE_KIND,
+  VOICE_MODERATION_KIND,
+];
 
 type WriterEntry = WriterLogEntry & { readonly spell: Extract<WriterSpell, { kind: 'writer' }> };
 
@@ -108,5 +124,5 @@ function stoppedFrom({ at, extra }: WriterLogEntry): number {
   return isLogInteger(extra.from) && extra.from < at ? extra.from : at;
 }
 
-/** Reactions, deletions and call signals are always sent under the channel's own key. */
+/** Reactions, votes, answers to events, zaps, deletions and call signals are sent under the channel's own key. */
 export const needsWriterKey = (kind: number): boolean => !FREE_KINDS.includes(kind);

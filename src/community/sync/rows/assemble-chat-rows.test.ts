@@ -169,6 +169,26 @@ test('a reaction that was just taken back is gone before its deletion arrives', 
   expect([...(pills()?.keys() ?? [])]).toEqual(['👍']);
 });
 
+test('a zap counts everywhere, but its comment only where its author may post', () => {
+  const zap = (secs: number, payment: string) =>
+    rowOf(`thanks ${payment}`, 'ann', {
+      on: 'hello',
+      kind: 8333,
+      ms: NOW_MS - secs * 1_000,
+      tags: [
+        ['i', `bitcoin:tx:${payment.repeat(32)}`],
+        ['amount', '2100'],
+      ],
+    });
+  const rows = [zap(9, 'ab'), zap(0, 'cd')].map((row) => ({ ...row, channelIdHex: channel }));
+  const commentsWith = (holdsPost: boolean) =>
+    assembleChatRows(rows, NOW_SECS, { ...rules, holdsPost: () => holdsPost }, { hold: ({ ms }) => ms === NOW_MS })
+      .zaps.get(idOf('hello'))
+      ?.map(({ comment }) => comment);
+  expect(commentsWith(false)).toEqual(['thanks ab', 'thanks cd']);
+  expect(commentsWith(true)).toEqual(['thanks ab', '']);
+});
+
 test('two zaps with one payment count once, as the earlier one', () => {
   const zap = (id: string, ms: number) =>
     rowOf(id, 'ann', {

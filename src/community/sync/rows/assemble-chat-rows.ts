@@ -72,6 +72,13 @@ export function assembleChatRows(
   const { shown, nextRevealMs } = holdBack(standing, nowSecs, options.hold);
   // A calendar can't collapse events, so those by members who may not write here are left out.
   const isOff = (event: ChatRow) => isDeleted(event) || isMessageSuppressed(options, event, options.self);
+  // Every member may zap, but the comment is text, which not everyone may post in every channel.
+  const mayComment = (zap: ChatRow) => {
+    const { author, channelIdHex } = zap;
+    const text = { ...zap, kind: CHAT_MESSAGE_KIND };
+    const isHeld = channelIdHex !== undefined && rules?.holdsPost?.(author, channelIdHex) && options.hold?.(text);
+    return !isHeld && (author === options.self || !options.collapse?.(text));
+  };
 
   return {
     messages: orderRepliesAfterParents(shown),
@@ -79,7 +86,7 @@ export function assembleChatRows(
     nextRevealMs,
     ...(options.showsSpam ? NOTHING_AWAY : quarantine(shown, rules, doubtful, options)),
     reactions: foldReactions(heard(REACTION_KIND), isDeletedByAuthor),
-    zaps: foldZaps(ofKind(ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND)),
+    zaps: foldZaps(ofKind(ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND), mayComment),
     pollVotes: collectVotes(heard(POLL_RESPONSE_KIND)),
     calendarEvents: holdBack(ofKind(CALENDAR_DATE_KIND, CALENDAR_TIME_KIND), nowSecs, isOff).shown,
     rsvps: collectRsvps(heard(CALENDAR_RSVP_KIND)),

@@ -15,7 +15,10 @@ const paymentHashes = new BoundedMap<string, string | null>(8_192);
  * By message. Proofs can be copied and transactions are public, so each payment counts once per author. That way, a
  * copy doesn't take the credit from the real payer.
  */
-export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {
+export function foldZaps(
+  rows: readonly ChatRow[],
+  mayComment: (row: ChatRow) => boolean = () => true,
+): Map<string, Zap[]> {
   const paid = new Set<string>();
   const byTarget = new Map<string, Zap[]>();
   for (const row of rows) {
@@ -32,7 +35,7 @@ export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {
       id: row.rumorId,
       pubkey: row.author,
       sats: isLightning ? wholeSats(parseMsats(amount)) : satsOf(amount),
-      comment: row.content,
+      comment: row.content && mayComment(row) ? row.content : '',
       ...(isLightning ? { rail: 'lightning' } : { rail: 'onchain', txid: payment }),
     };
     appendTo(byTarget, target, zap);

@@ -33,6 +33,8 @@ export interface ChatRowRules {
   /** If absent, everyone may. */
   readonly canSetTimer?: (member: Pubkey) => boolean;
   readonly isStaff?: (member: Pubkey) => boolean;
+  /** Whether writing in the channel is restricted and the author isn't allowed to. */
+  readonly holdsPost?: (author: Pubkey, channelId: ChannelId) => boolean;
 }
 
 /** The rules of the channel itself, and what spam detection has to know about its members. */

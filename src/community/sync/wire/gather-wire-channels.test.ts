@@ -13,12 +13,14 @@ import { deferFromWire, isWireDeferred, markWireFocused, wireDeferralsReady } fr
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { type Reader, unreadFor } from '#src/community/view/read-marks/unread-in-channel.ts';
 import { startTestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
 import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
 import { withNewChannelKey } from '../rekey/with-new-root.ts';
+import { DEFAULT_SPAM_POLICY } from '../rows/spam/spam-policy.ts';
 import { communityStore } from '../store/community-store.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
@@ -62,7 +64,20 @@ afterEach(async () => {
 });
 
 describe('which communities are followed live', () => {
-  const quiet: RoomMarks = { readUntil: () => 0, notifies: () => false, isMuted: () => false, isForum: () => false };
+  const marksOf = (reader: Partial<Reader> = {}): RoomMarks => ({
+    notifies: () => false,
+    unreadIn: unreadFor({
+      viewer: me.pubkey,
+      muted: new Set(),
+      policy: DEFAULT_SPAM_POLICY,
+      joinedAtMs: () => undefined,
+      readUntil: () => 0,
+      isMuted: () => false,
+      isForum: () => false,
+      ...reader,
+    }),
+  });
+  const quiet = marksOf();
   const gather = async (community: Community, marks?: RoomMarks) => {
     const back: Community[] = [];
     const context = { self: me.pubkey, marks, onBack: (late: Community) => void back.push(late) };
@@ -95,9 +110,10 @@ describe('which communities are followed live', () => {
   test.each<[string, RoomMarks | undefined, channels: number, isDeferred: boolean]>([
     ['one that would not notify and has unread messages is not', quiet, 0, true],
     ['one that would notify is', { ...quiet, notifies: () => true }, 1, false],
-    ['one that is read is', { ...quiet, readUntil: () => NOW }, 1, false],
-    ['one with news in muted channels only is', { ...quiet, isMuted: () => true }, 1, false],
-    ['one with answers in a forum only is', { ...quiet, isForum: () => true }, 1, false],
+    ['one that is read is', marksOf({ readUntil: () => NOW }), 1, false],
+    ['one with news in muted channels only is', marksOf({ isMuted: () => true }), 1, false],
+    ['one with answers in a forum only is', marksOf({ isForum: () => true }), 1, false],
+    ['one with news by a blocked author only is', marksOf({ muted: new Set([other.pubkey]) }), 1, false],
   ])('%s', async (_, marks, channels, isDeferred) =>
     expect(await gather(await withUnread(), marks)).toEqual({ channels, isDeferred, back: 0 }),
   );
@@ -109,11 +125,18 @@ describe('which communities are followed live', () => {
     expect(await gather({ ...community, privateChannels: [renewed] }, quiet)).toMatchObject({ channels: 1 });
   });
 
-  test('what banned members write is not news', async () => {
+  test('what banned members write is not news, nor what staff deleted', async () => {
     const community = await withUnread();
+    const channels = buildCommunityChannelList(community);
+    const owner = newMember().pubkey;
     const hasNews = (...banned: Pubkey[]) =>
-      hasUnreadInCommunity(community, buildCommunityChannelList(community), me.pubkey, quiet, new Set(banned));
+      hasUnreadInCommunity(community, channels, controlStateWith({ ownerHex: owner, banned: new Set(banned) }), quiet);
     expect([await hasNews(), await hasNews(other.pubkey)]).toEqual([true, false]);
+    const [message] = await communityStore(community.idHex).query([{ kinds: [9] }]);
+    const deletion = { ...message!, id: bytesToHex(randomKey32()), pubkey: owner, kind: 5 };
+    const tags = [['e', message!.id], ...message!.tags];
+    await communityStore(community.idHex).event({ ...deletion, tags });
+    expect(await hasNews()).toBe(false);
   });
 
   test('a paused one is not, nor one that has been dissolved', async () => {

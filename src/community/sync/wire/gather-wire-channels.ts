@@ -89,7 +89,7 @@ async function staysOnWire(
   community: Community,
   state: ControlState | undefined,
   channels: readonly CommunityChannel[],
-  { marks, onBack, self }: WireChannelContext,
+  { marks, onBack }: WireChannelContext,
 ): Promise<boolean> {
   const { idHex } = community;
   const key = wireKeyForCommunity(idHex);
@@ -100,7 +100,7 @@ async function staysOnWire(
     marks !== undefined &&
     !isWireFocused(key) &&
     !channels.some((channel) => marks.notifies(idHex, channel.idHex)) &&
-    (await hasUnreadInCommunity(community, channels, self, marks, state?.banned));
+    (await hasUnreadInCommunity(community, channels, state, marks));
   if (isPaused || canWait) {
     if (!wasDeferred) deferFromWire(key);
     return false;

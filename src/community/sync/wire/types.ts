@@ -1,6 +1,13 @@
 import type { ChannelId, CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { MentionableRole } from '#src/community/protocol/rules/role-mentions.ts';
-import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
+import type { Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
+import type {
+  Community,
+  CommunityChannel,
+  ControlState,
+  PlainRumor,
+  StreamKey,
+} from '#src/community/protocol/types.ts';
 
 /** Authors who must not trigger notifications in a channel. Missing lists don't restrict anyone. */
 export interface ChannelSilence {
@@ -49,12 +56,11 @@ export interface FollowedStreams {
   readonly planes: readonly WirePlaneInput[];
 }
 
+/** Whether these messages, the latest of the channel, mark it as unread. */
+export type IsUnread = (channel: CommunityChannel, latest: readonly PlainRumor[]) => boolean;
+
 /** The account's settings and read positions for the channels of its communities. */
 export interface RoomMarks {
-  /** The time up to which a channel has been read, in unix seconds; 0 if it never was. */
-  readonly readUntil: (channelId: ChannelId) => number;
   readonly notifies: (communityId: CommunityId, channelId: ChannelId) => boolean;
-  readonly isMuted: (communityId: CommunityId, channelId: ChannelId) => boolean;
-  /** Whether only titled posts of the channel count as new, not their replies. */
-  readonly isForum: (channel: CommunityChannel) => boolean;
+  readonly unreadIn: (community: Community, state: ControlState | undefined, timeouts: Timeouts) => IsUnread;
 }

@@ -1,5 +1,6 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
@@ -35,6 +36,7 @@ export function useChannelReplyParents(
   known: { has(id: string): boolean },
   parentIdOf: (message: TimelineMessage) => string | undefined = replyParentIdOf,
 ): ReadonlyMap<string, TimelineMessage> {
+  const self = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community);
   const rulesOf = useChannelRules(community, channels);
@@ -70,7 +72,7 @@ export function useChannelReplyParents(
   });
   if (!data || !rules.ready) return EMPTY_REPLY_PARENTS;
   const parents = data.flatMap(([channelId, rows]) => {
-    const { messages: shown, ruled } = assembleChatRows(rows, nowSeconds(), rules, rulesOf(channelId));
+    const { messages: shown, ruled } = assembleChatRows(rows, nowSeconds(), rules, { self, ...rulesOf(channelId) });
     const held = quarantines(channelId);
     return shown.filter(
       ({ author, rumorId }) => !mutedPubkeys.has(author) && !held.has(rumorId) && !ruled.has(rumorId),

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { idOf, NOW_MS, personOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
+import { NOW_MS, personOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { DEFAULT_SPAM_POLICY } from '#src/community/sync/rows/spam/spam-policy.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
@@ -14,11 +13,11 @@ const rules = communityMessageRules({ id: new Uint8Array(32) } as Community, sta
 
 const activityOf = (rumors: readonly PlainRumor[], more: Partial<ActivityInput> = {}) =>
   channelActivity({
-    channelIdHex: idOf('channel') as string as ChannelId,
     rumors,
     happenings: [],
     isForum: false,
     rules,
+    channelRules: {},
     viewer: me,
     muted: new Set([personOf('muted')]),
     joinedAtMs: NOW_MS - 500,

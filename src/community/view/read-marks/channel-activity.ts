@@ -1,6 +1,6 @@
 // Determines what is new in a channel and whether it mentions the user. Ignores messages that the channel itself would
 // hide.
-import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { deletedMessageIds } from '#src/community/sync/rows/deleted-message-ids.ts';
 import { FUTURE_SKEW_MS, isScheduledAhead } from '#src/community/sync/rows/scheduled-ahead.ts';
 import { isSuspicious, screenChatSpam } from '#src/community/sync/rows/spam/detect-chat-flood.ts';
@@ -8,6 +8,7 @@ import type { SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';
 import type { DrawnEntry } from '#src/chat/timeline/entries/types.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
+import { type ChannelRules, isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
 import { hasForumTitle } from '#src/community/protocol/rules/has-forum-title.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
@@ -17,7 +18,6 @@ import type { JoinTimes } from '#src/community/sync/rows/spam/join-times.ts';
 export type Happening = Pick<DrawnEntry, 'author' | 'createdAt'>;
 
 export type ActivityInput = Readonly<{
-  channelIdHex: ChannelId;
   /** The latest rumors. */
   rumors: readonly PlainRumor[];
   /** Mentions of the user, which may be older. */
@@ -26,6 +26,7 @@ export type ActivityInput = Readonly<{
   /** Whether the channel is a forum, where only titled posts count. */
   isForum: boolean;
   rules: CommunityMessageRules;
+  channelRules: ChannelRules;
   viewer: Pubkey | undefined;
   muted: ReadonlySet<string>;
   joinedAtMs: number | undefined;
@@ -48,7 +49,7 @@ export interface ChannelActivity {
 const NONE: ReadonlySet<string> = new Set();
 
 export function channelActivity(input: ActivityInput): ChannelActivity {
-  const { channelIdHex, happenings, isForum, joinTimes, muted, nowMs, policy, rules, viewer } = input;
+  const { channelRules, happenings, isForum, joinTimes, muted, nowMs, policy, rules, viewer } = input;
   const rumors = withMentions(input.rumors, input.mentions);
   const question = { self: viewer, policy, joinTimes, staff: rules.isStaff };
   const spam = isSuspicious(rumors, viewer, policy) ? screenChatSpam(rumors, question) : NONE;
@@ -59,7 +60,7 @@ export function channelActivity(input: ActivityInput): ChannelActivity {
     (!isForum || hasForumTitle(rumor)) &&
     !isIgnored(rumor.author) &&
     !rules.banned.has(rumor.author) &&
-    !rules.holdsPost(rumor.author, channelIdHex) &&
+    !isMessageSuppressed(channelRules, rumor) &&
     !deleted.has(rumor.rumorId) &&
     !spam.has(rumor.rumorId);
   const counted = rumors.filter(counts);

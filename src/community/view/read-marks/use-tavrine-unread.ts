@@ -13,7 +13,7 @@ import { recordQuarantine } from '../quarantine.ts';
 import { isSuspicious } from '#src/community/sync/rows/spam/detect-chat-flood.ts';
 import { RecentValues } from '../recent-values.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-import { useJoinTimes } from '../use-channel-rules.ts';
+import { useChannelRules, useJoinTimes } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { useJudgedMs } from '../use-judged-ms.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
@@ -74,6 +74,7 @@ function useChannelActivities(
   const viewer = useCurrentUser().user?.pubkey;
   const { mutedPubkeys: muted } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community, fetchRules);
+  const rulesOf = useChannelRules(community, channels, false);
   const entry = useCommunityListEntry(communityIdHex);
   const joinedAtMs = entry && joinedMsOf(entry);
   const forumAsChat = useForumAsChat();
@@ -88,12 +89,12 @@ function useChannelActivities(
   const activities = channels.map((channel) => {
     const { idHex: channelIdHex } = channel;
     const activity = known.get(channelIdHex, {
-      channelIdHex,
       rumors: rumors.get(channelIdHex) ?? NO_RUMORS,
       mentions: mentions.get(channelIdHex) ?? NO_RUMORS,
       happenings: happenings.get(channelIdHex) ?? NO_RUMORS,
       isForum: isForumView(channel, forumAsChat),
       rules,
+      channelRules: rulesOf(channelIdHex),
       viewer,
       muted,
       joinedAtMs,

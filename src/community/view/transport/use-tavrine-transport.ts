@@ -129,6 +129,7 @@ export function useTavrineTransport(
     calendarFor,
     sendZap: async (message, payment) => send((writes) => writes.zapOf(message, payment)),
     sendOnchainZap: async (message, payment) => send((writes) => writes.onchainZapOf(message, payment)),
+    mayCommentZap: () => !viewer || !channelIdHex || !rules.holdsPost(viewer, channelIdHex),
     sendPoll: async (poll) => send((writes) => writes.pollOf(poll)),
     threadLoading: (rootId) =>
       (rootId === focus?.threadRoot && view.isTargetAwaited) ||

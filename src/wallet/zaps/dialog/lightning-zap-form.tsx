@@ -31,10 +31,18 @@ export interface LightningZapFormProps {
   readonly needsWallet: boolean;
   /** Whether the recipient can also be paid without Lightning. */
   readonly hasOtherWays: boolean;
+  readonly mayComment: boolean;
   readonly onSend: (amount: { readonly sats: Sats; readonly comment: string }) => void;
 }
 
-export function LightningZapForm({ hasOtherWays, name, needsWallet, onSend, status }: LightningZapFormProps) {
+export function LightningZapForm({
+  hasOtherWays,
+  mayComment,
+  name,
+  needsWallet,
+  onSend,
+  status,
+}: LightningZapFormProps) {
   const { formatMessage } = useAppIntl();
   const { currency, price, sats, setValue, value } = useEnteredAmount(FIRST_AMOUNT);
   const [isEditing, setEditing] = useState(false);
@@ -84,7 +92,7 @@ export function LightningZapForm({ hasOtherWays, name, needsWallet, onSend, stat
         label={sendLabel()}
         terms={sats > 0 ? formatMessage(SATS_TO, { amount: formatSats(sats), name }) : undefined}
         comment={comment}
-        onCommentChange={setComment}
+        onCommentChange={mayComment ? setComment : undefined}
         isAlarming={isLarge}
         isBusy={isBusy}
         disabled={needsWallet || Number(value) === 0}

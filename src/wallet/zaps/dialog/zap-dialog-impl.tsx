@@ -65,11 +65,13 @@ export interface ZapDialogImplProps {
   readonly target: PaidMessage;
   /** Given in encrypted channels, where zaps are private. */
   readonly sendZap?: SendProof | undefined;
+  /** Whether others would see a comment. */
+  readonly mayComment?: boolean | undefined;
   readonly onDone: () => void;
 }
 
 /** Offers all ways to pay the author of a message. */
-export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
+export function ZapDialogImpl({ mayComment = true, onDone, sendZap, target }: ZapDialogImplProps) {
   const { formatMessage } = useAppIntl();
   const { metadata = {} } = useAuthor(target.pubkey).data ?? {};
   const name = useDisplayName(target.pubkey, metadata);
@@ -156,7 +158,7 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
         <AskedPart place={<ZapDialogSkeleton />}>
           <OnchainZapContent
             pubkey={target.pubkey}
-            {...{ capability, error, isPaying, isReplacing, lacksBitcoin, name, step, targets }}
+            {...{ capability, error, isPaying, isReplacing, lacksBitcoin, mayComment, name, step, targets }}
             onRetry={reset}
             onSend={(payment) => {
               // If the signer turns out to be unable to sign, the dialog shows a QR code for other wallets, not another
@@ -173,7 +175,7 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
     return (
       <LightningZapForm
         status={state.status}
-        {...{ name, needsWallet }}
+        {...{ mayComment, name, needsWallet }}
         hasOtherWays={options.length > 1}
         onSend={send}
       />

@@ -23,7 +23,8 @@ export interface ZapSendRowProps {
   readonly terms: string | undefined;
   /** Undefined while the field is hidden. */
   readonly comment: string | undefined;
-  readonly onCommentChange: (comment: string | undefined) => void;
+  /** Undefined where nobody would see a comment. */
+  readonly onCommentChange: ((comment: string | undefined) => void) | undefined;
   /** Shows the button as a warning: the amount is large, or there isn't enough money. */
   readonly isAlarming: boolean;
   readonly isBusy: boolean;
@@ -36,7 +37,7 @@ export function ZapSendRow(props: ZapSendRowProps) {
   const { formatMessage } = useAppIntl();
   return (
     <>
-      {comment !== undefined && (
+      {comment !== undefined && onCommentChange && (
         <Input
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens when somebody wants to write
           autoFocus
@@ -60,14 +61,16 @@ export function ZapSendRow(props: ZapSendRowProps) {
         >
           {label}
         </Button>
-        <Button
-          aria-pressed={comment !== undefined}
-          aria-label={formatMessage(TEXTS.addComment)}
-          data-tip={formatMessage(TEXTS.addComment)}
-          variant={comment?.trim() ? 'primary' : 'secondary'}
-          icon={<MessageSquareText aria-hidden className="size-4" />}
-          onClick={() => onCommentChange(comment === undefined ? '' : undefined)}
-        />
+        {onCommentChange && (
+          <Button
+            aria-pressed={comment !== undefined}
+            aria-label={formatMessage(TEXTS.addComment)}
+            data-tip={formatMessage(TEXTS.addComment)}
+            variant={comment?.trim() ? 'primary' : 'secondary'}
+            icon={<MessageSquareText aria-hidden className="size-4" />}
+            onClick={() => onCommentChange(comment === undefined ? '' : undefined)}
+          />
+        )}
       </div>
     </>
   );
