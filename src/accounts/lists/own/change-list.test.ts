@@ -252,17 +252,20 @@ test.each<[string, number, (access: ListAccess, urls: string[], shown: string[])
   ['relay', 10_050, (access, ...lists) => publishDmRelayList(access, memoryCache(), ...lists)],
   ['relay', 10_007, (access, ...lists) => publishSearchRelayList(access, memoryCache(), ...lists)],
   ['server', 10_063, (access, ...lists) => publishMediaServerList(access, memoryCache(), ...lists)],
-])('a %s that another device has added to list %i since it was shown stays', async (name, kind, publish) => {
-  const urlsOf = (...hosts: string[]) =>
-    hosts.map((host) => (name === 'relay' ? `wss://${host}.example` : `https://${host}.example/`));
-  const tagsOf = (...hosts: string[]) => urlsOf(...hosts).map((url) => [name, url]);
-  const [takes, refuses] = network.relays;
-  takes.add(edition({ kind, tags: tagsOf('first', 'second', 'theirs') }));
-  // The other relays have the list, so this doesn't count as a failure.
-  refuses.script({ refuseEvents: 'blocked: members only' });
-  await publish(await network.openDevice(), urlsOf('second', 'new'), urlsOf('first', 'second'));
-  expect(ownTags(newestOn(network.relays, kind))).toEqual(tagsOf('second', 'new', 'theirs'));
-});
+])(
+  'a %s that another device has added to list %i since it was shown stays, and one that it has removed is gone',
+  async (name, kind, publish) => {
+    const urlsOf = (...hosts: string[]) =>
+      hosts.map((host) => (name === 'relay' ? `wss://${host}.example` : `https://${host}.example/`));
+    const tagsOf = (...hosts: string[]) => urlsOf(...hosts).map((url) => [name, url]);
+    const [takes, refuses] = network.relays;
+    takes.add(edition({ kind, tags: tagsOf('first', 'second', 'theirs') }));
+    // The other relays have the list, so this doesn't count as a failure.
+    refuses.script({ refuseEvents: 'blocked: members only' });
+    await publish(await network.openDevice(), urlsOf('second', 'gone', 'new'), urlsOf('first', 'second', 'gone'));
+    expect(ownTags(newestOn(network.relays, kind))).toEqual(tagsOf('second', 'new', 'theirs'));
+  },
+);
 
 interface Case {
   /** The timestamp of the edition that only the silent relay has. */

@@ -53,12 +53,14 @@ export function useConfigDocSync(name: ConfigDocName): void {
     if (isOn && versionIds) void adopt();
   }, [isOn, versionIds]);
 
-  const hasUnsent = useEffectEvent(() => configDoc?.hasUnsent() === true);
+  const noteUnsent = useEffectEvent(() => {
+    configDoc?.noteChanges();
+    return configDoc?.hasUnsent() === true;
+  });
   const snapshot = useFromSettings((config) => JSON.stringify(pickDocFields(config, name)));
   useEffect(() => {
-    // Also records the settings from which changes are detected.
-    configDoc?.noteChanges();
-    if ((hasUnsent() || isMisplaced) && mayWrite) job.request();
+    // Always called, because the first call records the settings from which changes are detected.
+    if ((noteUnsent() || isMisplaced) && mayWrite) job.request();
     else job.cancel();
   }, [job, isMisplaced, mayWrite, versionIds, snapshot]);
 }

@@ -24,3 +24,10 @@ export function mergeRights(opened: Rights, present: Rights, chosen: ChosenRight
     },
   };
 }
+
+/** Applies the changes made in a form, given the values that it was opened with, to the current values. */
+export function mergeFields<Fields extends object>(opened: Fields, present: Fields, chosen: Fields): Fields {
+  const before = new Map<string, unknown>(Object.entries(opened));
+  const changes = Object.entries(chosen).filter(([name, value]) => value !== before.get(name));
+  return { ...present, ...(Object.fromEntries(changes) as Partial<Fields>) };
+}

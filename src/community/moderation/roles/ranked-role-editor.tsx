@@ -10,7 +10,7 @@ import type { RoleFields } from '#src/community/admin/roles/ranked/plan-roles.ts
 import { moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import { ActionDialog } from '../dialogs/action-dialog.tsx';
-import { mergeRights } from './merge-rights.ts';
+import { mergeFields, mergeRights } from './merge-rights.ts';
 import { RankedChangeProgress } from './ranked-change-progress.tsx';
 import { CheckRow, PermissionRows, RoleColorField, RoleNameField } from './role-form.tsx';
 import { DISPLAY_TEXTS } from './role-texts.ts';
@@ -89,8 +89,8 @@ export function RankedRoleEditor({
       className="grid max-w-xl grid-cols-1 gap-5"
       onSubmit={(event) => {
         event.preventDefault();
-        const { permissions } = fields;
-        if (!saving) onSave({ ...fields, ...mergeRights(opened, initial, { permissions, movesMessages }) });
+        const rights = mergeRights(opened, initial, { permissions: fields.permissions, movesMessages });
+        if (!saving) onSave({ ...mergeFields(opened, initial, fields), ...rights });
       }}
     >
       {header?.(restart)}

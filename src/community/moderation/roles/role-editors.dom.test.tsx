@@ -125,7 +125,7 @@ test('an older role keeps the deleted channel that it was for, and black stands 
   });
 });
 
-test('a right that others take away while a form is open stays away', async () => {
+test('what others change in a role while a form is open stays as they have changed it', async () => {
   const before: Role = {
     roleId: 'a'.repeat(64),
     name: 'Wardens',
@@ -135,7 +135,15 @@ test('a right that others take away while a form is open stays away', async () =
     color: 0,
     extra: { 'app.ostrel.moveMessages': true },
   };
-  const now: Role = { ...before, position: 5, permissions: P.KICK, extra: { 'app.ostrel.moveMessages': false } };
+  const now: Role = {
+    ...before,
+    name: 'Stewards',
+    color: 0x112233,
+    display: true,
+    position: 5,
+    permissions: P.KICK,
+    extra: { 'app.ostrel.moveMessages': false },
+  };
   const save = vi.fn<(fields: RoleFields) => void>();
   const common = { ...idle, holders: 0, onSave: save };
   const forms = [
@@ -150,7 +158,10 @@ test('a right that others take away while a form is open stays away', async () =
     await act(async () => box('Pin messages').click());
     await draw(form(now));
     await submit();
-    expect(save.mock.lastCall?.[0]).toMatchObject({ permissions: P.KICK | P.PIN_MESSAGES, extra: now.extra });
+    expect(save.mock.lastCall?.[0]).toEqual({
+      ...now,
+      permissions: P.KICK | P.PIN_MESSAGES,
+    });
   }
   expect(save.mock.calls[0]?.[0]).toMatchObject({ position: 5 });
 });

@@ -14,7 +14,7 @@ import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
 import type { Role } from '#src/community/protocol/types.ts';
-import { mergeRights } from '../merge-rights.ts';
+import { mergeFields, mergeRights } from '../merge-rights.ts';
 import { CheckRow, PermissionRows, RoleColorField, RoleNameField } from '../role-form.tsx';
 import { DISPLAY_TEXTS } from '../role-texts.ts';
 
@@ -75,6 +75,10 @@ const QUESTIONS = messageDescriptorMap({
 const SERVER = 'server';
 const CATALOG = PERMISSION_CATALOG.filter(({ rankedRoles }) => !rankedRoles);
 
+const shownFields = ({ color, display, name }: Role) => ({ name, color, display: display === true });
+const scopeOf = (scope: string): Role['scope'] =>
+  scope === SERVER ? { kind: 'server' } : { kind: 'channel', channelId: scope };
+
 export interface RoleChannel {
   readonly idHex: ChannelId;
   readonly name: string;
@@ -132,13 +136,14 @@ export function RoleEditor({
       if (!(await confirm(formatMessage(QUESTIONS.gainsAccess, values)))) return;
     }
     const { display: _, ...kept } = role;
+    const shown = mergeFields(shownFields(opened), shownFields(role), { name, color, display });
     onSave({
       ...kept,
       ...mergeRights(opened, role, { permissions, movesMessages }),
-      name: name.trim(),
-      color,
-      scope: scope === SERVER ? { kind: 'server' } : { kind: 'channel', channelId: scope },
-      ...(display && { display }),
+      name: shown.name.trim(),
+      color: shown.color,
+      ...(scope !== startScope && { scope: scopeOf(scope) }),
+      ...(shown.display && { display: true }),
     });
   };
   return (
