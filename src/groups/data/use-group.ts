@@ -13,10 +13,10 @@ export interface GroupQuery {
   readonly isLoading: boolean;
 }
 
-/** A group's metadata, members and roles. */
-export function useGroup(relayUrl: RelayUrl | undefined, groupId: string | undefined): GroupQuery {
+/** The events with which a relay describes a group. */
+export function useGroupEvents(relayUrl: RelayUrl | undefined, groupId: string | undefined) {
   const relayKey = useRelayKey(relayUrl);
-  const { data: events, isLoading } = useRelayEvents({
+  return useRelayEvents({
     queryKey: groupKey(relayUrl, groupId),
     relay: relayUrl,
     filter: groupId
@@ -25,6 +25,12 @@ export function useGroup(relayUrl: RelayUrl | undefined, groupId: string | undef
     freshMs: 15_000,
     refetchMs: 30_000,
   });
+}
+
+/** A group's metadata, members and roles. */
+export function useGroup(relayUrl: RelayUrl | undefined, groupId: string | undefined): GroupQuery {
+  const relayKey = useRelayKey(relayUrl);
+  const { data: events, isLoading } = useGroupEvents(relayUrl, groupId);
   const { data: ends = [] } = useRelayEvents({
     queryKey: [...groupKey(relayUrl, groupId), 'end'],
     relay: relayUrl,

@@ -8,6 +8,7 @@ import { groupReadKey } from '#src/core/names/room-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { relayInfos } from '#src/core/relay/relay-info.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { groupWireInputs, type WireGroup } from '#src/core/wire/room-inputs.ts';
 import { countWireFocusChanges, subscribeWireFocus } from '#src/core/wire/wire-focus.ts';
@@ -87,7 +88,7 @@ function useHasUnread() {
   return async ({ groupIds, relay }: FollowedServer): Promise<boolean> => {
     const events = await readStored({ eventStore, relay }, unreadFilters(groupIds, me));
     const lastReadSecs = (id: string) => lastReadNow(groupReadKey(relay, id));
-    const unread = foldGroupUnread(events, { me, groupIds, mutedPubkeys, lastReadSecs });
+    const unread = foldGroupUnread(events, { me, groupIds, mutedPubkeys, lastReadSecs }, relayInfos.get(relay));
     return [...unread].some(([id, { mention }]) => mention || !isChannelMuted(relay, id));
   };
 }

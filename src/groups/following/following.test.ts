@@ -25,6 +25,15 @@ const event = (id: number, pubkey: string, kind = 9, ...tags: string[][]): Rumor
   tags: [['h', 'g'], ...tags],
 });
 
+const relayKey = personOf('e');
+const adminList = (signer: Pubkey): Rumor => ({
+  ...event(3, signer, 39_001),
+  tags: [
+    ['d', 'g'],
+    ['p', ben, 'admin'],
+  ],
+});
+
 test.each<[string, Rumor[], object | undefined]>([
   ['a message of somebody else', [event(1, ana)], { latest: 101, mention: false }],
   [
@@ -42,10 +51,16 @@ test.each<[string, Rumor[], object | undefined]>([
     { latest: 101, mention: false },
   ],
   ['one that a moderator has deleted', [event(1, ana), event(2, ben, 9005, ['e', hex(1)])], undefined],
+  ['one that an admin has deleted', [event(1, ana), event(2, ben, 5, ['e', hex(1)]), adminList(relayKey)], undefined],
+  [
+    'one deleted by somebody who calls himself an admin',
+    [event(1, ana), event(2, ben, 5, ['e', hex(1)]), adminList(ben)],
+    { latest: 101, mention: false },
+  ],
   ['a reaction', [event(1, ana, 7)], undefined],
 ])('unread: %s', (_, events, expected) => {
   const reader = { me, groupIds: ['g'], mutedPubkeys: new Set([blocked]), lastReadSecs: () => 100 };
-  const unread = foldGroupUnread(events, reader).get('g');
+  const unread = foldGroupUnread(events, reader, { self: relayKey }).get('g');
   expect(unread).toEqual(expected);
 });
 

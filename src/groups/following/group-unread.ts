@@ -3,8 +3,10 @@ import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { DELETION_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { VELK_UNREAD_KINDS } from '#src/core/nostr/velk-kinds.ts';
+import type { RelayInfo } from '#src/core/relay/relay-info.ts';
 import { findDeletions } from '../model/deleted-events.ts';
-import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
+import { adminsIn } from '../model/group-state.ts';
+import { DELETE_GROUP_EVENT_KIND, GROUP_ADMINS_KIND } from '../model/group-kinds.ts';
 import { namesPerson } from '../model/names-person.ts';
 import type { GroupReader } from '../types.ts';
 
@@ -26,15 +28,17 @@ export const unreadFilters = (groupIds: readonly string[], me: string): NostrFil
   ...groupIds.map((id) => ({ kinds: GROUP_UNREAD_KINDS, '#h': [id], limit: NEWEST_OF_GROUP })),
   { kinds: GROUP_UNREAD_KINDS, '#h': groupIds, '#p': [me], limit: MAX_EVENTS },
   { kinds: [DELETION_KIND, DELETE_GROUP_EVENT_KIND], '#h': groupIds, limit: MAX_EVENTS },
+  { kinds: [GROUP_ADMINS_KIND], '#d': groupIds },
 ];
 
-/** Contains only groups with unread messages. */
+/** Contains only groups with unread messages. `info`: describes the groups' relay. */
 export function foldGroupUnread(
   events: readonly Rumor[],
   { groupIds, me, mutedPubkeys, lastReadSecs }: GroupReader,
+  info: RelayInfo | undefined,
 ): ReadonlyMap<string, UnreadInGroup> {
   const inGroups = new Set(groupIds);
-  const isDeleted = findDeletions(events);
+  const isDeleted = findDeletions(events, adminsIn(events, info));
   const unread = new Map<string, UnreadInGroup>();
   for (const event of events) {
     const { created_at, kind, pubkey, tags } = event;

@@ -10,6 +10,7 @@ import { tagValue } from '#src/core/nostr/tags.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { StableResults } from '#src/core/stable-results.ts';
+import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
@@ -37,6 +38,7 @@ export function useGroupUnread(relayUrl: RelayUrl | undefined, groupIds: readonl
   const { mutedPubkeys } = useMuteList();
   const { isChannelMuted } = useMutes();
   const { readState } = useReadState();
+  const { data: info } = useRelayInfo(relayUrl);
   const idList = groupIds.toSorted().join();
   const { data: events = NO_EVENTS } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
@@ -58,7 +60,7 @@ export function useGroupUnread(relayUrl: RelayUrl | undefined, groupIds: readonl
       // A read that is still running may lack the changes.
       if (!queryClient.getQueryData(queryKey)) return void queryClient.invalidateQueries({ queryKey });
       const found = await readStored({ eventStore, relay: relayUrl }, unreadFilters(ids, me));
-      const isOther = ({ tags }: Rumor) => !ids.includes(tagValue(tags, 'h') ?? '');
+      const isOther = ({ tags }: Rumor) => !ids.includes(tagValue(tags, 'h') ?? tagValue(tags, 'd') ?? '');
       queryClient.setQueryData<readonly Rumor[]>(queryKey, (known) => known && [...known.filter(isOther), ...found]);
     };
     return { changed, refreshes: throttled(REFRESH_MS, () => void readAgain()) };
@@ -73,7 +75,7 @@ export function useGroupUnread(relayUrl: RelayUrl | undefined, groupIds: readonl
     () => new StableResults((_, entries: readonly (readonly [string, UnreadInGroup])[]) => new Map(entries)),
   );
   const lastReadSecs = (id: string) => readState[groupReadKey(relayUrl ?? '', id)] ?? 0;
-  const unread = foldGroupUnread(events, { me: me ?? '', groupIds, mutedPubkeys, lastReadSecs });
+  const unread = foldGroupUnread(events, { me: me ?? '', groupIds, mutedPubkeys, lastReadSecs }, info);
   const byGroup = maps.get('', [...unread]);
   return {
     byGroup,

@@ -1,5 +1,5 @@
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { findDeletions } from '../model/deleted-events.ts';
+import { findDeletions, type IsGroupAdmin } from '../model/deleted-events.ts';
 import { currentIdOf, findSuccessors, type FormerAuthors } from './edited-messages.ts';
 
 export interface GroupFold {
@@ -9,13 +9,18 @@ export interface GroupFold {
   readonly currentIdOf: (id: string) => string;
 }
 
+export interface FoldOptions {
+  readonly formerAuthors?: FormerAuthors;
+  readonly isAdmin?: IsGroupAdmin;
+}
+
 /** The messages of a group without deleted ones and old versions. */
 export function foldGroupMessages(
   events: readonly TimelineMessage[],
   kinds: readonly number[],
-  formerAuthors: FormerAuthors = {},
+  { formerAuthors = {}, isAdmin }: FoldOptions = {},
 ): GroupFold {
-  const isDeleted = findDeletions(events);
+  const isDeleted = findDeletions(events, isAdmin);
   const candidates = events.filter(({ kind }) => kinds.includes(kind));
   const authors = new Map(events.map(({ id, pubkey }) => [id, pubkey]));
   const successors = findSuccessors(candidates, (id) => authors.get(id) ?? formerAuthors[id]);

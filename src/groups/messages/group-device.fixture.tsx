@@ -58,6 +58,7 @@ function useOpenChannel(relayUrl: RelayUrl, channelId: string, isForum: boolean)
     canWrite: true,
     canModerate: false,
     thread: { rootId: undefined, root: undefined, isLoading: false },
+    found: [],
   });
   return {
     ...room,

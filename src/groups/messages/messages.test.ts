@@ -51,7 +51,7 @@ test('the last text of an edited message counts, and nobody edits what is not th
     message('forged', edited('bobs')),
   ];
   for (const known of [events, events.toReversed(), events.toSpliced(1, 1)]) {
-    const { currentIdOf, messages } = foldGroupMessages(known, [9], { second: 'ann' });
+    const { currentIdOf, messages } = foldGroupMessages(known, [9], { formerAuthors: { second: 'ann' } });
     expect(new Set(messages.map(({ id }) => id))).toEqual(new Set(['third', 'bobs', 'forged']));
     expect(['first', 'second', 'bobs'].map(currentIdOf)).toEqual(['third', 'third', 'bobs']);
   }
@@ -61,7 +61,9 @@ test.each([
   ['not known', undefined],
   ['somebody else', 'bob'],
 ])('nobody takes the place of a message whose author is %s', (_, author) => {
-  const { currentIdOf } = foldGroupMessages([message('forged', edited('old'))], [9], author ? { old: author } : {});
+  const { currentIdOf } = foldGroupMessages([message('forged', edited('old'))], [9], {
+    formerAuthors: author ? { old: author } : {},
+  });
   expect(currentIdOf('old')).toBe('old');
 });
 
@@ -78,6 +80,15 @@ test('moderators delete in their own group alone', () => {
     });
   const kept = (h: string) => foldGroupMessages([message(id, { tags: [['h', 'shed']] }), deletion(h)], [9]).messages;
   expect([kept('attic').length, kept('shed').length]).toEqual([1, 0]);
+});
+
+test('admins delete what members wrote, in their own group alone', () => {
+  const id = 'a'.repeat(64);
+  const deletion = message('b', { kind: 5, pubkey: 'mod', tags: [['e', id]] });
+  const isAdmin = (pubkey: string, groupId = '') => pubkey === 'mod' && groupId === 'shed';
+  const kept = (h: string) =>
+    foldGroupMessages([message(id, { tags: [['h', h]] }), deletion], [9], { isAdmin }).messages.length;
+  expect([kept('attic'), kept('shed')]).toEqual([1, 0]);
 });
 
 test('a poll tells whom its question names, and brings its emoji', () => {

@@ -3,6 +3,7 @@ import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { unseenKeys } from '#src/chat/timeline/room/unseen-keys.ts';
+import { useGroupAdmins } from '../data/use-group-admins.ts';
 import { findDeletions } from '../model/deleted-events.ts';
 import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
 import { groupMessagesKey } from './message-keys.ts';
@@ -30,9 +31,10 @@ export function useAnsweredMessages(
       { kinds: [DELETION_KIND], '#e': missing },
     ],
   });
+  const isAdmin = useGroupAdmins(relayUrl, groupId);
   const wanted = new Set<string>(ids);
   const found = wanted.size > 0 ? events.filter(({ id }) => wanted.has(id)) : NONE;
   if (found.length === 0) return NONE;
-  const isDeleted = findDeletions(events);
+  const isDeleted = findDeletions(events, isAdmin);
   return found.filter((message) => !isDeleted(message));
 }

@@ -7,6 +7,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useGroupAdmins } from '../data/use-group-admins.ts';
 import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
 import { type FormerAuthors, formerIdsOf } from './edited-messages.ts';
 import { foldGroupMessages, type GroupFold } from './fold-group-messages.ts';
@@ -37,7 +38,8 @@ export function useGroupFold(
     })),
     combine: joinAuthors,
   });
-  return foldGroupMessages(events, kinds, formerAuthors);
+  const isAdmin = useGroupAdmins(relayUrl, groupId);
+  return foldGroupMessages(events, kinds, { formerAuthors, isAdmin });
 }
 
 const joinAuthors = (answers: readonly UseQueryResult<FormerAuthors>[]): FormerAuthors =>

@@ -3,6 +3,8 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useDebouncedValue } from '#src/chat/composer/complete/use-debounced-value.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useGroupAdmins } from '../data/use-group-admins.ts';
+import type { IsGroupAdmin } from '../model/deleted-events.ts';
 import { foldGroupTimeline } from '../model/fold-group-timeline.ts';
 import { foldGroupMessages } from './fold-group-messages.ts';
 import { mergeEventsById } from './merge-events.ts';
@@ -55,9 +57,10 @@ export function useGroupSearch(
     retry: false,
     placeholderData: keepPreviousData,
   });
+  const isAdmin = useGroupAdmins(relayUrl, groupId);
   const wanted = query.toLowerCase();
   const results = active
-    ? standingMessages(mergeEventsById([...found, ...events]), kinds)
+    ? standingMessages(mergeEventsById([...found, ...events]), kinds, isAdmin)
         .filter(({ content }) => content.toLowerCase().includes(wanted))
         .slice(-MAX_RESULTS)
         .toReversed()
@@ -66,8 +69,12 @@ export function useGroupSearch(
 }
 
 /** The current versions of all messages, including those in threads. */
-function standingMessages(events: readonly TimelineMessage[], kinds: readonly number[]): TimelineMessage[] {
+function standingMessages(
+  events: readonly TimelineMessage[],
+  kinds: readonly number[],
+  isAdmin: IsGroupAdmin,
+): TimelineMessage[] {
   const { repliesByRoot, timeline } = foldGroupTimeline(events, kinds);
   const edited = new Map([timeline, ...repliesByRoot.values()].flat().map((message) => [message.id, message]));
-  return foldGroupMessages(events, kinds).messages.flatMap(({ id }) => edited.get(id) ?? []);
+  return foldGroupMessages(events, kinds, { isAdmin }).messages.flatMap(({ id }) => edited.get(id) ?? []);
 }

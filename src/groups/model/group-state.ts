@@ -2,10 +2,14 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parsePubkey, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
 import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
+import { isVelkRelayInfo, type RelayInfo } from '#src/core/relay/relay-info.ts';
 import { perObject } from '#src/community/protocol/editions/per-object.ts';
 import type { GroupAdmin, GroupRole, RelayGroupState } from '../types.ts';
+import type { IsGroupAdmin } from './deleted-events.ts';
 import { GROUP_ADMINS_KIND, GROUP_MEMBERS_KIND, GROUP_ROLES_KIND } from './group-kinds.ts';
 import { newestBy } from './newest-by.ts';
+import { relayKeyOf } from './relay-key.ts';
 import { parseGroupMetadata } from './relay-group.ts';
 
 export const GROUP_STATE_KINDS = [
@@ -27,6 +31,21 @@ export function foldGroupState(events: readonly Rumor[], relay: RelayUrl): Relay
     roles: roles ? parseGroupRoles(roles) : [],
   };
 }
+
+/**
+ * Reads who may delete others' messages with an ordinary deletion. Only lists signed by the relay count. In workspaces
+ * nobody may.
+ */
+export function adminsIn(events: readonly Rumor[], info: RelayInfo | undefined): IsGroupAdmin {
+  const relayKey = isVelkRelayInfo(info) ? undefined : relayKeyOf(info);
+  const lists = events.filter(({ kind, pubkey }) => kind === GROUP_ADMINS_KIND && pubkey === relayKey);
+  if (lists.length === 0) return () => false;
+  const newest = newestBy(lists, ({ tags }) => tagValue(tags, 'd'));
+  const admins = new Map([...newest].map(([id, list]) => [id, new Set<string>(parseGroupAdmins(list).map(pubkeyOf))]));
+  return (pubkey, groupId = '') => admins.get(groupId)?.has(pubkey) === true;
+}
+
+const pubkeyOf = ({ pubkey }: GroupAdmin): Pubkey => pubkey;
 
 const parseGroupAdmins = (event: Rumor): GroupAdmin[] =>
   peopleOf(event, GROUP_ADMINS_KIND).map(([pubkey, roles]) => ({ pubkey, roles }));

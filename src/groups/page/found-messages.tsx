@@ -1,4 +1,5 @@
 import { SearchX } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -9,7 +10,7 @@ import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import type { ConversationProps } from '#src/chat/conversation/types.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
-import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider } from '#src/chat/timeline/list/dividers/dividers.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
@@ -32,6 +33,10 @@ export interface GroupFoundMessagesProps {
   readonly search: GroupSearch;
   /** As typed. */
   readonly query: string;
+  /** Provides the results' reactions, zaps and votes. */
+  readonly transport: TimelineTransport;
+  /** Renders results that need a component of their own, and returns `undefined` for all others. */
+  readonly renderMessage?: ((message: TimelineMessage) => ReactNode) | undefined;
   /** Messages that a result may reply to. */
   readonly known?: readonly TimelineMessage[];
   readonly messageExtras?: ConversationProps['messageExtras'];
@@ -39,7 +44,7 @@ export interface GroupFoundMessagesProps {
 
 /** The search results of a group, oldest first. Each links to its place in the conversation. */
 export function GroupFoundMessages(props: GroupFoundMessagesProps) {
-  const { groupId, known = NONE, messageExtras, query, relayUrl, search } = props;
+  const { groupId, known = NONE, messageExtras, query, relayUrl, renderMessage, search, transport } = props;
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
   const found = useMessagesToShow(search.results.toReversed());
@@ -65,23 +70,29 @@ export function GroupFoundMessages(props: GroupFoundMessagesProps) {
         return (
           <div key={message.id}>
             {startsDay && <DateDivider ts={message.created_at} />}
-            <JumpTo onJump={() => jump(message)}>
-              <ChatMessage
-                {...messageExtras?.(message)}
-                event={message}
-                highlight={query.trim()}
-                permalink={room}
-                replyContext={
-                  answeredId && (
-                    <ReplyParentPreview
-                      parentId={answeredId}
-                      parent={answered}
-                      onJump={() => jump(answered ?? message)}
-                    />
-                  )
-                }
-              />
-            </JumpTo>
+            {renderMessage?.(message) ?? (
+              <JumpTo onJump={() => jump(message)}>
+                <ChatMessage
+                  {...messageExtras?.(message)}
+                  event={message}
+                  canWrite={transport.canWrite}
+                  reactions={transport.reactionsFor?.(message.id)}
+                  zaps={transport.zapsFor?.(message.id)}
+                  poll={transport.pollFor?.(message.id)}
+                  highlight={query.trim()}
+                  permalink={room}
+                  replyContext={
+                    answeredId && (
+                      <ReplyParentPreview
+                        parentId={answeredId}
+                        parent={answered}
+                        onJump={() => jump(answered ?? message)}
+                      />
+                    )
+                  }
+                />
+              </JumpTo>
+            )}
           </div>
         );
       })}

@@ -107,7 +107,7 @@ export function GroupChat(props: GroupChatProps) {
         }
         found={
           search.active && (
-            <GroupFoundMessages {...{ relayUrl, groupId, search }} query={searchQuery} known={allMessages} />
+            <GroupFoundMessages {...{ relayUrl, groupId, search, transport }} query={searchQuery} known={allMessages} />
           )
         }
         insteadOfComposer={

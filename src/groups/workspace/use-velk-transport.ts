@@ -30,11 +30,13 @@ export interface VelkTransportOptions {
   readonly canModerate: boolean;
   /** The open thread. */
   readonly thread: NamedThread;
+  /** Search results. They are shown with reactions, votes and zaps, like other messages. */
+  readonly found: readonly TimelineMessage[];
 }
 
 /** A workspace channel as the shared timeline needs it. */
 export function useVelkTransport(options: VelkTransportOptions): TimelineTransport {
-  const { canModerate, canWrite, channelId, isForum, relayUrl, room, thread } = options;
+  const { canModerate, canWrite, channelId, found, isForum, relayUrl, room, thread } = options;
   const me = useContext(CurrentUserContext).user?.pubkey;
   const send = useSendToGroup(relayUrl, channelId, room);
   const retry = useRetryInGroup(relayUrl, room);
@@ -44,8 +46,9 @@ export function useVelkTransport(options: VelkTransportOptions): TimelineTranspo
 
   const messages = room.timeline.filter(({ kind }) => isVelkMessageKind(kind));
   const threadRepliesFor = (rootId: string) => asThreadMessages(room.threadRepliesFor(rootId));
-  const shown = thread.rootId ? [...messages, ...threadRepliesFor(thread.rootId)] : messages;
-  const ids = [...new Set(shown.map(({ id }) => id))];
+  const inThread = thread.rootId ? threadRepliesFor(thread.rootId) : [];
+  const shown = [...new Map([...found, ...messages, ...inThread].map((message) => [message.id, message])).values()];
+  const ids = shown.map(({ id }) => id);
   const messagesKey = velkMessagesKey(relayUrl, channelId);
   // For the channel as a whole only the newest edits and votes are loaded, so those of old messages are requested with
   // their reactions.

@@ -92,6 +92,10 @@ export function VelkChannelView(props: VelkChannelViewProps) {
   const obstacle = isArchived ? 'archived' : isGone ? 'gone' : me ? 'joinToSend' : 'signInToJoin';
   const place: Nip29Route = { kind: 'nip29', relayUrl, groupId: channelId };
   const thread = useNamedThread(place, room);
+  const search = useGroupSearch(relayUrl, channelId, searchQuery, {
+    kinds: SEARCHED_KINDS,
+    messagesKey: velkMessagesKey(relayUrl, channelId),
+  });
   const transport = useVelkTransport({
     relayUrl,
     channelId,
@@ -100,6 +104,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
     canWrite,
     canModerate,
     thread,
+    found: search.results,
   });
   const { messages, threadRepliesFor } = transport;
   const entries = mergeTimelineEntries(
@@ -109,10 +114,6 @@ export function VelkChannelView(props: VelkChannelViewProps) {
   const newDividerId = useGroupReadMarks(relayUrl, channelId, entries, room.hasMore);
   useVelkHeartbeat(relayUrl);
   const { publishTyping, typers } = useVelkTyping(relayUrl, channelId);
-  const search = useGroupSearch(relayUrl, channelId, searchQuery, {
-    kinds: SEARCHED_KINDS,
-    messagesKey: velkMessagesKey(relayUrl, channelId),
-  });
   const commands = useSlashActions({ relayUrl, groupId: channelId, newest: messages.at(-1) });
   const send = useSendToGroup(relayUrl, channelId, room);
   const posts = useForumVotes(relayUrl, channelId, room);
@@ -130,6 +131,14 @@ export function VelkChannelView(props: VelkChannelViewProps) {
     const votes = posts.votesFor(message.id);
     return <VelkForumPost {...propsOf()} {...votes} onVote={canWrite ? posts.vote : undefined} />;
   };
+  const drawFoundPost = (message: TimelineMessage) =>
+    drawPost(message, false, () => ({
+      ...messageExtras(message),
+      event: message,
+      highlight: searchQuery.trim(),
+      replies: threadRepliesFor?.(message.id),
+      onJumpToReply: () => {},
+    }));
   const inThread = thread.rootId ? (threadRepliesFor?.(thread.rootId) ?? NO_MESSAGES) : NO_MESSAGES;
   return (
     <WorkspaceEmojis relayUrl={relayUrl}>
@@ -161,6 +170,8 @@ export function VelkChannelView(props: VelkChannelViewProps) {
                 relayUrl={relayUrl}
                 groupId={channelId}
                 search={search}
+                transport={transport}
+                renderMessage={isForum ? drawFoundPost : undefined}
                 query={searchQuery}
                 messageExtras={messageExtras}
               />

@@ -3,11 +3,11 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { DISCOVER_THEMES_KEY } from '#src/core/names/query-keys.ts';
 import type { PublishRequest } from '#src/core/publish/publish-event.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { fontCdnUrl } from '#src/shell/theme/font-catalog.ts';
+import { removeFromDiscover, showInDiscover } from './discover-theme-lists.ts';
 import { buildThemeDefinition, buildThemeDeletion, THEME_DEFINITION_KIND } from './theme-event.ts';
 import { foldUserThemes, type UserTheme } from './user-themes.ts';
 
@@ -51,7 +51,6 @@ export function useThemeLibrary() {
     const queryKey = userThemesKey(pubkey);
     queryClient.setQueryData<UserTheme[]>(queryKey, (themes) => themes && edit(themes));
     void queryClient.invalidateQueries({ queryKey, refetchType: 'none' });
-    void queryClient.invalidateQueries({ queryKey: DISCOVER_THEMES_KEY });
   };
   return {
     isPending,
@@ -62,11 +61,13 @@ export function useThemeLibrary() {
       const template = buildThemeDefinition(withFontFiles(theme), editing?.identifier);
       const published = await publish({ ...template, ...(editing && { prev: editing.event }) });
       change((themes) => foldUserThemes([published.event, ...themes.map(({ event }) => event)]));
+      showInDiscover(queryClient, published.event, editing !== undefined);
       return published;
     },
     deleteTheme: async ({ event, identifier }: UserTheme): Promise<void> => {
       await publish(buildThemeDeletion(event, identifier));
       change((themes) => themes.filter((theme) => theme.identifier !== identifier));
+      removeFromDiscover(queryClient, event);
     },
   };
 }

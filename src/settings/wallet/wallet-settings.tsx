@@ -1,5 +1,6 @@
 import { Check, Circle, X } from 'lucide-react';
 import { useContext, useState, type FormEvent } from 'react';
+import { PaymentMethodIcon } from '#src/accounts/lists/payments/payment-method-icon.tsx';
 import { PAYMENT_TARGET_TYPES } from '#src/accounts/lists/payments/payment-types.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
@@ -66,7 +67,11 @@ const TEXTS = messageDescriptorMap({
 });
 
 const SHOWN_KEY_DIGITS = 12;
-const METHODS = PAYMENT_TARGET_TYPES.map(({ label, type }) => ({ value: type, label }));
+const METHODS = PAYMENT_TARGET_TYPES.map((method) => ({
+  value: method.type,
+  label: method.label,
+  icon: <PaymentMethodIcon method={method} className="size-4" />,
+}));
 
 /** The account's payment method, and the currency in which amounts are shown. */
 export function WalletSettings() {

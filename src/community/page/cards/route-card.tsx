@@ -66,10 +66,12 @@ export interface LinkedPlaceProps extends RouteCardProps {
   readonly privateMessage?: Rumor | null | undefined;
   /** For a link to a relay group, the group's name if the device knows it. */
   readonly groupName?: string | undefined;
+  /** The URL of the group's picture. */
+  readonly groupIcon?: string | undefined;
 }
 
 /** Shows where a link within the app leads, with the message if the device has it. Doesn't ask any relays. */
-export function RouteCard({ groupName, path, privateMessage, route, url }: LinkedPlaceProps) {
+export function RouteCard({ groupIcon, groupName, path, privateMessage, route, url }: LinkedPlaceProps) {
   const navigate = useNavigate();
   const open = (event: MouseEvent | KeyboardEvent) => {
     event.stopPropagation();
@@ -88,7 +90,7 @@ export function RouteCard({ groupName, path, privateMessage, route, url }: Linke
     >
       {route.kind === 'dm' && <DmRouteCard route={route} message={privateMessage} />}
       {route.kind === 'tavrine' && <CommunityRouteCard route={route} />}
-      {route.kind === 'nip29' && <GroupRouteCard route={route} name={groupName} />}
+      {route.kind === 'nip29' && <GroupRouteCard route={route} name={groupName} icon={groupIcon} />}
     </div>
   );
 }
@@ -186,9 +188,10 @@ async function loadStoredMessage(community: Community, id: EventId, signal: Abor
 interface GroupRouteCardProps {
   readonly route: Nip29Route;
   readonly name: string | undefined;
+  readonly icon: string | undefined;
 }
 
-function GroupRouteCard({ name, route }: GroupRouteCardProps) {
+function GroupRouteCard({ icon, name, route }: GroupRouteCardProps) {
   const { formatMessage } = useAppIntl();
   const { groupId, messageId, relayUrl, threadRoot } = route;
   const rumor = useSelfLinkRumor(messageId ?? threadRoot, relayUrl);
@@ -197,7 +200,7 @@ function GroupRouteCard({ name, route }: GroupRouteCardProps) {
   return (
     <>
       <RouteLabel icon={Server}>{formatMessage(label, { host })}</RouteLabel>
-      {groupId && <RoutePlace communityId={undefined} name={name ?? groupId} icon={undefined} channel={undefined} />}
+      {groupId && <RoutePlace communityId={undefined} name={name ?? groupId} icon={icon} channel={undefined} />}
       {(messageId || rumor) && <RouteMessage rumor={rumor} />}
     </>
   );

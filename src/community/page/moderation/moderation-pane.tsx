@@ -10,6 +10,7 @@ import { controlKeyForCommunity } from '#src/community/protocol/editions/control
 import { isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/view/community-page.ts';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
+import { mayOpenInvites } from './may-open-invites.ts';
 
 const MESSAGES = messageDescriptorMap({
   views: { id: 'moderationView.views', defaultMessage: 'Moderation views' },
@@ -58,9 +59,7 @@ const MODERATION_VIEWS: readonly ModerationView[] = [
   },
   {
     pane: 'invites',
-    // Members who may no longer invite can still revoke their own links.
-    isOpenTo: ({ can, control, me }) =>
-      can.createInvite || (me !== undefined && (control?.registriesByCreator.get(me)?.length ?? 0) > 0),
+    isOpenTo: mayOpenInvites,
     Part: lazyPart(
       'elsewhere',
       async () => (await import('#src/community/moderation/invites/invites-view.tsx')).InvitesView,

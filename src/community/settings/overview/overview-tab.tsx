@@ -18,6 +18,7 @@ import { useCommunityMetadata } from '#src/community/admin/metadata/use-communit
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
 import { communityMark } from '#src/community/view/community-mark.ts';
+import { mayOpenInvites } from '#src/community/page/moderation/may-open-invites.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
 import { InlineEditor } from './inline-editor.tsx';
@@ -283,7 +284,8 @@ function OwnerRow({ pubkey }: { readonly pubkey: Pubkey }) {
 /** Shows whether people can join from outside. */
 function Visibility() {
   const { formatMessage } = useAppIntl();
-  const { control, openPane } = useCommunityPage();
+  const page = useCommunityPage();
+  const { control, openPane } = page;
   const isPublic = control !== undefined && control.liveInviteLinks.size > 0;
   const { listings } = useDiscoverListings(control, { enabled: isPublic });
   if (!control) return null;
@@ -292,9 +294,11 @@ function Visibility() {
     <div className="flex items-center gap-2">
       <Link aria-hidden className="size-4 text-muted-foreground" />
       {formatMessage(VISIBILITY[visibility])}
-      <Button variant="ghost" size="small" onClick={() => openPane('invites')}>
-        {formatMessage(VISIBILITY.manage)}
-      </Button>
+      {mayOpenInvites(page) && (
+        <Button variant="ghost" size="small" onClick={() => openPane('invites')}>
+          {formatMessage(VISIBILITY.manage)}
+        </Button>
+      )}
     </div>
   );
 }

@@ -87,7 +87,7 @@ export const VelkForumPost = memo(function VelkForumPost(props: VelkForumPostPro
           {tags.some(([name]) => name === 'edited') && <EditedMark />}
           <Menu {...props} />
         </header>
-        <ChatContent event={event} />
+        <ChatContent event={event} highlight={props.highlight} />
         {sendStatus === 'failed' ? (
           <FailureLine onRetry={onRetry && (() => onRetry(event))} onDiscard={onDiscard && (() => onDiscard(id))} />
         ) : (

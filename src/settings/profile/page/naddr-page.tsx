@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { EMOJI_PACK_KIND, emojiPackTitle } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { parseThemeEvent, THEME_DEFINITION_KIND } from '#src/personal/themes/theme-event.ts';
@@ -12,6 +13,7 @@ import { DetailPage } from '#src/shell/ui/panes/detail-page.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { NotFound } from '#src/shell/ui/status/not-found.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { parseRepositoryAnnouncement } from '#src/chat/render/cards/kinds/repository.ts';
 import { EmbeddedNoteCard } from '#src/chat/render/quotes/embedded-note-card.tsx';
 import { SharedEvent } from '#src/chat/render/quotes/shared-event.tsx';
 import { useAddrEvent } from '#src/chat/render/quotes/use-event.ts';
@@ -102,7 +104,7 @@ function FoundEvent({ event, icon }: { readonly event: Rumor; readonly icon: Rea
       </DetailPage>
     );
   }
-  const title = event.tags.find(([name]) => name === 'title')?.[1];
+  const title = tagValue(event.tags, 'title') || parseRepositoryAnnouncement(event)?.name;
   return (
     <DetailPage title={title || formatMessage(MESSAGES.shared)}>
       <EmbeddedNoteCard event={event} />

@@ -5,6 +5,8 @@ import { SettingsRow, type SettingsRowProps } from './settings-row.tsx';
 export interface SelectOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
+  /** Shown before the label. */
+  readonly icon?: ReactNode;
   /** The language of the label, if it isn't that of the interface. */
   readonly lang?: string;
   readonly disabled?: boolean;
@@ -45,8 +47,21 @@ export function SelectRow<Value extends string>({
         </SelectTrigger>
         <SelectContent align="end">
           {options.map((option) => (
-            <SelectItem key={option.value} value={option.value} lang={option.lang} disabled={option.disabled}>
-              {option.label}
+            <SelectItem
+              key={option.value}
+              value={option.value}
+              textValue={option.label}
+              lang={option.lang}
+              disabled={option.disabled}
+            >
+              {option.icon ? (
+                <span className="inline-flex items-center gap-2">
+                  {option.icon}
+                  {option.label}
+                </span>
+              ) : (
+                option.label
+              )}
             </SelectItem>
           ))}
         </SelectContent>

@@ -109,6 +109,7 @@ export function CharacterCardDialog({ card, image, onClose }: CharacterCardDialo
                     </li>
                   ))}
                 </ol>
+                <MoreEntries count={greetings.length - MAX_GREETINGS} />
               </section>
             )}
             {FURTHER_SECTIONS.map(drawSection)}
@@ -222,11 +223,13 @@ function CharacterBookPreview({ book: { entries }, name }: { readonly book: Char
           </li>
         ))}
       </ul>
-      {entries.length > BOOK_PREVIEW && (
-        <p className="text-sm text-muted-foreground">
-          {formatMessage(MESSAGES.moreEntries, { count: entries.length - BOOK_PREVIEW })}
-        </p>
-      )}
+      <MoreEntries count={entries.length - BOOK_PREVIEW} />
     </section>
   );
+}
+
+function MoreEntries({ count }: { readonly count: number }) {
+  const { formatMessage } = useAppIntl();
+  if (count <= 0) return null;
+  return <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.moreEntries, { count })}</p>;
 }
