@@ -1,11 +1,12 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
-import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { expirationOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { structuralShareBy } from '#src/chat/timeline/fold/share-rows.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
@@ -18,6 +19,7 @@ import { mergeDm17ListRows } from '../store/merge-list-rows.ts';
 import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
 import { isDmSynced } from '../store/synced-marks.ts';
 import type { Dm17Context, Dm17ConversationRow, Dm17Conversations } from '../types.ts';
+import { PacedReading } from './paced-reading.ts';
 import { isBlockedConversation, withoutBlocked } from './without-blocked.ts';
 
 export const DM_LISTS_KEY = ['dm17', 'conversations'] as const;
@@ -27,6 +29,8 @@ type List = readonly Dm17ConversationRow[];
 
 const STALE_MS = 15_000;
 const NONE: List = [];
+/** Many components show the list, and all cause its readings. */
+const reading = new PacedReading();
 const shareByKey = structuralShareBy(({ key }: Dm17ConversationRow) => key);
 
 /**
@@ -48,8 +52,9 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
     placeholderData: (before, last) => (last?.queryKey[2] === self ? before : undefined),
   });
   const scanned = useInboxScan(context, interactive);
+  const readAgain = () => reading.request(() => void queryClient.invalidateQueries({ queryKey }));
   useWireScopes((scopes) => {
-    if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey });
+    if (scopes.has(DM_SCOPE)) readAgain();
   });
   useEffect(() => {
     if (!self) return undefined;
@@ -58,21 +63,34 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
       queryClient.setQueryData<List>(dmListKey(self, muted), (list) => list && mergeDm17ListRows(list, shown, self));
     });
   }, [muted, queryClient, self]);
-  const expiries = data.flatMap(({ latest }) => expirationOf(latest.tags) ?? []);
+  const [wokenSecs, setWokenSecs] = useState(0);
+  const nextExpiry = data.reduce((next, { latest }) => {
+    const expiry = expirationOf(latest.tags) ?? Infinity;
+    return expiry > wokenSecs ? Math.min(next, expiry) : next;
+  }, Infinity);
   // The conversation then shows the message before the expired one.
-  useWakeAt(expiries.length > 0 ? Math.min(...expiries) * 1000 : undefined, () => {
-    void queryClient.invalidateQueries({ queryKey });
+  useWakeAt(nextExpiry < Infinity ? nextExpiry * 1000 : undefined, () => {
+    setWokenSecs(nowSeconds());
+    readAgain();
   });
   // Until the user views the list, the signer isn't asked to decrypt.
   const isUnseen = interactive && context !== undefined && scanned !== context.self && !isDmSynced('nip17', self);
   return {
     // Someone who has just been blocked may still be in the list that was read before.
     conversations: isReady
-      ? data.filter((row) => !muted.has(row.latest.author) && !isBlockedConversation(row, muted))
+      ? data
+          .filter((row) => !muted.has(row.latest.author) && !isBlockedConversation(row, muted))
+          .map((row) => (isExpired(row.latest.tags, wokenSecs) ? withoutText(row) : row))
       : NONE,
     isLoading: isLoading || !isReady || (isUnseen && data.length === 0),
   };
 }
+
+/** For a message that has expired, until the list is read again. */
+const withoutText = (row: Dm17ConversationRow): Dm17ConversationRow => ({
+  ...row,
+  latest: { ...row.latest, content: '', tags: [] },
+});
 
 interface ListReading {
   readonly interactive: boolean;
@@ -86,7 +104,8 @@ async function readConversations(
   context: Dm17Context | undefined,
   { interactive, muted, signal }: ListReading,
 ): Promise<List> {
-  const read = async () => withoutBlocked(self, await loadDmRows(self, { signal }), muted, { signal });
+  const read = () =>
+    reading.run(async () => withoutBlocked(self, await loadDmRows(self, { signal }), muted, { signal }));
   const rows = await read();
   if (rows.length > 0 || !context || isDmSynced('nip17', self)) return rows;
   void scanDm17Inbox(context, { interactive });

@@ -10,6 +10,7 @@ import {
   intrude,
   joinVoice,
   openCallers,
+  soundsFor,
   unmute,
 } from '../support/callers.ts';
 
@@ -55,15 +56,3 @@ describe('a call during a ban', needs('livekit-server'), () => {
     await owner!.getByText("Alice's screen").first().waitFor();
   });
 });
-
-/** How many audio tracks the page receives, whether or not it can decrypt them. */
-const soundsFor = (page: Page): Promise<number> =>
-  page.evaluate(async () => {
-    const { connections = [] } = globalThis as unknown as { readonly connections?: RTCPeerConnection[] };
-    const reports = await Promise.all(connections.map((connection) => connection.getStats()));
-    return reports
-      .flatMap((report) => [...(report as unknown as Map<string, RTCInboundRtpStreamStats>).values()])
-      .filter(
-        ({ kind, packetsReceived = 0, type }) => type === 'inbound-rtp' && kind === 'audio' && packetsReceived > 50,
-      ).length;
-  });

@@ -1,9 +1,19 @@
-// A member with a client of their own floods a call. The others must not notice.
+// A member with a client of their own tries to spoil a call, or to listen on after a ban.
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { roomName } from '../../../scripts/voice/voice-broker.ts';
 import { needs } from '../../real-servers.ts';
-import { type CallerName, heardBy, joinVoice, openCallers, unmute } from '../support/callers.ts';
+import {
+  ban,
+  type CallerName,
+  heardBy,
+  ignoreRelays,
+  intrude,
+  joinVoice,
+  openCallers,
+  soundsFor,
+  unmute,
+} from '../support/callers.ts';
 import { spoilCall } from '../support/hostile-caller.ts';
 
 /** `SPOIL_SECONDS=180` floods the call for three minutes. */
@@ -39,5 +49,25 @@ describe('a call that a member tries to spoil', needs('livekit-server'), () => {
       const notices = page.getByText(/is recording this call|on another voice server|peer to peer$/);
       expect(await notices.allInnerTexts()).toEqual([]);
     }
+  });
+
+  test('who was banned hears nothing more, although the keys stay the same', async () => {
+    const [alice, bob, owner] = await Promise.all([arrive('alice'), arrive('bob'), arrive('owner')]);
+    for (const page of [alice, bob, owner]) {
+      await joinVoice(page);
+      await unmute(page);
+    }
+    await hears(bob, 'alice', 'owner');
+    await ignoreRelays(bob);
+    await ban(owner, 'Bob');
+    await hears(bob);
+    await hears(alice, 'owner');
+    // The same without an announcement, so that nobody knows who it is.
+    const spy = await intrude(alice, voice());
+    const ines = await arrive('ines');
+    await joinVoice(ines);
+    await hears(ines, 'alice', 'owner');
+    // Only that of Bob, whose app excludes nobody.
+    await expect.poll(() => soundsFor(spy)).toBe(1);
   });
 });

@@ -148,6 +148,18 @@ export async function intrude(page: Page, { brokers: [broker], media }: VoiceSer
   return spy;
 }
 
+/** How many audio tracks the page receives, whether or not it can decrypt them. */
+export const soundsFor = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const { connections = [] } = globalThis as unknown as { readonly connections?: RTCPeerConnection[] };
+    const reports = await Promise.all(connections.map((connection) => connection.getStats()));
+    return reports
+      .flatMap((report) => [...(report as unknown as Map<string, RTCInboundRtpStreamStats>).values()])
+      .filter(
+        ({ kind, packetsReceived = 0, type }) => type === 'inbound-rtp' && kind === 'audio' && packetsReceived > 50,
+      ).length;
+  });
+
 /** Publishes the page's microphone a second time under another source, as a modified client could. */
 export const publishVoiceAs = (page: Page, source: 'unknown' | 'camera'): Promise<void> =>
   page.evaluate(async (name) => {

@@ -14,7 +14,7 @@ import { type FixtureMember, newMember } from '#src/community/sync/channel.fixtu
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { buildPresenceRumor, parsePresence, type PresenceState, presenceStreamKey } from './presence-message.ts';
-import { presenceLooksLive, presenceStates } from './presence-states.ts';
+import { presenceLooksLive, presenceStates, subscribePresenceStates } from './presence-states.ts';
 import { startPresenceBeacon } from './start-presence-beacon.ts';
 
 const [me, friend, stranger] = [newMember(), newMember(), newMember()];
@@ -64,6 +64,19 @@ test('members see each other come and go, and nobody else', async () => {
   await vi.waitFor(() => expect(presenceStates().has(friend.pubkey)).toBe(false));
   expect(presenceLooksLive(community.idHex, me.pubkey)).toBe(false);
   expect(presenceLooksLive(community.idHex, me.pubkey, performance.now() + 36_000)).toBe(true);
+});
+
+test('a flood of signals is reported a few times a second', async () => {
+  await vi.waitFor(() => expect(relay.received.map(([type]) => type)).toContain('REQ'));
+  const onChange = vi.fn<() => void>();
+  const release = subscribePresenceStates(onChange);
+  const startMs = performance.now();
+  for (let at = 0; at < 50; at++) await say(friend, at % 2 ? 'away' : 'online', nowMs() + at);
+  await say(friend, 'offline', nowMs() + 60);
+  await say(friend, 'online', nowMs() + 70);
+  await vi.waitFor(() => expect(presenceStates().get(friend.pubkey)).toBe('online'));
+  expect(onChange.mock.calls.length).toBeLessThan(3 + (performance.now() - startMs) / 400);
+  release();
 });
 
 test('a page in the background is away, and one that is closed is gone', async () => {

@@ -76,8 +76,10 @@ beforeEach(async () => {
   });
   await vi.advanceTimersByTimeAsync(50);
 });
-afterEach(() => {
+afterEach(async () => {
   release();
+  // Signals that arrive soon after others are opened together.
+  await vi.advanceTimersByTimeAsync(1_000);
   vi.useRealTimers();
 });
 

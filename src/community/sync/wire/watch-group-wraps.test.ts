@@ -63,6 +63,23 @@ test('nothing is lost while somebody begins to watch another stream', async () =
   relay.script();
 });
 
+test('signals arrive in their order, however many there are, and junk among them does no harm', async () => {
+  const channel = new ChannelFixture();
+  const { nostr } = new Person().context();
+  const before = requests().length;
+  onTestFinished(watchGroupWraps(nostr, relay.url, channel.stream().group, hear));
+  hurryGroupWraps(nostr, relay.url);
+  await expect.poll(() => requests().length).toBe(before + 1);
+  const texts = Array.from({ length: 300 }, (_, at) => `${at}`);
+  for (const text of texts) {
+    const seal = await channel.seal(text);
+    const junk = { ...seal, sig: 'ab'.repeat(64) };
+    relay.add(...[junk, seal].map((each) => channel.wrap(each, { kind: EPHEMERAL_STREAM_WRAP_KIND })));
+  }
+  await expect.poll(() => heard.length, { timeout: 20_000 }).toBe(300);
+  expect(heard).toEqual(texts);
+});
+
 test('a page that has just opened and requests much else listens within seconds', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
