@@ -48,20 +48,18 @@ export function applicationTab({ claim, decision, earlyRetry }: ApplicationQueue
   return claim ? 'claimed' : 'new';
 }
 
-/** By applicant, the others who gave the same first answer. */
+/**
+ * By applicant, everyone who gave the same first answer, including the applicant. They share one list: bots can send
+ * thousands of equal answers.
+ */
 export function duplicateAnswerGroups(
   entries: readonly ApplicationQueueEntry[],
 ): ReadonlyMap<Pubkey, readonly Pubkey[]> {
-  const groups = groupBy(entries, comparedAnswer);
   const duplicates = new Map<Pubkey, readonly Pubkey[]>();
-  for (const [answer, group] of groups) {
+  for (const [answer, group] of groupBy(entries, comparedAnswer)) {
     if (!answer || group.length < 2) continue;
     const people = group.map(({ applicant }) => applicant);
-    for (const applicant of people)
-      duplicates.set(
-        applicant,
-        people.filter((other) => other !== applicant),
-      );
+    for (const applicant of people) duplicates.set(applicant, people);
   }
   return duplicates;
 }

@@ -1,4 +1,6 @@
 import { nowSeconds } from '#src/core/clock.ts';
+import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { CONFIGURED_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -58,5 +60,8 @@ export async function sendDirectInvite(access: InviteAccess, input: DirectInvite
   const relays = await fetchInboxRelays(pool, member).catch((cause: unknown) => {
     throw new Error(translate(TEXTS.networkUnreachable), { cause });
   });
-  await publishToAnyRelay(pool, relays, wrap, translate(TEXTS.notAccepted));
+  // Someone who was away while the community moved may only have lists with its former relays. The app looks for invites
+  // on the site's relays as well.
+  const ofSite = isConfiguredCommunity(community.idHex) ? CONFIGURED_RELAYS : [];
+  await publishToAnyRelay(pool, [...new Set([...relays, ...ofSite])], wrap, translate(TEXTS.notAccepted));
 }

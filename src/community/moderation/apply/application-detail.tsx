@@ -48,8 +48,8 @@ const MESSAGES = messageDescriptorMap({
 export interface ApplicationDetailProps {
   readonly entry: ApplicationQueueEntry;
   readonly entries: readonly ApplicationQueueEntry[];
-  /** Other applicants with the same answer. */
-  readonly duplicates: readonly Pubkey[];
+  /** Everyone with the same answer, including the applicant. Empty if there is no one else. */
+  readonly sameAnswer: readonly Pubkey[];
   readonly source: {
     readonly community: Community | undefined;
     readonly formKey: ApplyFormKey;
@@ -61,7 +61,7 @@ export interface ApplicationDetailProps {
 }
 
 export function ApplicationDetail(props: ApplicationDetailProps) {
-  const { duplicates, entries, entry, onBack, onStep, source } = props;
+  const { entries, entry, onBack, onStep, sameAnswer, source } = props;
   const { formatMessage, locale } = useAppIntl();
   const { control, members } = useCommunityPage();
   const { approve, claim, reject, spam } = useApplicationDecisions(source);
@@ -78,7 +78,8 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
   // Only the latest action's error is relevant.
   const [latest] = actions.toSorted((a, b) => b.submittedAt - a.submittedAt);
   const error = latest?.error;
-  const same = entries.filter((other) => duplicates.includes(other.applicant) && applicationTab(other) !== 'spam');
+  const others = new Set(sameAnswer.filter((other) => other !== applicant));
+  const same = entries.filter((other) => others.has(other.applicant) && applicationTab(other) !== 'spam');
   const answers = new Map(Object.entries(content.answers));
 
   useLetterKeys({
@@ -114,7 +115,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
           </div>
         ))}
       </dl>
-      <ApplicationSignals entry={entry} duplicates={duplicates.length} isBanned={isBanned} />
+      <ApplicationSignals entry={entry} duplicates={others.size} isBanned={isBanned} />
       {entry.claim && !decision && <ReviewerLine pubkey={entry.claim.by} message={MESSAGES.claimedBy} />}
       {decision && <DecisionLine decision={decision} />}
       {revisions.map(({ at, by, verdict }) => (

@@ -8,6 +8,7 @@ import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
@@ -106,18 +107,20 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
         {(selected ? isWide : listed.length > 0) && (
           <div className={cn('grid min-w-0 grid-cols-1 gap-2', isWide ? 'w-72 flex-none' : 'flex-1')}>
             {listed.length === 0 && <p className="p-2.5 text-muted-foreground">{formatMessage(MESSAGES.empty)}</p>}
-            <ul className="grid grid-cols-1 gap-1 empty:hidden">
-              {listed.map((entry) => (
-                <li key={keyOf(entry)}>
-                  <ApplicationRow
-                    entry={entry}
-                    form={source.form.descriptor}
-                    isActive={entry === selected}
-                    onSelect={() => setSelectedKey(keyOf(entry))}
-                  />
-                </li>
-              ))}
-            </ul>
+            <div className="empty:hidden">
+              <RowBlocks items={listed} rowHeight="3.625rem">
+                {(entry) => (
+                  <li key={keyOf(entry)} className="h-14.5 pb-1">
+                    <ApplicationRow
+                      entry={entry}
+                      form={source.form.descriptor}
+                      isActive={entry === selected}
+                      onSelect={() => setSelectedKey(keyOf(entry))}
+                    />
+                  </li>
+                )}
+              </RowBlocks>
+            </div>
             {inTab.length > listed.length && (
               <Button variant="ghost" onClick={() => setShowsAll(true)}>
                 {formatMessage(MESSAGES.more, { count: inTab.length - listed.length })}
@@ -130,7 +133,7 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
             key={keyOf(selected)}
             entry={selected}
             entries={entries}
-            duplicates={duplicateAnswerGroups(entries).get(selected.applicant) ?? []}
+            sameAnswer={duplicateAnswerGroups(entries).get(selected.applicant) ?? []}
             source={source}
             onBack={isWide ? undefined : () => setSelectedKey(undefined)}
             onStep={step}
@@ -162,7 +165,7 @@ function ApplicationRow({ entry, form, isActive, onSelect }: ApplicationRowProps
       type="button"
       aria-current={isActive || undefined}
       className={cn(
-        'flex w-full items-center gap-2.5 rounded-sm px-2.5 py-2 text-start hover:bg-wash',
+        'flex size-full items-center gap-2.5 rounded-sm px-2.5 text-start hover:bg-wash',
         isActive && 'bg-wash-2',
       )}
       onClick={onSelect}

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -164,6 +164,41 @@ test('an answer that no relay takes is sent later, as the staff have settled the
   expect([(await stateOf(ana, 'a')).kind, await listOutbox()]).toEqual(['rejected', []]);
 });
 
+test('staff see an application as decided only when its answer is stored', async () => {
+  const ana = newMember();
+  await apply(ana, 'a', 'I sail');
+  const [entry] = await readQueue();
+  let stored: ReturnType<typeof listOutbox> | undefined;
+  const refuseEvents = () => {
+    stored ??= listOutbox();
+    return undefined;
+  };
+  for (const relay of device.relays) relay.script({ refuseEvents });
+  await rejectApplication(access, { entry: entry!, reason: 'rules', comment: '' });
+  expect((await stored)?.map(({ event }) => event.tags[0]?.[1])).toContain(ana.pubkey);
+  expect(await listOutbox()).toEqual([]);
+});
+
+test.each<[string, () => void]>([
+  ['the signer refuses', () => vi.spyOn(device.user.signer, 'signEvent').mockRejectedValue(new Error('refused'))],
+  ['no relay accepts', () => device.relays.forEach((relay) => relay.script({ refuseEvents: () => 'error: busy' }))],
+])('nobody gets an answer by a decision that %s', async (_, refuse) => {
+  const ana = newMember();
+  await apply(ana, 'a', 'I sail');
+  const [entry] = await readQueue();
+  refuse();
+  await expect(rejectApplication(access, { entry: entry!, reason: 'rules', comment: '' })).rejects.toThrow();
+  expect([await listOutbox(), (await stateOf(ana, 'a')).kind]).toEqual([[], 'pending']);
+});
+
+test('hundreds of applications can be marked as spam at once', async () => {
+  const targets = Array.from({ length: 350 }, () => ({ applicant: newMember().pubkey, id: idOf('a') }));
+  await markApplicationsAsSpam(access, targets);
+  const records = await read(access.formKey.pk, access.formKey.sk);
+  const marked = records.flatMap(({ content }) => (JSON.parse(content) as { targets: unknown[] }).targets);
+  expect(new Set(marked.map((target) => JSON.stringify(target)))).toHaveLength(350);
+});
+
 test('who comes back too early, or sends what others have sent, stands out', async () => {
   const [ana, bo, cy] = [newMember(), newMember(), newMember()];
   const now = nowSeconds();
@@ -179,7 +214,7 @@ test('who comes back too early, or sends what others have sent, stands out', asy
     [idOf('c'), 'new', 0],
     [idOf('b'), 'spam', 1],
   ]);
-  expect(duplicateAnswerGroups(queue).get(bo.pubkey)).toEqual([ana.pubkey]);
+  expect(duplicateAnswerGroups(queue).get(bo.pubkey)).toEqual([bo.pubkey, ana.pubkey]);
 });
 
 test('what a signer does not open at the moment is opened at the next look', async () => {

@@ -1,3 +1,4 @@
+import { chunksOf } from '#src/core/chunks-of.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -31,6 +32,8 @@ const DAY_SECS = 86_400;
 /** How long a decision waits for slow relays. */
 const READ_TIMEOUT_MS = 1_500;
 export const MAX_COMMENT = 500;
+/** An encrypted event has room for some 300. */
+const TARGETS_IN_REVIEW = 100;
 
 /** What reviewing needs: the staff member's access, and the form that was answered. */
 export interface ReviewAccess extends InviteAccess {
@@ -50,9 +53,8 @@ export const claimApplication = (access: ReviewAccess, target: Target): Promise<
 export async function approveApplication(access: ReviewAccess, target: Judged): Promise<void> {
   if (await isAnsweredMeanwhile(access, target)) return;
   await sendDirectInvite(access, { recipientPubkey: target.applicant, label: 'application' });
-  const answers = await wrapAnswers(access, target, { verdict: 'approve', inviter: access.user.pubkey });
-  await sendReview(access, { type: 'decision', verdict: 'approve', targets: [targetOf(target)] });
-  await sendAnswers(access, answers);
+  const verdict = 'approve';
+  await settle(access, target, { verdict, inviter: access.user.pubkey }, { verdict });
 }
 
 export interface Refusal {
@@ -66,16 +68,16 @@ export async function rejectApplication(access: ReviewAccess, { comment, entry, 
   const { retryAfterDays: days } = access.form.descriptor;
   const retryAfter = days === null ? null : nowSeconds() + days * DAY_SECS;
   const text = comment.trim().slice(0, MAX_COMMENT);
-  const remark = text && { comment: text };
-  const verdict = 'reject';
-  const answers = await wrapAnswers(access, entry, { verdict, reason, retryAfter, ...remark });
-  await sendReview(access, { type: 'decision', verdict, reason, retryAfter, targets: [targetOf(entry)], ...remark });
-  await sendAnswers(access, answers);
+  const refusal = { verdict: 'reject', reason, retryAfter, ...(text && { comment: text }) } as const;
+  await settle(access, entry, refusal, refusal);
 }
 
 /** The applicants aren't notified. */
-export const markApplicationsAsSpam = (access: ReviewAccess, targets: readonly Target[]): Promise<void> =>
-  sendReview(access, { type: 'decision', verdict: 'spam', targets: targets.map(targetOf) });
+export async function markApplicationsAsSpam(access: ReviewAccess, targets: readonly Target[]): Promise<void> {
+  for (const some of chunksOf(targets, TARGETS_IN_REVIEW)) {
+    await sendReview(access, { type: 'decision', verdict: 'spam', targets: some.map(targetOf) });
+  }
+}
 
 /**
  * Whether another staff member has decided in the meantime. Then no second answer is sent: the queue will show the
@@ -101,10 +103,11 @@ async function isAnsweredMeanwhile(access: ReviewAccess, { applicant, decision, 
 
 const targetOf = ({ applicant, id }: Target) => ({ applicant, id });
 
-async function sendReview(access: ReviewAccess, review: object): Promise<void> {
-  const { form, formKey, user } = access;
-  await send(access, await wrap(user, REVIEW_ID, review, formKey.pk, form.descriptor.pow));
-}
+const sendReview = async (access: ReviewAccess, review: object): Promise<void> =>
+  send(access, await wrapReview(access, review));
+
+const wrapReview = ({ form, formKey, user }: ReviewAccess, review: object): Promise<NostrEvent> =>
+  wrap(user, REVIEW_ID, review, formKey.pk, form.descriptor.pow);
 
 /**
  * Encrypts the decision, signed with the form's key, because applicants ignore other senders. Until the owner has
@@ -126,15 +129,25 @@ function wrapAnswers(
 }
 
 /**
- * Queues the answers first: staff already see the application as decided, so no one else would send an answer if this
- * failed.
+ * Stores the decision and the answers before sending any of them: once staff see the application as decided, no one else
+ * would answer if the page was closed. The outbox can send them at any moment, so everything has to be signed by then.
  */
-async function sendAnswers(access: ReviewAccess, answers: readonly NostrEvent[]): Promise<void> {
+async function settle(access: ReviewAccess, target: Judged, answer: DecisionPayload, review: object): Promise<void> {
+  const decision = await wrapReview(access, { type: 'decision', targets: [targetOf(target)], ...review });
+  const answers = await wrapAnswers(access, target, answer);
   const relays = applyRelays(access.community, access.form.descriptor);
-  for (const answer of answers) await enqueueOutbox(answer, undefined, relays).catch(() => {});
-  for (const answer of answers) {
-    await send(access, answer);
-    await deleteOutboxRecord(answer.id).catch(() => {});
+  const forget = ({ id }: NostrEvent) => deleteOutboxRecord(id).catch(() => {});
+  for (const event of [...answers, decision]) await enqueueOutbox(event, undefined, relays).catch(() => {});
+  try {
+    await send(access, decision);
+  } catch (error) {
+    for (const event of [...answers, decision]) await forget(event);
+    throw error;
+  }
+  await forget(decision);
+  for (const event of answers) {
+    await send(access, event);
+    await forget(event);
   }
 }
 

@@ -38,7 +38,7 @@ async function showEditor(device: AdminDevice): Promise<HTMLElement> {
   });
 }
 
-test('who saves the form keeps what others of the staff have changed since it was opened', async () => {
+test('saving the form keeps what others of the staff have changed since, and names the community’s present relays', async () => {
   const device = await openSignedInDevice({ owner });
   const { community, pool, urls } = device;
   const key = deriveApplyFormKey(community.controlRoot!);
@@ -46,7 +46,8 @@ test('who saves the form keeps what others of the staff have changed since it wa
   const publish = async (form: ApplyForm, replaced?: { readonly createdAt: number }) =>
     pool.relay(urls[0]!).event(await buildApplyFormEvent(form, key, replaced));
   const question = { id: 'q', type: 'short', required: true, text: { en: 'Why?' }, maxLength: 300 } as const;
-  await publish({ ...defaultApplyForm(community.idHex, urls), questions: [question], rules: { en: 'Be kind.' } });
+  const form = defaultApplyForm(community.idHex, ['wss://former.example']);
+  await publish({ ...form, questions: [question], rules: { en: 'Be kind.' } });
 
   const screen = await showEditor(device);
   const click = (text: string) =>
@@ -61,7 +62,8 @@ test('who saves the form keeps what others of the staff have changed since it wa
   await publish({ ...opened.descriptor, pow: 18, rules: { en: 'Be kind.', de: 'Sei nett.' } }, opened);
   await click('Save');
   await vi.waitFor(async () => expect((await read()).descriptor.status).toBe('paused'), 5_000);
-  expect((await read()).descriptor).toMatchObject({ pow: 18, rules: { en: 'Be kind.', de: 'Sei nett.' } });
+  const rules = { en: 'Be kind.', de: 'Sei nett.' };
+  expect((await read()).descriptor).toMatchObject({ pow: 18, rules, relays: urls });
 });
 
 test('staff read that the form keeps nobody out, as long as the site’s link lets everybody in', async () => {

@@ -176,7 +176,7 @@ function ApplyFormDraft({ community, control, formKey, published }: ApplyFormDra
         ...normalizeApplyForm(newest ? joinApplyForms(saved.form ?? firstForm, form, newest) : form),
         ...(nextRules && { rules: nextRules }),
         community: community.idHex,
-        relays: form.relays.length > 0 ? form.relays : community.relays,
+        relays: community.relays,
       };
     };
     await run(async () => {
@@ -205,11 +205,7 @@ function ApplyFormDraft({ community, control, formKey, published }: ApplyFormDra
       )}
       {section === 'intake' && (
         <Intake form={form} edited={edited} disabled={disabled} onChange={setForm}>
-          {saved.form && (
-            <CopyApplicationLink
-              address={applyFormNaddr(formKey.pk, form.relays.length > 0 ? form.relays : community.relays)}
-            />
-          )}
+          {saved.form && <CopyApplicationLink address={applyFormNaddr(formKey.pk, community.relays)} />}
         </Intake>
       )}
       {section === 'questions' && (
