@@ -1,6 +1,7 @@
 // Services of the signed-in account that start once the page is complete, in this order.
 import { Suspense, useSyncExternalStore, type ComponentType } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { UnfinishedBlocks } from '#src/accounts/lists/mutes/unfinished-blocks.ts';
 import { SettingsServices } from '#src/accounts/settings/settings-services.tsx';
 import { ReadStateSync } from '#src/accounts/read-marks/read-state-sync.tsx';
 import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
@@ -19,6 +20,7 @@ import { FirstMessageLinks } from '#src/community/features/dialogs/first-message
 import { FollowedGitActivity } from '#src/community/features/git/following/followed-git-activity.ts';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
 import { FollowDeviceCopy } from '#src/community/sync/list/follow-device-copy.ts';
+import { GoneRooms } from '#src/community/sync/list/gone-rooms.ts';
 import { hasExpiredPendingJoins, subscribePendingJoins } from '#src/community/sync/list/pending-joins.ts';
 import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { DissolvedCommunities } from '#src/community/sync/duties/keep-dissolved.ts';
@@ -85,11 +87,13 @@ const SERVICES: readonly ComponentType[] = [
   FavoriteGifsSync,
   CustomEmojisSync,
   FollowDeviceCopy,
+  GoneRooms,
   JoinRetry,
   GuestbookJoinRetry,
   PrivateMessages,
   RelayGroups,
   PeopleNearby,
+  UnfinishedBlocks,
   BlockedAuthors,
   DissolvedCommunities,
   FirstMessageLinks, // Adds links to the first message of closed dialogs, if no relay had that message yet.

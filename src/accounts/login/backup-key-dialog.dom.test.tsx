@@ -60,6 +60,7 @@ test('before a logout a copied key makes the logout harmless', async () => {
   await press('Show key');
   await press('Copy key');
   expect(onOpenChange).not.toHaveBeenCalled();
+  expect(document.querySelector('[role=dialog]')?.textContent).not.toMatch(/before logging out|isn't backed up/i);
   await press('Log out');
   expect(onLogout).toHaveBeenCalledOnce();
   vi.unstubAllGlobals();

@@ -11,7 +11,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useBriefly } from '#src/shell/ui/use-briefly.ts';
-import { clearKeyBackupPending } from './key-backup-reminder.ts';
+import { clearKeyBackupPending, useKeyBackupRemindAt } from './key-backup-reminder.ts';
 import { saveSecretKey } from './key-backup.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -76,10 +76,12 @@ export interface BackupKeyDialogProps {
 /** Lets the user save the secret key. Until then, an account created on this device exists nowhere else. */
 export function BackupKeyDialog({ open, onOpenChange, ...props }: BackupKeyDialogProps) {
   const { formatMessage } = useAppIntl();
+  const isBackedUp = useKeyBackupRemindAt(props.pubkey) === null;
+  const logoutTitle = isBackedUp ? MESSAGES.logOut : MESSAGES.logoutTitle;
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <ChromeDialogContent
-        title={formatMessage(props.onLogout ? MESSAGES.logoutTitle : MESSAGES.title)}
+        title={formatMessage(props.onLogout ? logoutTitle : MESSAGES.title)}
         onOpenAutoFocus={focusDialog}
       >
         <BackupKeyForm onClose={() => onOpenChange(false)} {...props} />
@@ -126,12 +128,16 @@ function BackupKeyForm({ nsec, pubkey, onLogout, onClose }: BackupKeyFormProps) 
 
   return (
     <>
-      <ChromeDialogHeader
-        icon={<KeyRound />}
-        tone={onLogout ? 'destructive' : 'primary'}
-        title={formatMessage(onLogout ? MESSAGES.logoutHeading : MESSAGES.heading)}
-        description={formatMessage(onLogout ? MESSAGES.logoutDescription : MESSAGES.description)}
-      />
+      {onLogout && isBackedUp ? (
+        <ChromeDialogHeader icon={<KeyRound />} title={formatMessage(MESSAGES.logOut)} />
+      ) : (
+        <ChromeDialogHeader
+          icon={<KeyRound />}
+          tone={onLogout ? 'destructive' : 'primary'}
+          title={formatMessage(onLogout ? MESSAGES.logoutHeading : MESSAGES.heading)}
+          description={formatMessage(onLogout ? MESSAGES.logoutDescription : MESSAGES.description)}
+        />
+      )}
       <div className="flex flex-col gap-3">
         <div className="hatch flex gap-3 p-3 ps-5 text-sm">
           <TriangleAlert aria-hidden className="size-4 shrink-0" />

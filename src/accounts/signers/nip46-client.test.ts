@@ -88,6 +88,17 @@ test('a request reaches a signer on the one relay that opens late', async () => 
   expect(await connect().getPublicKey()).toBe(signer.pubkey);
 });
 
+test.each([
+  ['a request', 70_000],
+  ['a message to its relays', 50_000],
+])('%s that would be too long fails at once', async (_, length) => {
+  for (const relay of relays) {
+    relay.script({ refuseEvents: (event) => (event.content.length > 60_000 ? 'no, thanks' : undefined) });
+  }
+  const long = { ...template, content: 'x'.repeat(length) };
+  await expect(connect().signEvent(long)).rejects.toThrow('This is too large for your remote signer');
+});
+
 test('an unknown method is explained where a person asked for it', async () => {
   await expect(connect().signPsbt('00')).rejects.toThrow(
     "Your remote signer doesn't support sending Bitcoin. Update your signer, or log in with your secret key. (Method not found: sign_psbt)",

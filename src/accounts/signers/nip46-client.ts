@@ -1,8 +1,12 @@
 // Accounts whose key is in a remote signer (NIP-46): each operation is an encrypted request over the signer's relays.
+import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import { TooLargeError } from '#src/core/contracts/errors.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer, SignOptions } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { MAX_TEXT_BYTES } from '#src/core/nostr/nip44.ts';
+import { isLargeEvent } from '#src/core/publish/large-event.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
@@ -69,9 +73,12 @@ const TEXTS = messageDescriptorMap({
     defaultMessage:
       "Your remote signer doesn't support sending Bitcoin. Update your signer, or log in with your secret key. ({detail})",
   },
+  tooLarge: { id: 'nip46Signer.tooLarge', defaultMessage: 'This is too large for your remote signer.' },
   silent: { id: 'signerWithNudge.timedOut', defaultMessage: 'Signer timed out' },
   unreachable: { id: 'signerWithNudge.relayUnreachable', defaultMessage: 'Signer relay unreachable' },
 });
+
+const tooLargeError = () => new TooLargeError('signer', translate(TEXTS.tooLarge));
 
 const UNKNOWN_METHOD =
   /(unknown|invalid|unsupported|no\s+such)\s+method|unknown\s+command|not\s+implemented|not\s+supported|not\s+found/i;
@@ -162,6 +169,7 @@ export class Nip46Client implements Signer {
     await this.#start();
     signal?.throwIfAborted();
     const { request, end } = openRequest(method, params);
+    if (utf8ToBytes(request.json).length > MAX_TEXT_BYTES) throw tooLargeError();
     signal?.addEventListener('abort', end, { once: true });
     this.#requests.set(request.id, request);
     syncLog('nip46', `→ ${method} ${request.id.slice(0, 8)}`);
@@ -220,7 +228,12 @@ export class Nip46Client implements Signer {
       if (!request.signed || request.ended.aborted) return;
       const patience = new AbortController();
       void sleep(attemptTimeoutMs, request.ended).then(() => patience.abort());
-      await transport.event(request.signed.event, { relay, signal: patience.signal });
+      const { event } = request.signed;
+      await transport.event(event, { relay, signal: patience.signal }).catch((error: unknown) => {
+        const isRefused = relay === undefined && !patience.signal.aborted;
+        if (isRefused && isLargeEvent(event)) request.settle({ error: tooLargeError() });
+        throw error;
+      });
     } finally {
       request.underway--;
     }

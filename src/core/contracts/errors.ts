@@ -27,6 +27,18 @@ export class PublishOutboxConflictError extends Error {
   }
 }
 
+/** Nothing was published or stored. */
+export class TooLargeError extends Error {
+  override readonly name = 'TooLargeError';
+  /** Whether relays refuse the event, or the account's remote signer can't receive it. */
+  readonly limitedBy: 'relays' | 'signer';
+  constructor(limitedBy: TooLargeError['limitedBy'], message: string) {
+    super(message);
+    this.limitedBy = limitedBy;
+  }
+}
+
+export const isTooLargeError = (value: unknown): value is TooLargeError => hasName(value, 'TooLargeError');
 export const isPublishQueuedError = (value: unknown): value is PublishQueuedError =>
   hasName(value, 'PublishQueuedError');
 export const isPublishOutboxConflictError = (value: unknown): value is PublishOutboxConflictError =>

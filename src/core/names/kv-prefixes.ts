@@ -189,6 +189,8 @@ export const GUESTBOOK_JOIN_PREFIX = 't2gbjoin:';
 
 /** Folded: the users that an account blocks, as known to this device. */
 export const muteListCopyName = (pubkey: string) => `mute-pubkeys:${pubkey}`;
+/** Folded: whom the user has blocked or unblocked on this device, while an account's published list doesn't say so. */
+export const localBlocksName = (pubkey: string) => `local-blocks:${pubkey}`;
 /** Folded: a change of a list, by event kind, that was made while one of the list's relays was silent. */
 export const madeChangeName = (pubkey: string, kind: number) => `list-change:${pubkey}:${kind}`;
 /** Folded: the last readable edition of an account's group list. */

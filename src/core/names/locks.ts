@@ -33,6 +33,8 @@ export const settingsMergeLock = (pubkey: string) => `ostrel:settings-merge:${pu
 export const favoriteGifsLock = (pubkey: string) => `ostrel:favorite-gifs:${pubkey}`;
 /** Held while one of an account's lists, named by its event kind, is read and written. */
 export const accountListLock = (pubkey: string, kind: number) => `ostrel:account-list:${pubkey}:${kind}`;
+/** Held while the users whom an account blocks only on this device are read and written. */
+export const localBlocksLock = (pubkey: string) => `ostrel:local-blocks:${pubkey}`;
 /** Held by the tab that logs out until it has restarted: no other tab may sign in while the device is being wiped. */
 export const WIPE_LOCK = 'ostrel:wipe';
 /** Held while the data of logged-out accounts is removed. */

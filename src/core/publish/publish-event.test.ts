@@ -193,6 +193,33 @@ test.each([
   expect(contentsOf(relays[0])).toEqual(['hello']);
 });
 
+describe('an event that is too large for all relays', () => {
+  const content = 'x'.repeat(70_000);
+  const isLarge = (event: NostrEvent) => event.content.length > 65_536;
+
+  test.each([
+    ['in their own words', { refuseEvents: (event: NostrEvent) => (isLarge(event) ? 'no, thanks' : undefined) }],
+    ['without a word', { takesSilently: isLarge }],
+  ])('is not stored when they refuse it %s', async (_, behaviour) => {
+    await pool.group(urls).query([{ kinds: [0] }]);
+    script(behaviour);
+    const publishing = publish({ content, relays: urls });
+    await expect(publishing).rejects.toMatchObject({ name: 'TooLargeError', limitedBy: 'relays' });
+    expect(await listOutbox()).toEqual([]);
+  });
+
+  test('waits for a connection, and then leaves the outbox', async () => {
+    script({ down: true });
+    await expect(publish({ content, relays: urls })).rejects.toMatchObject({ name: 'PublishQueuedError' });
+    expect(await listOutbox()).toHaveLength(1);
+    script({ down: false, refuseEvents: 'no, thanks' });
+    await pool.close();
+    pool = openPage();
+    stopRetrying = startOutboxRetry(pool, 8_000);
+    await vi.waitFor(async () => expect(await listOutbox()).toHaveLength(0));
+  });
+});
+
 test('a retry leaves alone what is being sent and what is not due', async () => {
   script({ delayMs: 100 });
   const publishing = publish({ relay: urls[0] });

@@ -19,6 +19,7 @@ import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts
 import { enqueueOutbox } from './outbox.ts';
 import { publishTimeoutFor } from './publish-to-relay-set.ts';
 import { holdTabLock } from './tab-locks.ts';
+import { requireAcceptedSize } from './too-large.ts';
 
 const NOT_LOGGED_IN = { id: 'useNostrPublish.notLoggedIn', defaultMessage: 'User is not logged in' };
 const NO_RELAYS = {
@@ -155,6 +156,7 @@ async function keepAndSend(
   targets: PublishTargets,
   { inheritPendingTargets, isOnlyForNow, onSigned, onQueued }: PublishRequest,
 ): Promise<void> {
+  await requireAcceptedSize(nostr, event, targets, publishTimeoutFor(user.method));
   await recordOwnEventId(event.id);
   eventStore.then((store) => store.event(event, { relay: targets.relay })).catch(() => {}); // The relays will have it.
   const isQueued = !isOnlyForNow && (await enqueue(event, targets, inheritPendingTargets));

@@ -5,8 +5,9 @@ import { deliveryLock } from '../names/locks.ts';
 import { isRelayScopedEvent } from '../store/event-store.ts';
 import { deliverEvent } from './deliver-event.ts';
 import { isDue, type OutboxRecord } from './outbox-record.ts';
-import { listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
+import { deleteOutboxRecord, listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
 import { ifTabLockIsFree, withTabLock } from './tab-locks.ts';
+import { isTooLarge } from './too-large.ts';
 
 /** Sends events one after another, because after a long absence there may be hundreds. */
 export async function sendOutbox(nostr: RelayPool, timeoutMs: number, end: AbortSignal): Promise<void> {
@@ -36,6 +37,11 @@ async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: num
   try {
     const { accepted, rejected } = await deliverEvent(nostr, record.event, record, timeoutMs);
     if (rejected.length === 0) return;
+    // It was stored while the device was offline, or by an older version.
+    if (accepted.length === 0 && !record.isTaken && isTooLarge(nostr, record.event, record)) {
+      await deleteOutboxRecord(id);
+      return;
+    }
     throw new Error(
       accepted.length > 0 ? `${rejected.length} relay deliveries remain` : 'No requested relay accepted the event',
     );

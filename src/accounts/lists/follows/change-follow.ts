@@ -1,4 +1,5 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import { FOLLOW_LIST_KIND } from './follow-list.ts';
@@ -7,6 +8,18 @@ const UNCONFIRMED = {
   id: 'useFollowActions.unconfirmed',
   defaultMessage: 'None of your relays could show whom you follow, so nothing was changed.',
 };
+
+const FULL = messageDescriptorMap({
+  relays: {
+    id: 'useFollowActions.full',
+    defaultMessage: 'Your follow list is full: your relays accept no longer one. Unfollow somebody first.',
+  },
+  signer: {
+    id: 'useFollowActions.fullForSigner',
+    defaultMessage:
+      'Your follow list is too long for your remote signer. Unfollow somebody, or log in with a browser extension.',
+  },
+});
 
 interface FollowChange {
   readonly pubkey: string;
@@ -22,6 +35,7 @@ export async function changeFollow(
   const change = changeList(access, {
     kind: FOLLOW_LIST_KIND,
     unconfirmed: UNCONFIRMED,
+    full: FULL,
     edit: ({ newest }) => {
       const tags = newest?.tags ?? [];
       const isPerson = ([name, value]: readonly string[]) => name === 'p' && value === pubkey;

@@ -1,6 +1,6 @@
 import { isNewerReplaceable } from '../own/editions.ts';
 import { readList, type ListAccess, type ListReading } from '../own/read-list.ts';
-import { loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-list-copy.ts';
+import { keepRefusedEdition, loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-list-copy.ts';
 import { decryptMuteList, MUTE_LIST_KIND } from './mute-list.ts';
 
 export const MUTE_LISTS_KEY = ['mute-list'] as const;
@@ -23,11 +23,10 @@ export interface MuteListData {
  */
 export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Promise<MuteListData> {
   const { pubkey, signer } = access.user;
-  const [reading, copy] = await Promise.all([
-    readList(access, MUTE_LIST_KIND, { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal }),
-    loadMuteListCopy(pubkey),
-  ]);
+  const reading = await readList(access, MUTE_LIST_KIND, { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal });
   const { pubkeys, decryptFailed } = await decryptMuteList(reading.newest, signer);
+  if (!decryptFailed) await keepRefusedEdition(pubkey, reading, pubkeys);
+  const copy = await loadMuteListCopy(pubkey);
   const data = reconcileMuteList({ ...reading, pubkeys, isReadable: !decryptFailed }, copy);
   const isAdopted = data.pubkeys === pubkeys;
   if (isAdopted && reading.newest) void saveMuteListCopy(pubkey, pubkeys, reading.newest);

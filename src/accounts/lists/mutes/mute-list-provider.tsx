@@ -1,10 +1,11 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
-import { muteListCopyName } from '#src/core/names/kv-prefixes.ts';
+import { localBlocksName, muteListCopyName } from '#src/core/names/kv-prefixes.ts';
 import { MuteListContext, type MuteListState } from '#src/core/profiles/mute-list-context.ts';
 import { useFolded } from '../own/use-folded.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { loadMuteList, muteListKey } from './load-mute-list.ts';
+import { type LocalBlocks, withLocalBlocks } from './local-blocks.ts';
 import { parseMuteListCopy } from './mute-list-copy.ts';
 
 const STALE_MS = 300_000;
@@ -19,7 +20,8 @@ function useMuteListLoader(): MuteListState {
   const access = useListAccess();
   const pubkey = access?.user.pubkey;
   const stored = useFolded<unknown>(pubkey && muteListCopyName(pubkey));
-  const copy = stored === undefined ? undefined : parseMuteListCopy(stored);
+  const localBlocks = useFolded<LocalBlocks>(pubkey && localBlocksName(pubkey));
+  const copy = stored === undefined || localBlocks === undefined ? undefined : parseMuteListCopy(stored);
   const { data } = useQuery({
     queryKey: muteListKey(pubkey, access?.relays),
     queryFn: access ? ({ signal }) => loadMuteList(access, signal) : skipToken,
@@ -27,7 +29,7 @@ function useMuteListLoader(): MuteListState {
   });
   const pubkeys = data?.pubkeys ?? copy?.pubkeys ?? NOBODY;
   return {
-    mutedPubkeys: new Set(pubkeys),
+    mutedPubkeys: withLocalBlocks(pubkeys, localBlocks ?? {}),
     ready: !access || data !== undefined || copy !== undefined,
     wireReady: !access || data?.wireReady === true,
     configReady: !access || data?.configReady === true || copy?.version !== undefined,

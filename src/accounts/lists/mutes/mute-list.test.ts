@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Signer } from '#src/core/contracts/signer.ts';
+import { listOutbox } from '#src/core/publish/outbox.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import {
   edition,
@@ -13,7 +14,9 @@ import {
   user,
   type AccountNetwork,
 } from '../own/account-device.fixture.ts';
+import { changeBlock, finishBlocks } from './change-block.ts';
 import { loadMuteList, reconcileMuteList } from './load-mute-list.ts';
+import { changeLocalBlocks, readLocalBlocks, withLocalBlocks } from './local-blocks.ts';
 import { loadMuteListCopy, parseMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
 import { withBlocked, withoutBlocked } from './mute-list.ts';
 import { updateMuteList } from './update-mute-list.ts';
@@ -137,3 +140,74 @@ test.each<[unknown, object]>([
   [{ pubkeys: [ana, null], version: { id: 'e', created_at: '1' } }, { pubkeys: [ana] }],
   [null, { pubkeys: [] }],
 ])('a device copy of %o is read', (stored, copy) => expect(parseMuteListCopy(stored)).toEqual(copy));
+
+describe('a full block list', () => {
+  const people = (count: number, from = 0) =>
+    Array.from({ length: count }, (_, at) => String(from + at).padStart(64, '0'));
+  const tagsOf = (pubkeys: readonly string[]) => pubkeys.map((person) => ['p', person]);
+  const refuseLong = () => {
+    const refuseEvents = (event: object) => (JSON.stringify(event).length > 65_536 ? 'no, thanks' : undefined);
+    for (const relay of network.relays) relay.script({ refuseEvents });
+  };
+  const show = async () => {};
+  const blockedOn = async (device: ListAccess) => {
+    const { pubkeys } = await loadMuteList(device);
+    return withLocalBlocks(pubkeys, await readLocalBlocks(pubkey));
+  };
+
+  test.each([
+    ['that relays refuse', 561],
+    ['that can not be encrypted', 897],
+  ])('%s stays as it is, and further people are blocked on this device', async (_, count) => {
+    const list = edition({ kind, content: await seal(tagsOf(people(count))) });
+    await publish(list);
+    refuseLong();
+    const device = await network.openDevice();
+    expect(await changeBlock(device, ana, true, show)).toBe(false);
+    expect(newestOn(network.relays, kind)).toEqual(list);
+    expect(await listOutbox()).toEqual([]);
+    const blocked = await blockedOn(device);
+    expect([blocked.size, blocked.has(ana)]).toEqual([count + 1, true]);
+    // The next start can't publish it either.
+    await finishBlocks(device);
+    await changeBlock(device, ana, false, show);
+    expect((await blockedOn(device)).has(ana)).toBe(false);
+  });
+
+  test('in the old encryption, which has no limit, gets shorter', async () => {
+    const content = await user.signer.nip04!.encrypt(pubkey, JSON.stringify(tagsOf(people(1_500))));
+    await publish(edition({ kind, content }));
+    const device = await network.openDevice();
+    await changeBlock(device, people(1)[0]!, false, show);
+    const { pubkeys } = await loadMuteList(device);
+    expect([pubkeys.length, newestOn(network.relays, kind)?.content.includes('?iv=')]).toEqual([1_499, true]);
+  });
+
+  test('that an older version has stored although relays refuse it can be changed', async () => {
+    await publish(edition({ kind, content: await seal(tagsOf(people(500))) }));
+    refuseLong();
+    const device = await network.openDevice();
+    const refused = edition({ kind, created_at: 2_000, content: await seal(tagsOf(people(600, 1))) });
+    await (await device.eventStore).event(refused);
+    await saveMuteListCopy(pubkey, people(600, 1), refused);
+    expect(await blockedOn(device)).toEqual(new Set(people(600, 1)));
+    await changeBlock(device, people(1, 1)[0]!, false, show);
+    expect(await unseal(newestOn(network.relays, kind))).toEqual([['p', people(1)[0]], ...tagsOf(people(498, 2))]);
+    // Unblocked in the refused edition.
+    await finishBlocks(device);
+    expect(await unseal(newestOn(network.relays, kind))).toEqual(tagsOf(people(498, 2)));
+    expect(await blockedOn(device)).toEqual(new Set(people(599, 2)));
+  });
+});
+
+test('a block is published at the next start if the page was closed before, and as soon as a relay answers', async () => {
+  const device = await network.openDevice();
+  await changeLocalBlocks(pubkey, () => ({ [ana]: { isBlocked: true } }));
+  for (const relay of network.relays) relay.script({ silent: true });
+  await finishBlocks(device);
+  expect(await readLocalBlocks(pubkey)).toEqual({ [ana]: { isBlocked: true } });
+  for (const relay of network.relays) relay.script();
+  await finishBlocks(device);
+  expect(await unseal(newestOn(network.relays, kind))).toEqual([['p', ana]]);
+  expect(await readLocalBlocks(pubkey)).toEqual({});
+});

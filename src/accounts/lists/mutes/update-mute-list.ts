@@ -1,11 +1,11 @@
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { changeList, evenIfQueued } from '../own/change-list.ts';
+import { changeList, evenIfQueued, ListUnreadError } from '../own/change-list.ts';
 import { isNewerReplaceable } from '../own/editions.ts';
 import { sealPrivateTags } from '../own/private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
-import { loadMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
+import { keepRefusedEdition, loadMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
 import { MUTE_LIST_KIND, mutedPubkeysOf, readMuteListForEdit, type MuteListEdit } from './mute-list.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -37,17 +37,19 @@ export async function updateMuteList(
   const change = changeList(access, {
     kind: MUTE_LIST_KIND,
     unconfirmed: MESSAGES.loadFailed,
-    edit: async ({ newest }) => {
-      if (await isNewerKnown(pubkey, newest)) throw new Error(translate(MESSAGES.loadFailed));
+    edit: async (reading) => {
+      const { newest } = reading;
       if (newest?.content && !signer.nip44) throw new Error(translate(NO_NIP44));
       const { privateReadable, ...tags } = await readMuteListForEdit(newest, signer);
-      if (!privateReadable) throw new Error(translate(MESSAGES.readFailed));
+      if (!privateReadable) throw new ListUnreadError(translate(MESSAGES.readFailed));
+      await keepRefusedEdition(pubkey, reading, mutedPubkeysOf(tags));
+      if (await isNewerKnown(pubkey, newest)) throw new ListUnreadError(translate(MESSAGES.loadFailed));
       const next = edit(tags);
       if (!next) return undefined;
       pubkeys = mutedPubkeysOf(next);
       // If there was a private part before, removing it would reveal that no one is blocked any more.
       const hasContent = next.privateTags.length > 0 || Boolean(newest?.content);
-      const content = hasContent ? await sealPrivateTags(next.privateTags, access.user, NO_NIP44) : '';
+      const content = hasContent ? await sealPrivateTags(next.privateTags, access.user, NO_NIP44, newest?.content) : '';
       return { tags: next.publicTags, content, privateTags: next.privateTags, isMarked: true };
     },
     keep: (event) => saveMuteListCopy(pubkey, pubkeys, event),

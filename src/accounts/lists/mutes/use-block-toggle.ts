@@ -9,7 +9,10 @@ const MESSAGES = messageDescriptorMap({
   block: { id: 'useMuteList.block', defaultMessage: 'Block' },
   unblock: { id: 'useMuteList.unblock', defaultMessage: 'Unblock' },
   blocked: { id: 'useMuteList.blocked.title', defaultMessage: 'Blocked' },
-  blockedText: { id: 'useMuteList.blocked.description', defaultMessage: "You won't see this person anymore." },
+  blockedText: {
+    id: 'useMuteList.blocked.unblockLater',
+    defaultMessage: "You won't see this person anymore. You can unblock them in the settings, under “Blocked people”.",
+  },
   unblocked: { id: 'useMuteList.unblocked.title', defaultMessage: 'Unblocked' },
   unblockedText: { id: 'useMuteList.unblocked.description', defaultMessage: "You'll see this person again." },
   blockFailed: { id: 'useMuteList.blockFailed', defaultMessage: "Couldn't block" },

@@ -1,5 +1,5 @@
 import { nowSeconds } from '#src/core/clock.ts';
-import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import { isPublishQueuedError, isTooLargeError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import {
   addMissing,
@@ -15,6 +15,7 @@ import {
   withMark,
 } from './made-change.ts';
 import {
+  forgetMadeChange,
   isUntaken,
   openList,
   publishMarked,
@@ -75,6 +76,11 @@ async function publishCaughtUp(
   try {
     return { event: await publishMarked(access, kind, reading, edition, () => {}), isUnsent: false };
   } catch (error) {
+    if (isTooLargeError(error)) {
+      // The list would refuse all further changes as well.
+      await forgetMadeChange(access, kind);
+      return undefined;
+    }
     if (isPublishQueuedError(error)) return { event: error.event, isUnsent: await isUntaken(error.event) };
     throw error;
   }

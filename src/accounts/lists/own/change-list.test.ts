@@ -228,6 +228,21 @@ test('a list that a device has begun before it knew the account’s relays gives
   }
 });
 
+test('a list that is too long for the relays is not stored, and can still get shorter', async () => {
+  const people = Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]);
+  const full = edition({ kind: 3, tags: people });
+  for (const relay of network.relays) {
+    relay.add(full);
+    // Relays word this differently, and some say nothing.
+    relay.script({ refuseEvents: (event) => (event.tags.length > 900 ? 'invalid: no' : undefined) });
+  }
+  const device = await network.openDevice();
+  await expect(changeFollow(device, { pubkey: ana, follows: true })).rejects.toThrow('Your follow list is full');
+  expect(await listOutbox()).toEqual([]);
+  await changeFollow(device, { pubkey: people[0]![1]!, follows: false });
+  expect(ownTags(newestOn(network.relays, 3))).toEqual(people.slice(1));
+});
+
 test('what another device takes back is not made again', async () => {
   for (const relay of network.relays) relay.add(edition({ kind: 3 }));
   const device = await network.openDevice();

@@ -1,11 +1,11 @@
 // The only way to write an account's lists. An edition replaces the whole list on every relay and in every other app,
 // so it must never be written without having read the previous one.
 import { nowSeconds } from '#src/core/clock.ts';
-import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import { isPublishQueuedError, isTooLargeError, TooLargeError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { accountListLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
-import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { catchUpList } from './catch-up-list.ts';
 import { hasReachedAll, holdsChange } from './made-change.ts';
@@ -17,6 +17,8 @@ export interface ListChange<Result extends ListEdition | undefined> {
   readonly kind: number;
   /** The error when nothing was published because no relay has sent the list. */
   readonly unconfirmed: MessageDescriptor;
+  /** The errors when the list is too long for the account's relays or its remote signer. */
+  readonly full?: Readonly<Record<TooLargeError['limitedBy'], MessageDescriptor>>;
   /** An edition that the caller got from elsewhere. */
   readonly known?: () => Rumor | null | undefined | Promise<Rumor | null | undefined>;
   /**
@@ -27,29 +29,49 @@ export interface ListChange<Result extends ListEdition | undefined> {
   readonly keep?: (event: NostrEvent, reading: ListReading) => void | Promise<void>;
 }
 
+const FULL = messageDescriptorMap({
+  relays: {
+    id: 'changeList.full',
+    defaultMessage: 'This list is full: your relays accept no longer one. Remove something from it first.',
+  },
+  signer: {
+    id: 'changeList.fullForSigner',
+    defaultMessage:
+      'This list is too long for your remote signer. Remove something from it, or log in with a browser extension.',
+  },
+});
+
+/** The list couldn't be read, so nothing was changed. A later attempt may succeed. */
+export class ListUnreadError extends Error {}
+
 /** Includes `undefined` if the edit can result in no change. */
 type Published<Result> = Result extends undefined ? undefined : NostrEvent;
 
 /**
  * Reads one of the account's lists, applies the change and publishes the result to the relays that have answered.
  * Changes are made one after another, across all tabs. Rejects with a `PublishQueuedError` when some relays will get it
- * later.
+ * later, and with a `TooLargeError` when the list has become too long.
  */
 export const changeList = <Result extends ListEdition | undefined>(
   access: ListAccess,
-  { kind, unconfirmed, known, edit, keep }: ListChange<Result>,
+  { kind, unconfirmed, full = FULL, known, edit, keep }: ListChange<Result>,
 ): Promise<Published<Result>> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
     const found = await readListAtHome(access, kind, {
       known: await known?.(),
       made: await readMadeChange(access, kind),
     });
-    if (found.answered.length === 0) throw new Error(translate(unconfirmed));
+    if (found.answered.length === 0) throw new ListUnreadError(translate(unconfirmed));
     const reading = await catchUpList(access, kind, found);
-    const edition = await edit(reading);
-    if (!edition) return undefined as Published<Result>;
-    const event = await publishEdition(access, kind, reading, edition, (published) => keep?.(published, reading));
-    return event as Published<Result>;
+    try {
+      const edition = await edit(reading);
+      if (!edition) return undefined as Published<Result>;
+      const event = await publishEdition(access, kind, reading, edition, (published) => keep?.(published, reading));
+      return event as Published<Result>;
+    } catch (error) {
+      if (!isTooLargeError(error)) throw error;
+      throw new TooLargeError(error.limitedBy, translate(full[error.limitedBy]));
+    }
   });
 
 /**

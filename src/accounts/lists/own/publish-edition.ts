@@ -1,10 +1,10 @@
 import { nowSeconds } from '#src/core/clock.ts';
-import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import { isPublishQueuedError, isTooLargeError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { madeChangeName } from '#src/core/names/kv-prefixes.ts';
 import { readOutboxRecord } from '#src/core/publish/outbox.ts';
 import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts';
-import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { randomId } from '../../signers/random-id.ts';
 import { type Edition, nextEditionDates } from './editions.ts';
 import { type ListTag, valuesOf } from './list-tags.ts';
@@ -102,7 +102,9 @@ export async function publishMarked(
       await keepOnce(event);
       return event;
     } catch (error) {
-      if (index === dates.length - 1 || !isDateRefused(error)) throw error;
+      // A relay that refuses a long list may mean its date.
+      const mayBeDate = isDateRefused(error) || isTooLargeError(error);
+      if (index === dates.length - 1 || !mayBeDate) throw error;
     } finally {
       await keeping;
     }
@@ -135,7 +137,7 @@ export async function sealList(
   if (kind === PROFILE_KIND) return profileContent(privateTags);
   if (kind === FOLLOW_LIST_KIND) return valuesOf(privateTags, 'content')[0] ?? '';
   const hasContent = privateTags.length > 0 || Boolean(newest?.content);
-  return hasContent ? sealPrivateTags(privateTags, user, NO_NIP44) : '';
+  return hasContent ? sealPrivateTags(privateTags, user, NO_NIP44, newest?.content) : '';
 }
 
 export const readMadeChange = ({ user }: ListAccess, kind: number): Promise<MadeChange | undefined> =>
@@ -143,6 +145,9 @@ export const readMadeChange = ({ user }: ListAccess, kind: number): Promise<Made
 
 export const writeMadeChange = ({ user }: ListAccess, kind: number, made: MadeChange): Promise<void> =>
   writeFolded(madeChangeName(user.pubkey, kind), made);
+
+export const forgetMadeChange = ({ user }: ListAccess, kind: number): Promise<void> =>
+  deleteFolded(madeChangeName(user.pubkey, kind));
 
 async function changeMade(
   access: ListAccess,

@@ -31,6 +31,7 @@ export async function readListAtHome(
     newest: editions[0],
     editions,
     isStored: near.isStored || far?.isStored === true,
+    refused: editions.some(({ id }) => id === near.refused?.id) ? undefined : near.refused,
     answered: [...near.answered, ...(far?.answered ?? [])],
     // Without the relay list, the account may have a newer edition on unknown relays.
     isComplete:

@@ -3,6 +3,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Publisher } from '#src/core/publish/publish-event.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { isLargeEvent } from '#src/core/publish/large-event.ts';
 import { isReturnVisit } from '#src/core/sync/return-visit.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { editionsOf, queryStoreByAuthor } from './editions.ts';
@@ -21,6 +22,8 @@ export interface ListReading extends Omit<AccountRelaysAnswer, 'events'> {
   readonly editions: readonly Rumor[];
   /** Whether a relay or the device's event store has an edition. */
   readonly isStored: boolean;
+  /** An edition that older versions have stored on this device, although it is too large for the relays. */
+  readonly refused?: Rumor | undefined;
 }
 
 const RETURN_MS = 6_000;
@@ -56,7 +59,10 @@ export async function readList(
     queryAccountRelays(pool, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
     queryStoreByAuthor(eventStore, pubkey, [kind], stop),
   ]);
+  const onRelays = new Set(events.map(({ id }) => id));
+  const refused = stored.events.find((event) => isComplete && !onRelays.has(event.id) && isLargeEvent(event));
   const found = editionsOf<Rumor>([...events, ...stored.events], pubkey, kind);
-  const editions = known ? editionsOf([...found, known], pubkey, kind) : found;
-  return { newest: editions[0], editions, isStored: found.length > 0, answered, isComplete };
+  const all = known ? editionsOf([...found, known], pubkey, kind) : found;
+  const editions = all.filter(({ id }) => id !== refused?.id);
+  return { newest: editions[0], editions, isStored: found.length > 0, refused, answered, isComplete };
 }

@@ -12,8 +12,9 @@ import { railLayoutOf, type SettingsDoc } from '../documents/settings-doc.ts';
 import { keepOlderEntries, withFittingEntries } from './closed-marks.ts';
 import { type ConfigDocName, isNotedByItself, isOfTheme, pickDocFields } from './config-fields.ts';
 import { addOwnEdition, knownIds, noteChanges, takeInEdition, withNewSettings } from './edition-log.ts';
+import { keepRoomsWithoutSpace, withFittingRooms } from './fitting-rooms.ts';
 import { applyEdits, isSameValue, type SettingsValues } from './merge-settings.ts';
-import { type EditionLog, openEditionLog, startEditionLog, storeEditionLog } from './stored-editions.ts';
+import { type Edition, type EditionLog, openEditionLog, startEditionLog, storeEditionLog } from './stored-editions.ts';
 
 /** How long it takes until other tabs see what this one has stored. */
 const STORAGE_DELAY_MS = 100;
@@ -109,7 +110,10 @@ export class ConfigDoc {
         const { id, created_at: createdAt } = version.event;
         const edition = { id, createdAt, values: this.#valuesOf(version, log) };
         const taken = takeInEdition(log, edition, ancestryOf(version), values);
-        if (taken) ({ log, values } = { ...taken, values: keepOlderEntries(edition.values, values, taken.values) });
+        if (!taken) continue;
+        const merged = keepOlderEntries(edition.values, values, taken.values);
+        const last = log.editions[0].values;
+        ({ log, values } = { ...taken, values: keepRoomsWithoutSpace(edition.values, last, values, merged) });
       }
       hasMerged = log !== known;
       if (hasMerged) this.#storeLog(log);
@@ -122,7 +126,7 @@ export class ConfigDoc {
   hasUnsent(): boolean {
     const values = this.#current();
     const [last] = this.#openLog(values).editions;
-    return !isSameValue(withFittingEntries(last.values), withFittingEntries({ ...last.values, ...values }));
+    return !isSameValue(fitting(last.values, last), fitting({ ...last.values, ...values }, last));
   }
 
   /** Whether settings chosen by the user would be lost together with this device. */
@@ -145,7 +149,10 @@ export class ConfigDoc {
   }
 
   /** What the document should contain. */
-  values = (): SettingsValues => withFittingEntries(this.#current());
+  values = (): SettingsValues => {
+    const values = this.#current();
+    return fitting(values, this.#openLog(values).editions[0]);
+  };
 
   /** Reads the current values through `updateConfig`, because callers pass no other access to the settings. */
   #current(): SettingsValues {
@@ -166,6 +173,9 @@ export class ConfigDoc {
     storeEditionLog(this.#storageKey, log);
   }
 }
+
+const fitting = (values: SettingsValues, last: Edition): SettingsValues =>
+  withFittingRooms(withFittingEntries(values), last.values);
 
 /** The settings in a document. */
 function settingsOfDoc(name: ConfigDocName, doc: SettingsDoc): SettingsValues {

@@ -1,0 +1,48 @@
+// Events that relays refuse because of their size. Each relay words this differently, and some only close the
+// connection. So a large event that no connected relay accepts counts as too large.
+import { translate } from '#src/i18n/translate.ts';
+import { steadyMs } from '../clock.ts';
+import { TooLargeError } from '../contracts/errors.ts';
+import type { NostrEvent } from '../contracts/events.ts';
+import type { RelayPool } from '../contracts/relay.ts';
+import { deliverEvent, type PublishTargets } from './deliver-event.ts';
+import { isLargeEvent } from './large-event.ts';
+
+const TOO_LARGE = {
+  id: 'publish.tooLarge',
+  defaultMessage: 'This is too large for your relays, so it was not saved.',
+};
+
+/** A relay that has sent something this recently is connected. */
+const CONNECTED_MS = 60_000;
+
+/** Whether an event that none of these relays has accepted is too large for them. */
+export function isTooLarge(
+  { relays: known }: RelayPool,
+  event: NostrEvent,
+  { relay, relays }: PublishTargets,
+): boolean {
+  const targets = relays ?? (relay ? [relay] : undefined);
+  const isConnected = [...known].some(
+    ([url, { heardMs }]) => steadyMs() - heardMs < CONNECTED_MS && targets?.includes(url) !== false,
+  );
+  return isConnected && isLargeEvent(event);
+}
+
+/**
+ * Sends a large event once, before it is stored and counts as published. Rejects with a `TooLargeError` if no relay
+ * accepts it.
+ */
+export async function requireAcceptedSize(
+  pool: RelayPool,
+  event: NostrEvent,
+  targets: PublishTargets,
+  timeoutMs: number,
+): Promise<void> {
+  if (!isLargeEvent(event)) return;
+  const isAccepted = await deliverEvent(pool, event, targets, timeoutMs).then(
+    ({ accepted }) => !targets.relays || accepted.length > 0,
+    () => false,
+  );
+  if (!isAccepted && isTooLarge(pool, event, targets)) throw new TooLargeError('relays', translate(TOO_LARGE));
+}
