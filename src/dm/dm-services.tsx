@@ -16,6 +16,7 @@ import { useUnreadConversations } from './read-marks/use-unread-conversations.ts
 import { watchDmOutbox } from './send/send-dm.ts';
 import { useDmDelivery } from './send/use-dm-delivery.ts';
 import { DecryptConsentGate } from './side/decrypt-consent-gate.tsx';
+import { startSnapshots } from './snapshots/snapshots-ready.ts';
 import { watchRemovals } from './store/watch-removals.ts';
 import type { Dm17Context } from './types.ts';
 
@@ -32,6 +33,7 @@ export function DmServices() {
   useEffect(() => context && watchDmInbox(context), [context]);
   useEffect(() => delivery && watchDmOutbox(delivery), [delivery]);
   useEffect(() => legacyDelivery && watchLegacyOutbox(legacyDelivery, eventStore), [legacyDelivery, eventStore]);
+  useEffect(() => startSnapshots(), []);
   useEffect(() => watchRemovals(), []);
   useLiveMessages(account);
   useEffect(() => (self ? watchLegacyMessages(self, eventStore) : undefined), [self, eventStore]);

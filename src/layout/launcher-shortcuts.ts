@@ -9,7 +9,9 @@ import {
 } from '#src/core/native/launcher-shortcuts.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { parseAuthorEvent, type AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import { distinctName } from '#src/core/profiles/distinct-name.ts';
 import { unencryptedPictureUrl } from '#src/core/profiles/imeta.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import {
   recentShareTargets,
@@ -73,7 +75,7 @@ export function LauncherShortcuts(): null {
 function shortcutFor(pubkey: string, { event, metadata }: AuthorProfile = {}) {
   const name = metadata?.name || metadata?.display_name;
   return {
-    label: name || `${safeNpubEncode(pubkey)?.slice(0, NAME_CHARS)}…`,
+    label: name ? distinctName(pubkey, visibleName(name)) : `${safeNpubEncode(pubkey)?.slice(0, NAME_CHARS)}…`,
     iconUrl: unencryptedPictureUrl(event?.tags ?? [], metadata),
   };
 }

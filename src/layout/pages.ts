@@ -12,6 +12,9 @@ export interface SignupWizardProps {
   readonly onExit: () => void;
 }
 
+/** So that the first render already shows the messages of the last visit. */
+const readSnapshots = async () => (await import('#src/dm/snapshots/snapshots-ready.ts')).snapshotsReady();
+
 export const PAGES = {
   TavrinePage: lazyPart('reading', async () => (await import('./community-page.tsx')).CommunityPage),
   /** Panes of that page which have their own entries in the navigation rail. */
@@ -27,7 +30,10 @@ export const PAGES = {
     'elsewhere',
     async () => (await import('#src/community/settings/history/audit/history-audit-page.tsx')).HistoryAuditPage,
   ),
-  DMsPage: lazyPart('elsewhere', async () => (await import('#src/dm/ui/dms-page.tsx')).DMsPage),
+  DMsPage: lazyPart('elsewhere', async () => {
+    const [{ DMsPage }] = await Promise.all([import('#src/dm/ui/dms-page.tsx'), readSnapshots()]);
+    return DMsPage;
+  }),
   DiscoverPage: lazyPart('elsewhere', async () => (await import('#src/discover/page/discover-page.tsx')).DiscoverPage),
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
   WorkspaceInvitePage: lazyPart(
@@ -46,7 +52,10 @@ export const PAGES = {
   ),
   SharePage: lazyPart('elsewhere', async () => (await import('#src/discover/share/share-page.tsx')).SharePage),
   GiftPage: lazyPart('elsewhere', async () => (await import('#src/settings/sovra/gift/gift-page.tsx')).GiftPage),
-  GroupsPage: lazyPart('elsewhere', async () => (await import('./groups-page.tsx')).GroupsPage),
+  GroupsPage: lazyPart('elsewhere', async () => {
+    const [{ GroupsPage }] = await Promise.all([import('./groups-page.tsx'), readSnapshots()]);
+    return GroupsPage;
+  }),
   MeshPage: lazyPart('elsewhere', async () => (await import('#src/apps/mesh/mesh-page.tsx')).MeshPage),
   UserPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/user-page.tsx')).UserPage),
   NaddrPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/naddr-page.tsx')).NaddrPage),

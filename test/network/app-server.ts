@@ -133,6 +133,8 @@ export async function serveFolder(root: string, port: number, settings: string):
     const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
     response.setHeader('Content-Security-Policy', policy);
     response.setHeader('X-Content-Type-Options', 'nosniff');
+    // A page that opened this one must not be able to replace it later.
+    response.setHeader('Cross-Origin-Opener-Policy', 'same-origin');
     if (path === '/env.js') return sendSettings(request, response, settings, port);
     const file = join(root, path);
     const isFile = file.startsWith(root + sep) && (await isRegularFile(file));

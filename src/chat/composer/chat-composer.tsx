@@ -289,6 +289,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               ref={textareaRef}
               dir="auto"
               rows={1}
+              // Otherwise, browsers store the text in their session files, which a logout doesn't delete.
+              autoComplete="off"
               aria-label={label}
               enterKeyHint={sendsOnEnter ? 'send' : 'enter'}
               onKeyDown={onKeyDown}

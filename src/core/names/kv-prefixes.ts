@@ -198,6 +198,10 @@ export const groupListCacheKey = (pubkey: string) => `nip29-grouplist:${pubkey}`
 
 /** When private messages arrived, if their own timestamp differs; by rumor id. */
 export const dmArrivalPrefix = (pubkey: string) => `dm17at:${pubkey}:`;
+/** The first rows of the conversation list, by account. */
+export const DM_LIST_SNAPSHOT_PREFIX = 'dm-list-snap:';
+/** The last rows of recently opened chats, which are private messages and groups. */
+export const CHAT_SNAPSHOT_PREFIX = 'chat-snap:';
 /** Private messages that haven't reached all recipients yet, by rumor id. */
 export const DM_OUTBOX_PREFIX = 'dm17out:';
 /** Unsent NIP-04 messages. */

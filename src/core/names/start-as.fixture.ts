@@ -18,7 +18,6 @@ export function startAs(name: string): void {
     ...(await load<object>()),
     LOGIN_KEY: `${name}:login`,
     ACTIVE_PUBKEY_KEY: `${name}:pubkey`,
-    chatSnapshotStorageKey: (chat: string) => `${name}:chat:${chat}`,
     dmPullFloorKey: (pubkey: string, relays: string) => `${name}:floor:${pubkey}:${relays}`,
     dmSyncedKey: (protocol: string) => `${name}:synced:${protocol}`,
   }));

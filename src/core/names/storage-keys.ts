@@ -142,13 +142,8 @@ export const dmSyncedKey = (protocol: string, pubkey: string) => `ostrel:dm-sync
 export const dmPullFloorKey = (pubkey: string, relays: string) => `ostrel:dm-pull-floor:nip04:${pubkey}:${relays}`;
 /** Set when an account has dismissed the notice that other apps can't reach it. */
 export const dmInboxNoticeKey = (pubkey: string) => `ostrel:dm-inbox-notice-dismissed:${pubkey}`;
-/** The first rows of the conversation list, by account. */
-export const DM_LIST_SNAPSHOT_PREFIX = 'ostrel:dmlist:v1:';
-export const dmListSnapshotKey = (pubkey: string) => `${DM_LIST_SNAPSHOT_PREFIX}${pubkey}`;
-/** The last rows of a recently opened chat. */
-export const chatSnapshotStorageKey = (chat: string) => `ostrel:snap:v1:${chat}`;
-/** The chats that have such rows, oldest snapshot first. */
-export const CHAT_SNAPSHOT_INDEX_KEY = 'ostrel:snap:index';
+/** Older builds stored rows of private messages here. */
+export const FORMER_SNAPSHOT_PREFIXES = ['ostrel:dmlist:', 'ostrel:snap:'];
 /** Messages that the user has removed from this device. */
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
 /** Messages that the user has hidden for themselves. */

@@ -14,7 +14,10 @@ test.each([
   ['Аnа', 'Ana#a1b2'], // Two Cyrillic letters.
   ['A\u200bna', 'Ana#a1b2'],
   ['Ana #ffff', 'Ana#a1b2'],
+  ['Ana 👑', 'Ana#a1b2'],
+  ['A.n.a!', 'Ana#a1b2'],
   ['Anna', 'Ana'],
+  ['👑', 'Ana'],
 ])('beside somebody called "%s", Ana is "%s"', (other, shown) => {
   note(ANA, 'Ana');
   note(key('7'), other);
@@ -25,6 +28,29 @@ test('one who has taken the name and the end of the key shows more of the own on
   note(ANA, 'Ana');
   note(key('fa1b2'), 'Ana');
   expect([ANA, key('fa1b2')].map((pubkey) => disambiguateName(pubkey, 'Ana'))).toEqual(['Ana#0a1b2', 'Ana#fa1b2']);
+});
+
+test('of names without letters, only equal ones are told apart', () => {
+  for (const [end, name] of [
+    ['7', '👑'],
+    ['8', '🌿'],
+    ['9', '👑'],
+  ] as const)
+    note(key(end), name);
+  expect(disambiguateName(key('7'), '👑')).toBe('👑#0007');
+  expect(disambiguateName(key('8'), '🌿')).toBe('🌿');
+});
+
+test.each([
+  ['the owner', key('1'), ['1', '2'], '1'],
+  ['the only one of the staff', undefined, ['2'], '2'],
+  ['nobody, if several belong to the staff', undefined, ['2', '3'], undefined],
+  ['nobody, if none does', key('9'), [], undefined],
+])('of equal names in a community, %s goes without an id', (_, owner, staff, plain) => {
+  const place = { owner, isStaff: (pubkey: string) => staff.some((end) => key(end) === pubkey) };
+  for (const end of ['1', '2', '3']) note(key(end), 'Ana');
+  const shown = ['1', '2', '3'].filter((end) => disambiguateName(key(end), 'Ana', undefined, place) === 'Ana');
+  expect(shown).toEqual(plain ? [plain] : []);
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { registerExitReset } from '../exit-resets.ts';
 import { readAsLatin } from '../lookalike-letters.ts';
 import { mapInSlices } from '../relay/in-slices.ts';
 import { type AuthorProfile, parseAuthorEvent } from './author-profile.ts';
-import { type DisambiguateName, noteNamesakes } from './distinct-name.ts';
+import { type DisambiguateName, noteNamesakes, type PlaceStaff } from './distinct-name.ts';
 import { visibleName } from './visible-name.ts';
 
 const MAX_PROFILES = 5_000;
@@ -48,34 +48,41 @@ export async function learnStoredNames(store: Pick<EventStore, 'query'>): Promis
 }
 
 /** Appends enough of the public key to distinguish the user from all others with this name. */
-export const disambiguateName: DisambiguateName = (pubkey, name, nicknames) => {
+export const disambiguateName: DisambiguateName = (pubkey, name, nicknames, staff) => {
   const skeleton = skeletonOf(name);
   const others = [...(people.get(skeleton) ?? []), ...((nicknames && peopleByNickname(nicknames).get(skeleton)) ?? [])];
   const namesakes = others.filter((other) => other !== pubkey);
   const tail = SHOWN_ID.exec(name)?.[0] ?? '';
   // A name that ends like such an id could pass for a real one, so it gets one as well.
-  if (namesakes.length === 0 && !tail) return name;
+  if (!tail && (namesakes.length === 0 || (staff && isBestKnown(pubkey, namesakes, staff)))) return name;
   let digits = ID_DIGITS;
   while (digits < pubkey.length && namesakes.some((other) => other.endsWith(pubkey.slice(-digits)))) digits++;
   const id = `#${pubkey.slice(-digits)}`;
   return tail === id ? name : name + id;
 };
 
+/** Of people with the same name, a community knows its owner best, and after that the only member of staff. */
+function isBestKnown(pubkey: string, namesakes: readonly string[], { isStaff, owner }: PlaceStaff): boolean {
+  if (owner && [pubkey, ...namesakes].includes(owner)) return pubkey === owner;
+  return isStaff(pubkey) && !namesakes.some(isStaff);
+}
+
 export function forgetNames(): void {
   people.clear();
   names.clear();
 }
 
-/** Normalises a name, so that names that look alike are equal. */
-const skeletonOf = (name: string): string =>
-  skeletons.recall(name, () =>
-    readAsLatin(name.replace(SHOWN_ID, ''))
+/** Normalises a name, so that names that look alike are equal. Only compares letters and digits, if there are any. */
+export const skeletonOf = (name: string): string =>
+  skeletons.recall(name, () => {
+    const looks = readAsLatin(name.replace(SHOWN_ID, ''))
       .toLowerCase()
       .replace(/[i1|]/g, 'l')
       .replaceAll('0', 'o')
       .replace(/\s+/g, ' ')
-      .trim(),
-  );
+      .trim();
+    return looks.replace(/[^\p{L}\p{N}]/gu, '') || looks;
+  });
 
 function peopleByNickname(nicknames: ReadonlyMap<string, string>): ReadonlyMap<string, readonly string[]> {
   const known = nicknameSkeletons.get(nicknames);

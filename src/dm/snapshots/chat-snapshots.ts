@@ -1,14 +1,23 @@
-// The last rows of recently viewed chats. They are in local storage, which can be read synchronously before the first
-// render.
+// The last rows of recently viewed chats. They are in memory, so that the first render can show them, and in the device
+// database, which a logout deletes. What was in local storage stays on the disk.
 import { useEffect } from 'react';
+import { deviceMs } from '#src/core/clock.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
-import { readLocal, writeLocal } from '#src/core/local-storage.ts';
-import { CHAT_SNAPSHOT_INDEX_KEY, chatSnapshotStorageKey } from '#src/core/names/storage-keys.ts';
+import { CHAT_SNAPSHOT_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { encodeFolded, parseFoldedJson } from '#src/core/store/folded-json.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 
 const MAX_ROWS = 30;
 const MAX_CHATS = 16;
 const WRITE_DELAY_MS = 800;
+
+interface ChatSnapshot {
+  readonly rows: string;
+  readonly writtenMs: number;
+}
+
+/** Await `ready` before the first read. */
+export const chatSnapshots = new KvPrefixMap<ChatSnapshot>({ prefix: CHAT_SNAPSHOT_PREFIX });
 
 export const chatSnapshotKey = {
   /** Old-style messages with one user. */
@@ -20,18 +29,19 @@ export const chatSnapshotKey = {
 
 /** `Row` must be the type that was written under the key. */
 export function readChatSnapshot<Row>(key: string | undefined): Row[] | undefined {
-  const text = key && readLocal(chatSnapshotStorageKey(key));
-  const rows = text ? parseFoldedJson(text) : undefined;
+  const snapshot = key && chatSnapshots.get(key);
+  const rows = snapshot ? parseFoldedJson(snapshot.rows) : undefined;
   return Array.isArray(rows) && rows.length > 0 ? (rows as Row[]) : undefined;
 }
 
 /** `rows` must be oldest first. */
 export function writeChatSnapshot(key: string | undefined, rows: readonly unknown[]): void {
   if (!key || rows.length === 0) return;
-  if (!writeLocal(chatSnapshotStorageKey(key), encodeFolded(rows.slice(-MAX_ROWS)))) return;
-  const order = [...readOrder().filter((other) => other !== key), key];
-  for (const oldest of order.splice(0, order.length - MAX_CHATS)) writeLocal(chatSnapshotStorageKey(oldest), null);
-  writeLocal(CHAT_SNAPSHOT_INDEX_KEY, JSON.stringify(order));
+  chatSnapshots.set(key, { rows: encodeFolded(rows.slice(-MAX_ROWS)), writtenMs: deviceMs() });
+  const writtenMs = (chat: string) => chatSnapshots.get(chat)?.writtenMs ?? 0;
+  const others = chatSnapshots.ids().filter((chat) => chat !== key);
+  const newestFirst = others.toSorted((a, b) => writtenMs(b) - writtenMs(a));
+  for (const oldest of newestFirst.slice(MAX_CHATS - 1)) chatSnapshots.delete(oldest);
 }
 
 /** Writes the rows once they haven't changed for a moment. */
@@ -44,37 +54,22 @@ export function usePersistChatSnapshot(key: string | undefined, rows: readonly u
 }
 
 /** Deletes the snapshots of all chats that contain messages by a blocked user. */
-export function purgeAuthorFromChatSnapshots(author: string): void {
-  forgetChatSnapshots((key) =>
-    readChatSnapshot<{ pubkey?: string; author?: string } | null>(key)?.some(
-      (row) => row?.pubkey === author || row?.author === author,
-    ),
-  );
-}
-
-export function forgetChatSnapshots(isForgotten: (key: string) => boolean | undefined): void {
-  const order = readOrder();
-  const kept = order.filter((key) => !isForgotten(key));
-  if (kept.length === order.length) return;
-  for (const key of order) if (!kept.includes(key)) writeLocal(chatSnapshotStorageKey(key), null);
-  writeLocal(CHAT_SNAPSHOT_INDEX_KEY, JSON.stringify(kept));
-}
-
-/** For messages that were removed from this device. */
-export function dropFromChatSnapshots(ids: readonly string[]): void {
-  for (const key of readOrder()) {
-    const rows = readChatSnapshot<{ id?: string; rumorId?: string } | null>(key) ?? [];
-    const kept = rows.filter((row) => !ids.includes(row?.id ?? '') && !ids.includes(row?.rumorId ?? ''));
-    if (kept.length < rows.length) writeLocal(chatSnapshotStorageKey(key), encodeFolded(kept));
+export async function purgeAuthorFromChatSnapshots(author: string): Promise<void> {
+  await chatSnapshots.ready();
+  for (const key of chatSnapshots.ids()) {
+    const rows = readChatSnapshot<{ pubkey?: string; author?: string } | null>(key) ?? [];
+    if (rows.some((row) => row?.pubkey === author || row?.author === author)) chatSnapshots.delete(key);
   }
 }
 
-/** Least recently written first. */
-function readOrder(): string[] {
-  try {
-    const order: unknown = JSON.parse(readLocal(CHAT_SNAPSHOT_INDEX_KEY) ?? '[]');
-    return Array.isArray(order) ? order.filter((key) => typeof key === 'string') : [];
-  } catch {
-    return [];
+/** For messages that were removed from this device. */
+export async function dropFromChatSnapshots(ids: readonly string[]): Promise<void> {
+  await chatSnapshots.ready();
+  for (const key of chatSnapshots.ids()) {
+    const rows = readChatSnapshot<{ id?: string; rumorId?: string } | null>(key) ?? [];
+    const kept = rows.filter((row) => !ids.includes(row?.id ?? '') && !ids.includes(row?.rumorId ?? ''));
+    if (kept.length === rows.length) continue;
+    if (kept.length === 0) chatSnapshots.delete(key);
+    else chatSnapshots.set(key, { rows: encodeFolded(kept), writtenMs: chatSnapshots.get(key)?.writtenMs ?? 0 });
   }
 }

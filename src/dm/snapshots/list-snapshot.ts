@@ -1,8 +1,8 @@
 // The first rows of the conversation list as last rendered, shown at the start of the next visit.
 import { nowSeconds } from '#src/core/clock.ts';
-import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
-import { DM_LIST_SNAPSHOT_PREFIX, dmListSnapshotKey } from '#src/core/names/storage-keys.ts';
+import { DM_LIST_SNAPSHOT_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { flag, list, number, object, optional, type ShapeValue, text, valueOf } from '#src/core/shapes.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 
 const MAX_ROWS = 100;
 
@@ -22,27 +22,32 @@ const ROW = object({
 
 export type DmListSnapshotRow = ShapeValue<typeof ROW>;
 
+/** By account. Await `ready` before the first read. */
+export const dmListSnapshots = new KvPrefixMap<readonly DmListSnapshotRow[]>({ prefix: DM_LIST_SNAPSHOT_PREFIX });
+
 /** Undefined when there are no rows. Texts of expired messages are left out. */
 export function readDmListSnapshot(pubkey: string | undefined): DmListSnapshotRow[] | undefined {
   if (!pubkey) return undefined;
   const now = nowSeconds();
-  const rows = readRows(dmListSnapshotKey(pubkey)).map((row) =>
-    (row.expiresAt ?? Infinity) <= now ? withoutWords(row) : row,
-  );
+  const rows = readRows(pubkey).map((row) => ((row.expiresAt ?? Infinity) <= now ? withoutWords(row) : row));
   return rows.length > 0 ? rows : undefined;
 }
 
 export function writeDmListSnapshot(pubkey: string | undefined, rows: readonly DmListSnapshotRow[]): void {
-  if (pubkey) writeLocal(dmListSnapshotKey(pubkey), JSON.stringify(rows.slice(0, MAX_ROWS)));
+  if (pubkey) dmListSnapshots.set(pubkey, rows.slice(0, MAX_ROWS));
 }
 
 /** Removes the texts of a blocked user from the lists of all accounts. */
-export function scrubDmListPreviews(author: string): void {
-  for (const key of localKeys(DM_LIST_SNAPSHOT_PREFIX)) {
-    const rows = readRows(key);
+export async function scrubDmListPreviews(author: string): Promise<void> {
+  await dmListSnapshots.ready();
+  for (const account of dmListSnapshots.ids()) {
+    const rows = readRows(account);
     const isTheirs = (row: DmListSnapshotRow) => row.author === author && (row.preview ?? row.emojiTags) !== undefined;
     if (rows.some(isTheirs))
-      writeLocal(key, JSON.stringify(rows.map((row) => (isTheirs(row) ? withoutWords(row) : row))));
+      writeDmListSnapshot(
+        account,
+        rows.map((row) => (isTheirs(row) ? withoutWords(row) : row)),
+      );
   }
 }
 
@@ -52,13 +57,9 @@ export function dmListSnapshotEmojiTags(tags: readonly string[][]): string[][] |
   return emoji.length > 0 ? emoji : undefined;
 }
 
-function readRows(key: string): DmListSnapshotRow[] {
-  try {
-    const stored: unknown = JSON.parse(readLocal(key) ?? '[]');
-    return Array.isArray(stored) ? stored.flatMap((row) => valueOf(ROW, row) ?? []) : [];
-  } catch {
-    return []; // Corrupted; the next visit writes it again.
-  }
+function readRows(account: string): DmListSnapshotRow[] {
+  const stored: unknown = dmListSnapshots.get(account);
+  return Array.isArray(stored) ? stored.flatMap((row) => valueOf(ROW, row) ?? []) : [];
 }
 
 const withoutWords = ({ emojiTags: _emoji, preview: _preview, ...row }: DmListSnapshotRow): DmListSnapshotRow => row;

@@ -1,6 +1,8 @@
+import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { DM_LIST_SNAPSHOT_PREFIX } from '#src/core/names/storage-keys.ts';
+import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { decodeConversationRoute, encodeConversationRoute, joinPeerKey } from '../conversation-key.ts';
 import {
   chatSnapshotKey,
@@ -8,7 +10,8 @@ import {
   readChatSnapshot,
   writeChatSnapshot,
 } from './chat-snapshots.ts';
-import { readDmListSnapshot, scrubDmListPreviews, writeDmListSnapshot } from './list-snapshot.ts';
+import { dmListSnapshots, readDmListSnapshot, scrubDmListPreviews, writeDmListSnapshot } from './list-snapshot.ts';
+import { snapshotsReady, startSnapshots } from './snapshots-ready.ts';
 
 const NOW = 1_800_000_000;
 const [ANA, BO] = ['a1', 'b2'].map((start) => start.padEnd(64, '0')) as [Pubkey, Pubkey];
@@ -21,28 +24,42 @@ afterEach(() => void vi.useRealTimers());
 
 const row = { peer: ANA, createdAt: NOW, author: ANA, mine: false, preview: 'hi', emojiTags: [['emoji', 'x', 'y']] };
 
-test('a list keeps its lines, but no words of expired messages and of blocked people', () => {
+test('a list keeps its lines, but no words of expired messages and of blocked people', async () => {
   const { emojiTags: _, preview: __, ...silent } = row;
   writeDmListSnapshot(BO, [row, { ...row, expiresAt: NOW }, ...Array.from({ length: 148 }, () => row)]);
   expect(readDmListSnapshot(BO)).toHaveLength(100);
   expect(readDmListSnapshot(BO)?.slice(0, 2)).toEqual([row, { ...silent, expiresAt: NOW }]);
-  scrubDmListPreviews(ANA);
+  await scrubDmListPreviews(ANA);
   expect(readDmListSnapshot(BO)?.[0]).toEqual(silent);
-  localStorage.setItem(DM_LIST_SNAPSHOT_PREFIX + ANA, JSON.stringify([{ ...row, emojiTags: [[5]] }, row]));
+  dmListSnapshots.set(ANA, [{ ...row, emojiTags: [[5]] }, row] as never);
   expect(readDmListSnapshot(ANA)).toEqual([row]);
 });
 
-test('the last rows of the last chats are kept', () => {
-  const keys = Array.from({ length: 17 }, (_, at) => chatSnapshotKey.dm(BO, `${at}`));
+test('the last rows of the last chats are kept', async () => {
+  const keys = Array.from({ length: 17 }, (_, at) => chatSnapshotKey.dm(BO, `${at}` as Pubkey));
   const rows = Array.from({ length: 45 }, (_, at) => ({ id: `${at}`, pubkey: ANA, sent: 5n }));
-  for (const key of keys) writeChatSnapshot(key, rows);
+  for (const [at, key] of keys.entries()) {
+    vi.setSystemTime(NOW * 1000 + at);
+    writeChatSnapshot(key, rows);
+  }
   expect(readChatSnapshot(keys[0])).toBeUndefined();
   expect(readChatSnapshot(keys[16])).toEqual(rows.slice(-30));
   writeChatSnapshot(keys[0], [{ pubkey: BO }]);
-  purgeAuthorFromChatSnapshots(ANA);
+  await purgeAuthorFromChatSnapshots(ANA);
   expect(keys.filter((key) => readChatSnapshot(key))).toEqual([keys[0]]);
-  localStorage.setItem(`ostrel:snap:v1:${keys[1]}`, '{');
-  expect(readChatSnapshot(keys[1])).toBeUndefined();
+});
+
+test('after a restart they are read before the first render, and nothing of them is in local storage', async () => {
+  localStorage.setItem('ostrel:snap:v1:dm17:someone', 'a secret');
+  const key = chatSnapshotKey.dm(BO, ANA);
+  writeChatSnapshot(key, [{ content: 'a secret' }]);
+  await getLocalDb().kv.get('anything'); // The write is finished.
+  resetKvPrefixMaps();
+  expect(readChatSnapshot(key)).toBeUndefined();
+  startSnapshots();
+  await snapshotsReady();
+  expect(readChatSnapshot(key)).toEqual([{ content: 'a secret' }]);
+  expect(JSON.stringify(Object.entries(localStorage))).not.toContain('secret');
 });
 
 test('the address of a conversation names its people in any form and order', () => {

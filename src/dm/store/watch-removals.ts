@@ -12,10 +12,9 @@ import { purgeBlockedAuthorRows } from './purge-rows.ts';
 /** Removes deleted messages and texts of blocked users from all copies on this device, such as snapshots. */
 export function watchRemovals(): Release {
   const releases = [
-    onEventsPurged(async (ids) => dropFromChatSnapshots(ids)),
-    onAuthorPurged((author) => {
-      scrubDmListPreviews(author);
-      purgeAuthorFromChatSnapshots(author);
+    onEventsPurged(dropFromChatSnapshots),
+    onAuthorPurged(async (author) => {
+      await Promise.all([scrubDmListPreviews(author), purgeAuthorFromChatSnapshots(author)]);
       return purgeFromAllAccounts(author);
     }),
   ];

@@ -136,8 +136,8 @@ test.each<[string, (missed: NostrEvent[]) => NostrEvent[]]>([
     first,
     history.slice(0, 20).map(({ content }) => content),
   );
-  const isNoted = () =>
-    Object.keys(localStorage).some((key) => key.startsWith('bob:chat:') && key.includes(servers.relay.url));
+  const { chatSnapshots } = await import('#src/dm/snapshots/chat-snapshots.ts');
+  const isNoted = () => chatSnapshots.ids().some((chat) => chat.includes(servers.relay.url));
   await vi.waitFor(() => expect(isNoted()).toBe(true), SOON);
   first.close();
   const { getEventStore } = await import('#src/core/store/event-store.ts');

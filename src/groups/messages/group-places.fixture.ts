@@ -30,6 +30,7 @@ export async function openOn<Device extends Opened>(
 ): Promise<Device> {
   startAs(name);
   const devices = await import('./group-device.fixture.tsx');
+  await (await import('#src/dm/snapshots/snapshots-ready.ts')).snapshotsReady();
   await loadPageParts();
   const device = open(devices);
   onTestFinished(device.close);

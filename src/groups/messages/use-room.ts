@@ -146,7 +146,7 @@ export function useRoom(room: Room): OpenRoom {
       const discard = async () => {
         const forgetting = eventStore.then((store) => store.remove([{ ids: [id] }], { relay: relayUrl }));
         await Promise.allSettled([unsent.discard(id), forgetting]);
-        dropFromChatSnapshots([id]);
+        void dropFromChatSnapshots([id]);
         withdrawEvent(queryClient, queryKey, id);
       };
       void discard();

@@ -59,9 +59,8 @@ export function useGroupPolls(
   const [known] = useState(
     () =>
       new StableResults<PollSource, MessagePoll>((id, { tags, viewer: voter, votes: own }, before) => {
-        const { endsAt, options } = parsePollTags({ tags });
         return {
-          tally: tallyPollVotes(own, options, endsAt, voter),
+          tally: tallyPollVotes(own, parsePollTags({ tags }), voter),
           vote: before?.vote ?? ((optionIds) => vote(id, optionIds)),
         };
       }),

@@ -35,7 +35,6 @@ import { parseCommunityList } from '#src/community/sync/list/parse-list.ts';
 import { readSealed } from '#src/community/sync/list/sealed-values.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import type { ChannelOutboxEntry } from '#src/community/sync/outbox/types.ts';
-import { forgetChatSnapshots } from '#src/dm/snapshots/chat-snapshots.ts';
 import { emptyOwedOrigins, oweAppOrigins } from '#src/apps/frame/app-origins.ts';
 
 /** The values of these entries name the owner. The keys can contain another account, such as a message's recipient. */
@@ -101,7 +100,6 @@ function eraseLocalStorage(pubkey: Pubkey, isOwn: (key: string) => boolean): voi
   const owned = localKeys('').filter(isOwn);
   if (readLocal(APP_CONFIG_CLAIMED_BY_KEY) === pubkey) owned.push(APP_CONFIG_CLAIMED_BY_KEY, APP_CONFIG_STORAGE_KEY);
   for (const key of [...owned, ACCOUNT_EXIT_KEY, LAST_SCREEN_KEY]) writeLocal(key, null);
-  forgetChatSnapshots(isOwn);
 }
 
 async function eraseEntries(isDoomed: (entry: KvEntry) => boolean): Promise<void> {

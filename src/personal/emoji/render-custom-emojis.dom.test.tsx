@@ -24,8 +24,8 @@ test('a short text of nothing but emoji does not fill the page with pictures', (
 });
 
 test.each([
-  ['whose media load, but for one host', 'friend', 'Mira  :spy:'],
-  ['whose media is held back', 'stranger', 'Mira :wave: :spy:'],
+  ['whose media load, but for one host', 'friend', 'Mira  :spy:#iend'],
+  ['whose media is held back', 'stranger', 'Mira :wave: :spy:#nger'],
 ])('the emoji in the name of somebody %s', (_, pubkey, text) => {
   const host = document.createElement('div');
   const root = createRoot(host);
@@ -40,7 +40,7 @@ test.each([
       </AppContext>,
     ),
   );
-  // Emoji that are shown as images leave no text.
+  // Emoji that are shown as images leave no text. With them, anybody could look like Mira.
   expect(host.textContent).toBe(text);
   act(() => root.unmount());
 });

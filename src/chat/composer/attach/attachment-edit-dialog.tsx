@@ -92,6 +92,7 @@ export function AttachmentEditDialog(props: AttachmentEditDialogProps) {
             <textarea
               rows={3}
               dir="auto"
+              autoComplete="off"
               value={alt}
               maxLength={ALT_TEXT_MAX_CHARS}
               placeholder={formatMessage(MESSAGES.altPlaceholder)}

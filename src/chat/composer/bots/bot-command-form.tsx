@@ -174,6 +174,7 @@ export function BotCommandForm({ entry, people, onSubmit, onCancel }: BotCommand
         <textarea
           {...shared}
           rows={1}
+          autoComplete="off"
           spellCheck
           className={cn(shared.className, 'field-sizing-content max-h-30 flex-1 resize-none')}
           onChange={({ currentTarget }) => type(index, arg, currentTarget.value)}

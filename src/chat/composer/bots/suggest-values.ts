@@ -1,3 +1,5 @@
+import { distinctName } from '#src/core/profiles/distinct-name.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import type { BotCommandArg, BotArgType } from './command-list.ts';
 
 /** Suggested values for a field. */
@@ -20,8 +22,10 @@ const MAX_MEMBER_SUGGESTIONS = 6;
 
 export const hasSuggestions = (type: BotArgType): boolean => type === 'choice' || type === 'bool' || type === 'user';
 
-export const botDisplayLabel = (pubkey: string, names: ReadonlyMap<string, string>): string =>
-  names.get(pubkey) || `${pubkey.slice(0, 8)}…`;
+export function botDisplayLabel(pubkey: string, names: ReadonlyMap<string, string>): string {
+  const name = visibleName(names.get(pubkey) ?? '');
+  return name ? distinctName(pubkey, name) : `${pubkey.slice(0, 8)}…`;
+}
 
 export function suggestValues(
   { choices, required, type }: BotCommandArg,

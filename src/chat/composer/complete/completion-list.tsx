@@ -20,6 +20,9 @@ const COUNT = {
   defaultMessage: '{count, plural, one {# suggestion} other {# suggestions}}',
 };
 
+/** More than are visible at a time. */
+const ROWS_AHEAD = 40;
+
 export interface Completion {
   readonly key: string;
   /** Shown above the row if a new group of suggestions begins. */
@@ -70,13 +73,17 @@ export function CompletionList({
   const isOpen = isShown || (open !== undefined && Boolean(note));
   // Each further character highlights the best match again.
   const highlighted = open && moved?.query === open.query ? Math.min(moved.index, completions.length - 1) : 0;
+  // There can be thousands, which would all render again at each key.
+  const [seen, setSeen] = useState<{ readonly query: string; readonly count: number }>();
+  const wanted = (open && seen?.query === open.query ? seen.count : 0) + ROWS_AHEAD;
+  const rendered = completions.slice(0, Math.max(wanted, highlighted + ROWS_AHEAD));
 
   const press = useEffectEvent((event: KeyboardEvent) => {
     // In some browsers, key code 229 is the only sign of the key that ends composing.
     if (event.isComposing || event.keyCode === 229) return;
     if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     const move = (step: number) =>
-      setMoved({ query: open?.query ?? '', index: (highlighted + step + completions.length) % completions.length });
+      setMoved({ query: open?.query ?? '', index: (highlighted + step + rendered.length) % rendered.length });
     if (event.key === 'Escape') close();
     else if (!isShown || (event.key === 'Tab' && ignoresTab)) return;
     else if (event.key === 'ArrowDown') move(1);
@@ -128,8 +135,13 @@ export function CompletionList({
               role="listbox"
               aria-label={label}
               className={cn('menu cut frame w-70 overscroll-contain', className)}
+              onScroll={({ currentTarget: { clientHeight, scrollHeight, scrollTop } }) => {
+                const isNearEnd = scrollHeight - scrollTop < 2 * clientHeight;
+                if (isNearEnd && rendered.length < completions.length)
+                  setSeen({ query: open.query, count: rendered.length });
+              }}
             >
-              {completions.map(({ key, heading, row, choose }, index) => (
+              {rendered.map(({ key, heading, row, choose }, index) => (
                 <Fragment key={key}>
                   {heading && (
                     <div
@@ -143,6 +155,8 @@ export function CompletionList({
                     id={`${id}-${index}`}
                     role="option"
                     aria-selected={index === highlighted}
+                    aria-setsize={completions.length}
+                    aria-posinset={index + 1}
                     {...{ [marker]: '' }}
                     data-highlighted={index === highlighted ? '' : undefined}
                     className="menu-row cut"

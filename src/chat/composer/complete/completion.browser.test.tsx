@@ -58,6 +58,23 @@ test('a name behind "@" finds people; keys choose one and do not reach the compo
   expect(canonical()).toBe('hi @an');
 });
 
+test('a long list renders what is near, and the rest as one moves on', async () => {
+  const peers = Array.from({ length: 500 }, (_, index) => {
+    const name = `Robot ${index}`;
+    return { id: name, identity: { name }, mention: `@${name}` };
+  });
+  const { box } = await renderMentions({ peers });
+  await box.click();
+  await userEvent.keyboard('@robot');
+  await expect.poll(() => options().length).toBe(40);
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(highlighted()).toHaveAttribute('aria-posinset', '2');
+  const list = page.getByRole('listbox').element();
+  list.scrollTop = list.scrollHeight;
+  await expect.poll(() => options().length).toBeGreaterThan(60);
+  await expect.element(highlighted()).toHaveAttribute('aria-setsize', '500');
+});
+
 test('Enter that has ended what an input method composes chooses nobody', async () => {
   const { box, field } = await renderMentions();
   await box.click();

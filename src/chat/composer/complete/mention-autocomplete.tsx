@@ -7,6 +7,7 @@ import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
 import { plainLetters } from '#src/core/plain-letters.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
+import { useProfileDisplayNames } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonAvatar } from '../../timeline/message/person-avatar.tsx';
 import { BotPill } from '../../timeline/message/row/bot-pill.tsx';
@@ -14,13 +15,13 @@ import { PeerAvatar, PeerName } from '../../timeline/message/row/peer-identity.t
 import type { DisplayIdentity } from '../../timeline/message/types.ts';
 import type { Edit } from '../text/model/types.ts';
 import { CompletionList, type Completion } from './completion-list.tsx';
+import { distinctFirst } from './distinct-first.ts';
 import type { ProfileCandidate } from './profile-match.ts';
 import { mentionTypedNames, type NamedText } from './typed-names.ts';
 import { useProfileSearch, useRestrictedMentionCandidates } from './use-profile-search.ts';
 import { useTypedQuery, type TypedQuery } from './use-typed-query.ts';
 
 const LABEL = { id: 'mentionAutocomplete.label', defaultMessage: 'People and roles' };
-const ANONYMOUS = { id: 'mentionAutocomplete.anonymous', defaultMessage: 'Anonymous' };
 const ROLE_DESCRIPTION = {
   id: 'mentionAutocomplete.roleDescription',
   defaultMessage: 'Notify everyone with this role',
@@ -110,14 +111,16 @@ export function MentionAutocomplete({
       close();
     },
   });
-  const people = (restrictToPubkeys ? restricted : found).map((profile) => {
+  const candidates = restrictToPubkeys ? restricted : found;
+  const names = useProfileDisplayNames(candidates);
+  const people = distinctFirst(candidates, names).map(([profile, name]) => {
     const { event, pubkey } = profile;
     // The text box shows the name of the chosen person, whose profile may not be cached yet.
     const remember = () => {
       if (event.id) seedAuthorProfile(queryClient, pubkey, event);
     };
     const mention = `nostr:${safeNpubEncode(pubkey) ?? pubkey}`;
-    return completion(pubkey, <MentionProfileRow profile={profile} />, mention, remember);
+    return completion(pubkey, <MentionProfileRow profile={profile} name={name} />, mention, remember);
   });
   const matchingPeers = peers
     .filter(({ identity: { name, suffix } }) => name.toLowerCase().includes(query) || suffix?.includes(query))
@@ -150,9 +153,12 @@ function findTypedMention(text: string, caret: number): TypedQuery | undefined {
   return isMention && /^\s?$/.test(text.charAt(start - 1)) ? { start, query } : undefined;
 }
 
-function MentionProfileRow({ profile: { pubkey, metadata, event } }: { readonly profile: ProfileCandidate }) {
-  const { formatMessage } = useAppIntl();
-  const name = metadata.name || metadata.display_name || formatMessage(ANONYMOUS);
+interface MentionProfileRowProps {
+  readonly profile: ProfileCandidate;
+  readonly name: string;
+}
+
+function MentionProfileRow({ name, profile: { event, metadata, pubkey } }: MentionProfileRowProps) {
   return (
     <>
       <PersonAvatar pubkey={pubkey} className="size-7" />

@@ -21,6 +21,7 @@ export function RichTextArea({ rich, onKeyDown, ...props }: RichTextAreaProps) {
   return (
     <div className="rt-field">
       <textarea
+        autoComplete="off"
         {...props}
         {...handlers}
         ref={rich.textareaRef}

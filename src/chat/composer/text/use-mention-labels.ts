@@ -1,11 +1,13 @@
 import { useQueries, useQueryClient, type UseQueryResult } from '@tanstack/react-query';
-import { useEffect } from 'react';
+import { useContext, useEffect } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type AuthorProfile, authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
 import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { profileDisplayName, useProfileDisplayNames } from '#src/shell/ui/people/display-name.ts';
+import { PlaceStaffContext } from '#src/shell/ui/people/people-context.ts';
 import { mentionLabel } from './model/mentions.ts';
 import type { LabelOf } from './model/types.ts';
 
@@ -20,10 +22,15 @@ export function useMentionLabels(pubkeys: readonly Pubkey[]): LabelOf {
     queries: pubkeys.map((pubkey) => authorQueryOptions(queryClient, eventStore, pubkey)),
     combine: namesOf,
   });
-  const known = new Map(wanted.split(' ').map((pubkey, index) => [pubkey, names[index]]));
+  const shown = useProfileDisplayNames(pubkeys.map((pubkey, index) => ({ pubkey, metadata: { name: names[index] } })));
+  const known = new Map(pubkeys.map((pubkey, index) => [pubkey, names[index] && shown[index]]));
+  const staff = useContext(PlaceStaffContext);
   // A person who was just selected isn't in `known` yet, but the suggestion list has left their profile in the cache.
-  const cachedName = (pubkey: Pubkey) => nameOf(queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey)));
-  return (pubkey) => mentionLabel(known.get(pubkey) ?? cachedName(pubkey), pubkey);
+  const cachedName = (pubkey: Pubkey) => {
+    const name = nameOf(queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey)));
+    return name && profileDisplayName({ name }, pubkey, staff);
+  };
+  return (pubkey) => mentionLabel(known.get(pubkey) || cachedName(pubkey), pubkey);
 }
 
 const namesOf = (profiles: readonly UseQueryResult<AuthorProfile>[]) => profiles.map(({ data }) => nameOf(data));

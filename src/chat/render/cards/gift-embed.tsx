@@ -18,8 +18,14 @@ const MESSAGES = messageDescriptorMap({
   open: { id: 'giftEmbed.open', defaultMessage: 'Open gift' },
 });
 
+export interface GiftEmbedProps {
+  readonly from: string;
+  /** The author of the message. Others can link to a person's gift too, so the card only names the giver as an author. */
+  readonly author: string;
+}
+
 /** A link to a membership that a person gives away. */
-export function GiftEmbed({ from }: { readonly from: string }) {
+export function GiftEmbed({ author, from }: GiftEmbedProps) {
   const { formatMessage } = useAppIntl();
   const name = useProfileDisplayName(useAuthor(from).data?.metadata, from);
   const isMine = useCurrentUser().user?.pubkey === from;
@@ -29,9 +35,11 @@ export function GiftEmbed({ from }: { readonly from: string }) {
       <GiftBackdrop stars={false} className="-z-1" />
       <GiftBox rays={false} className="w-16 flex-none" />
       <div className="grid min-w-0 justify-items-start">
-        <p className="max-w-full truncate text-sm">
-          {isMine ? formatMessage(MESSAGES.fromYou) : formatMessage(MESSAGES.from, { name })}
-        </p>
+        {author === from && (
+          <p className="max-w-full truncate text-sm">
+            {isMine ? formatMessage(MESSAGES.fromYou) : formatMessage(MESSAGES.from, { name })}
+          </p>
+        )}
         <p className="max-w-full truncate text-lg font-semibold" {...sovraNameStyle('aurora')}>
           OSTREL Sovra
         </p>

@@ -19,7 +19,6 @@ const OPTIONS = [
 /** A poll by Mira that counts votes as a channel does. */
 async function renderPoll(tags: string[][], given: readonly PollVote[] = [], { canWrite = true } = {}) {
   const event = messageBy(MIRA, 'Which day?', { kind: POLL_KIND, tags: [...OPTIONS, ...tags] });
-  const { endsAt, options } = parsePollTags(event);
   const onVote = vi.fn<MessagePoll['vote']>();
   const draw = (votes: readonly PollVote[]) => {
     const vote: MessagePoll['vote'] = async (optionIds) => {
@@ -30,7 +29,7 @@ async function renderPoll(tags: string[][], given: readonly PollVote[] = [], { c
       <ChatMessage
         event={event}
         canWrite={canWrite}
-        poll={{ tally: tallyPollVotes(votes, options, endsAt, ADA), vote }}
+        poll={{ tally: tallyPollVotes(votes, parsePollTags(event), ADA), vote }}
       />
     );
   };

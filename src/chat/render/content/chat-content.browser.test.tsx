@@ -245,13 +245,20 @@ test('a card that is held back is a link until the reader asks', async () => {
   const { screen } = await renderMessages(
     inRouter(
       <MediaHoldContext value={hold}>
-        <ChatContent event={messageBy(INES, gift)} />
+        <ChatContent event={messageBy(MIRA, gift)} />
       </MediaHoldContext>,
     ),
   );
   await expect.element(screen.getByRole('link', { name: gift })).toBeVisible();
   await screen.getByRole('button', { name: 'Load previews' }).click();
   await expect.element(screen.getByText('A gift from Mira')).toBeVisible();
+});
+
+test('the card of a gift names nobody who did not send it', async () => {
+  const gift = `https://ostrel.example/gift/${safeNpubEncode(MIRA)}`;
+  const { screen } = await renderMessages(inRouter(<ChatContent event={messageBy(INES, gift)} />));
+  await expect.element(screen.getByRole('link', { name: 'Open gift' })).toBeVisible();
+  await expect.element(screen.getByText('A gift from Mira')).not.toBeInTheDocument();
 });
 
 const npub = `nostr:${safeNpubEncode(ADA)}`;

@@ -226,7 +226,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       if (isNested || view.media.isHeld) return inPlaceOfCard(token, link, isNested);
       return (
         <SeldomPart place={<div className="my-1 h-26 touch:h-31">{link}</div>}>
-          <GiftEmbed from={token.from} />
+          <GiftEmbed from={token.from} author={view.author} />
         </SeldomPart>
       );
     }

@@ -15,6 +15,7 @@ import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { MAX_MEANING_LENGTH, MAX_TERM_LENGTH } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -84,23 +85,25 @@ export function DefinitionsDialog({ onClose }: DefinitionsDialogProps) {
               {formatMessage(entries.length > 0 ? MESSAGES.noResults : MESSAGES.empty)}
             </p>
           )}
-          <ul className="grid max-h-72 gap-3 overflow-y-auto empty:hidden">
-            {shown.map((definition) => (
-              <DefinitionItem
-                key={`${definition.author}:${definition.id}`}
-                definition={definition}
-                isOwn={definition.author === me}
-                isRunning={isRunning}
-                onEdit={() => setEditing(definition)}
-                onRemove={() =>
-                  void run(async () => {
-                    await save(definition, true);
-                    if (editing?.id === definition.id) setEditing(undefined);
-                  })
-                }
-              />
-            ))}
-          </ul>
+          <div className="max-h-72 overflow-y-auto empty:hidden">
+            <RowBlocks items={shown} rowHeight="5rem" rowsDiffer>
+              {(definition) => (
+                <DefinitionItem
+                  key={`${definition.author}:${definition.id}`}
+                  definition={definition}
+                  isOwn={definition.author === me}
+                  isRunning={isRunning}
+                  onEdit={() => setEditing(definition)}
+                  onRemove={() =>
+                    void run(async () => {
+                      await save(definition, true);
+                      if (editing?.id === definition.id) setEditing(undefined);
+                    })
+                  }
+                />
+              )}
+            </RowBlocks>
+          </div>
           <DefinitionForm
             key={editing?.version}
             place={place}
@@ -162,7 +165,7 @@ function DefinitionItem({ definition, isOwn, isRunning, onEdit, onRemove }: Defi
   const { formatMessage } = useAppIntl();
   const { author, forms, meaning, scope, term } = definition;
   return (
-    <li className="flex items-start gap-1">
+    <li className="flex items-start gap-1 pb-3">
       <div className="min-w-0 flex-1 wrap-anywhere">
         <p className="font-semibold">{term}</p>
         <p className="text-xs text-muted-foreground">

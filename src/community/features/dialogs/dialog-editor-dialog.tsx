@@ -9,6 +9,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { uploadEncryptedImage } from '#src/media/encrypted/encrypted-image.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
@@ -151,17 +152,20 @@ function ExistingDialogs({ dialogs, isLoading, isRunning, onAdd }: ExistingDialo
       <legend className="mb-1 text-sm">{formatMessage(MESSAGES.existing)}</legend>
       <SearchField placeholder={formatMessage(MESSAGES.searchExisting)} value={search} onChange={setSearch} />
       <div className="frame cut max-h-44 overflow-y-auto rounded-sm p-1">
-        {shown.map(({ id, title }) => (
-          <button
-            key={id}
-            type="button"
-            aria-pressed={chosen === id}
-            onClick={() => setChosen(chosen === id ? undefined : id)}
-            className="cut-sm block w-full truncate px-2 py-1.5 text-start hover:bg-wash-2 aria-pressed:bg-primary aria-pressed:text-primary-foreground touch:min-h-11"
-          >
-            {title}
-          </button>
-        ))}
+        <RowBlocks items={shown} rowHeight="2.25rem" rowsDiffer>
+          {({ id, title }) => (
+            <li key={id}>
+              <button
+                type="button"
+                aria-pressed={chosen === id}
+                onClick={() => setChosen(chosen === id ? undefined : id)}
+                className="cut-sm block w-full truncate px-2 py-1.5 text-start hover:bg-wash-2 aria-pressed:bg-primary aria-pressed:text-primary-foreground touch:min-h-11"
+              >
+                {title}
+              </button>
+            </li>
+          )}
+        </RowBlocks>
         {shown.length === 0 && (
           <p className="px-2 py-1.5 text-sm text-muted-foreground">{formatMessage(DIALOG_TEXTS.noResults)}</p>
         )}

@@ -38,7 +38,7 @@ import { readEvent } from '#src/community/protocol/codec/event-json.ts';
 export const MAX_TITLE_LENGTH = 200;
 export const MAX_DIALOG_MESSAGES = 100;
 export const MAX_DIALOG_TOPICS = 40;
-const MAX_TAGS = 40;
+export const MAX_DIALOG_TAGS = 40;
 const MAX_TAG_LENGTH = 80;
 /** More than any relay accepts for a wrap. */
 const MAX_PROOF_LENGTH = 500_000;
@@ -65,7 +65,7 @@ const messageRef = object({
 export type DialogMessageRef = ShapeValue<typeof messageRef>;
 
 const isTag = (tag: string): boolean => tag !== '' && tag.length <= MAX_TAG_LENGTH && !/\s/.test(tag);
-const tags = where(list(where(text, isTag)), ({ length }) => length <= MAX_TAGS);
+const tags = where(list(where(text, isTag)), ({ length }) => length <= MAX_DIALOG_TAGS);
 
 const signedEvent: Shape<NostrEvent> = (input) => {
   try {
@@ -150,5 +150,5 @@ export function isValidImageRef(value: unknown): boolean {
 /** Hashtags in their normal form, without duplicates. */
 export function normalizeDialogTags(raw: readonly string[]): string[] {
   const normal = raw.map((tag) => tag.trim().replace(/^#+/, '').normalize('NFKC').toLowerCase()).filter(isTag);
-  return [...new Set(normal)].slice(0, MAX_TAGS);
+  return [...new Set(normal)].slice(0, MAX_DIALOG_TAGS);
 }

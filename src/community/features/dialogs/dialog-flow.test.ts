@@ -123,3 +123,12 @@ test('a message has the hashtags of its text, its author and the dialogs that ho
   expect(tagsOf(message('c', 3, 'not loaded', 'anchor'))).toEqual(['roof']);
   expect(tagsOf(message('d', 3))).toEqual([]);
 });
+
+test('a message in any number of dialogs has forty hashtags, its own first', () => {
+  const messages = [ref('a')];
+  const dialogs = Array.from({ length: 30 }, (_, index) =>
+    dialog({ id: `${index}`, messages, tags: [`one${index}`, `two${index}`] }),
+  );
+  const tags = messageTagger({ dialogs, messageTags: new Map() }, [])({ ...message('a', 1), content: '#Own' });
+  expect([tags.length, ...tags.slice(0, 3), tags.at(-1)]).toEqual([40, 'own', 'one0', 'two0', 'one19']);
+});

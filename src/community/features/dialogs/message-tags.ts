@@ -8,7 +8,7 @@ import { tagValue } from '#src/core/nostr/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { channelMessageKey } from '../shared-place.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
-import { normalizeDialogTags } from './dialog-entries.ts';
+import { MAX_DIALOG_TAGS, normalizeDialogTags } from './dialog-entries.ts';
 import { type FoldedDialogs, messageTagsKey } from './fold-dialogs.ts';
 
 const MAX_CHAIN = 1_000;
@@ -23,15 +23,16 @@ export type TagsOfMessage = (message: TimelineMessage) => readonly string[];
 /** `context`: loaded messages in which a reply's parents are looked up. */
 export function messageTagger(known: FoldedDialogs, context: readonly TimelineMessage[]): TagsOfMessage {
   const byId = new Map(context.map((message) => [keyOf(message, message.id), message]));
-  const dialogTags = new Map<string, string[]>();
-  const anchorTags = new Map<string, string[]>();
+  // Anybody can add a message to any number of dialogs, so their tags are only collected for messages that are asked for.
+  const dialogTags = new Map<string, (readonly string[])[]>();
+  const anchorTags = new Map<string, (readonly string[])[]>();
   for (const { anchors, messages, tags } of known.dialogs) {
+    const normal = normalizeDialogTags(tags);
+    if (normal.length === 0) continue;
     for (const { id, source } of [...messages, ...anchors]) {
-      for (const tag of tags) appendTo(dialogTags, channelMessageKey(source, id), tag);
+      appendTo(dialogTags, channelMessageKey(source, id), normal);
     }
-    for (const { id, source } of anchors) {
-      for (const tag of tags) appendTo(anchorTags, channelMessageKey(source, id), tag);
-    }
+    for (const { id, source } of anchors) appendTo(anchorTags, channelMessageKey(source, id), normal);
   }
 
   const chainOf = (message: TimelineMessage): Set<string> => {
@@ -48,15 +49,32 @@ export function messageTagger(known: FoldedDialogs, context: readonly TimelineMe
     return chain;
   };
 
-  return (message) => {
+  const collect = (message: TimelineMessage): readonly string[] => {
+    const tags = new Set(
+      normalizeDialogTags([
+        ...message.tags.flatMap(([name, value = '']) => (name === 't' ? value : [])),
+        ...extractHashtags(maskCodeSpans(message.content)),
+        ...directTagsOf(message, known),
+      ]),
+    );
     const rootId = commentRootEventId(message);
-    return normalizeDialogTags([
-      ...message.tags.flatMap(([name, value = '']) => (name === 't' ? value : [])),
-      ...extractHashtags(maskCodeSpans(message.content)),
-      ...directTagsOf(message, known),
-      ...[...chainOf(message)].flatMap((key) => dialogTags.get(key) ?? []),
-      ...((rootId && anchorTags.get(keyOf(message, rootId))) || []),
-    ]);
+    const inherited = [
+      ...Array.from(chainOf(message), (key) => dialogTags.get(key) ?? []),
+      (rootId && anchorTags.get(keyOf(message, rootId))) || [],
+    ];
+    for (const ofDialog of inherited.flat()) {
+      for (const tag of ofDialog) {
+        if (tags.size >= MAX_DIALOG_TAGS) return [...tags];
+        tags.add(tag);
+      }
+    }
+    return [...tags];
+  };
+  const knownTags = new Map<TimelineMessage, readonly string[]>();
+  return (message) => {
+    const tags = knownTags.get(message) ?? collect(message);
+    knownTags.set(message, tags);
+    return tags;
   };
 }
 

@@ -12,6 +12,7 @@ import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { type KnownNames, sortByName } from '#src/chat/timeline/panels/members/member-names.ts';
 import { profileMatchesQuery } from '#src/chat/composer/complete/profile-match.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useWasMember } from '../use-was-member.ts';
 import { type ChosenFilters, MemberFilters } from './member-filters.tsx';
 import { MemberListItem, type MemberListItemProps } from './member-list-item.tsx';
 import { filterMemberRows, type MemberRow, type MemberSort, sortMemberRows } from './member-rows.ts';
@@ -102,7 +103,15 @@ function MemberTable() {
   );
   const shown = useMemo(() => (showsAll ? found : found.slice(0, MEMBER_ROWS_SHOWN)), [found, showsAll]);
   const shownKeys = useMemo(() => keysOf(shown), [shown]);
-  const inviters = useMemo(() => [...new Set(base.flatMap(({ invite }) => invite?.creator ?? []))].toSorted(), [base]);
+  const wasMember = useWasMember();
+  // Those who join say by themselves who has invited them, and could name any number of people.
+  const inviters = useMemo(
+    () =>
+      [...new Set(base.flatMap(({ invite }) => invite?.creator ?? []))]
+        .filter((pubkey) => wasMember(pubkey as Pubkey))
+        .toSorted(),
+    [base, wasMember],
+  );
 
   const pruned = pruneMemberSelection(selection, new Set(shownKeys));
   if (pruned !== selection) setSelection(pruned);

@@ -6,10 +6,12 @@ import { formatDateTime } from '#src/core/time-format.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { CollapsibleContent } from '#src/chat/render/content/collapsible-content.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
@@ -17,6 +19,8 @@ import { controlKeyForCommunity } from '#src/community/protocol/editions/control
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type CommunityReport, loadCommunityReports } from './load-community-reports.ts';
+import { useWasMember } from '../use-was-member.ts';
+import { orderReports } from './order-reports.ts';
 import { reportReasonLabel } from './report-reason-label.ts';
 import { communityReportsKey } from './use-staff-reports.ts';
 
@@ -53,7 +57,8 @@ export function ReportsView() {
   const { community, members } = useCommunityPage();
   const { data = [], isLoading, isLoadingError } = useCommunityReports(community);
   const present = new Set<string>(members);
-  const reports = data.filter(({ isForFormerKey, reporter }) => !isForFormerKey || present.has(reporter));
+  const counting = data.filter(({ isForFormerKey, reporter }) => !isForFormerKey || present.has(reporter));
+  const reports = orderReports(counting, useWasMember());
   return (
     <>
       <p className="mb-4 text-sm text-muted-foreground">{formatMessage(MESSAGES.description)}</p>
@@ -62,21 +67,30 @@ export function ReportsView() {
       {!isLoading && !isLoadingError && reports.length === 0 && (
         <EmptyState icon={<Flag />}>{formatMessage(MESSAGES.empty)}</EmptyState>
       )}
-      <ul className="grid gap-3">
-        {reports.map((report) => (
-          <ReportRow key={report.wrapId} report={report} />
-        ))}
-      </ul>
+      <div>
+        <RowBlocks items={reports} rowHeight="8rem" rowsDiffer>
+          {(report) => (
+            <li key={report.wrapId} className="pb-3">
+              <ReportCard report={report} />
+            </li>
+          )}
+        </RowBlocks>
+      </div>
     </>
   );
 }
 
-function ReportRow({ report: { messageText, reporter, rumor } }: { readonly report: CommunityReport }) {
+/** The original message is clipped to fewer characters by its number of lines. */
+const MAX_QUOTE_LENGTH = 2_000;
+/** Longer comments are collapsed, and rendered whole only when they are expanded. */
+const MAX_COMMENT_LENGTH = 1_000;
+
+function ReportCard({ report: { messageText, reporter, rumor } }: { readonly report: CommunityReport }) {
   const { formatMessage } = useAppIntl();
   const { pubkey, reason } = reportTargetOf(rumor);
   const person = parsePubkey(pubkey);
   return (
-    <li className="grid gap-2 rounded-sm bg-wash px-4 py-3">
+    <div className="grid grid-cols-1 gap-2 rounded-sm bg-wash px-4 py-3">
       <p className="flex flex-wrap items-center gap-2">
         {person ? <PersonAvatar pubkey={person} className="size-7" /> : <UserRound aria-hidden className="size-7" />}
         <strong>{person ? <UserName pubkey={person} /> : formatMessage(MESSAGES.unknown)}</strong>
@@ -86,10 +100,10 @@ function ReportRow({ report: { messageText, reporter, rumor } }: { readonly repo
       </p>
       {messageText && (
         <blockquote className="line-clamp-4 border-s-2 border-line ps-3 text-sm whitespace-pre-wrap wrap-anywhere text-muted-foreground">
-          {messageText}
+          {messageText.slice(0, MAX_QUOTE_LENGTH)}
         </blockquote>
       )}
-      {rumor.content && <p className="whitespace-pre-wrap wrap-anywhere">{rumor.content}</p>}
+      {rumor.content && <ReportComment text={rumor.content} />}
       <p className="text-xs text-muted-foreground" data-tip={formatDateTime(rumor.created_at)}>
         <AppMessage
           {...MESSAGES.reportedBy}
@@ -99,6 +113,21 @@ function ReportRow({ report: { messageText, reporter, rumor } }: { readonly repo
           }}
         />
       </p>
-    </li>
+    </div>
+  );
+}
+
+function ReportComment({ text }: { readonly text: string }) {
+  const draw = (isWhole: boolean) => (
+    <p className="whitespace-pre-wrap wrap-anywhere">{isWhole ? text : text.slice(0, MAX_COMMENT_LENGTH)}</p>
+  );
+  const isCut = text.length > MAX_COMMENT_LENGTH;
+  // A few lines fit in any case.
+  return isCut || text.split('\n', 9).length > 8 ? (
+    <div>
+      <CollapsibleContent draw={draw} isCut={isCut} />
+    </div>
+  ) : (
+    draw(true)
   );
 }

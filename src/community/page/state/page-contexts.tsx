@@ -2,7 +2,7 @@ import { useState, type ReactNode } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
-import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { NicknamesContext, PlaceStaffContext } from '#src/shell/ui/people/people-context.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
@@ -45,8 +45,10 @@ export function PageContexts({ children, page }: PageContextsProps) {
   const { formatMessage, locale } = useAppIntl();
   const { nicknames, ...shared } = page;
   const { channels, control, openChannel, owner } = page;
+  const tierOf = (pubkey: string) => control && staffTierOf(control.roster, pubkey as Pubkey);
+  const staff = { owner, isStaff: (pubkey: string) => tierOf(pubkey) !== undefined };
   const markOf = (pubkey: string) => {
-    const tier = pubkey === owner ? 'owner' : control && staffTierOf(control.roster, pubkey as Pubkey);
+    const tier = pubkey === owner ? 'owner' : tierOf(pubkey);
     if (!tier) return undefined;
     const roles = control ? memberRoles(control.roster, pubkey as Pubkey) : [];
     const [role] = roles.toSorted((a, b) => a.position - b.position);
@@ -70,19 +72,23 @@ export function PageContexts({ children, page }: PageContextsProps) {
         <DialogLabels onChange={setDialogLabels} />
       </LaterPart>
       <NicknamesContext value={nicknames}>
-        <PersonMarkContext value={markOf}>
-          <ChannelNameContext value={{ resolveChannelByName }}>
-            <RouteLabelContext value={dialogLabels.size > 0 ? new Map([...routeLabels, ...dialogLabels]) : routeLabels}>
-              <UnreadProvider page={page}>
-                <PageActions>
-                  <CommunityMediaPolicyProvider community={page.community}>
-                    <ProfileCardProvider>{children}</ProfileCardProvider>
-                  </CommunityMediaPolicyProvider>
-                </PageActions>
-              </UnreadProvider>
-            </RouteLabelContext>
-          </ChannelNameContext>
-        </PersonMarkContext>
+        <PlaceStaffContext value={staff}>
+          <PersonMarkContext value={markOf}>
+            <ChannelNameContext value={{ resolveChannelByName }}>
+              <RouteLabelContext
+                value={dialogLabels.size > 0 ? new Map([...routeLabels, ...dialogLabels]) : routeLabels}
+              >
+                <UnreadProvider page={page}>
+                  <PageActions>
+                    <CommunityMediaPolicyProvider community={page.community}>
+                      <ProfileCardProvider>{children}</ProfileCardProvider>
+                    </CommunityMediaPolicyProvider>
+                  </PageActions>
+                </UnreadProvider>
+              </RouteLabelContext>
+            </ChannelNameContext>
+          </PersonMarkContext>
+        </PlaceStaffContext>
       </NicknamesContext>
     </CommunityPageContext>
   );

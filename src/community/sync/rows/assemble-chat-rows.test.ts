@@ -116,6 +116,13 @@ test('an edit replaces the text, its definitions and its emoji, and the row stay
   expect(messages.every((message) => later.includes(message))).toBe(true);
 });
 
+test('nobody changes the question of a poll, whose answers would then mean something else', () => {
+  const poll = rowOf('Pizza or pasta?', 'ann', { kind: 1068 });
+  expect(textsOf(assembleChatRows([poll, edit('Pizza or pasta?', 'ann', 'Is Ben a thief?')], NOW_SECS))).toEqual([
+    'Pizza or pasta?',
+  ]);
+});
+
 test('a refused deletion takes nothing away from an allowed one of the same person', () => {
   const deletion = (ms: number) => rowOf(`deletion ${ms}`, 'mod', { on: 'spam', kind: 5, ms });
   const untilDissolved: ChatRowRules = { ...rules, canDelete: (_, __, { ms }) => ms < NOW_MS };

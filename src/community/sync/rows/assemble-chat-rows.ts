@@ -19,6 +19,7 @@ import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { disappearTimerOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { EDITABLE_KINDS } from '#src/chat/timeline/fold/editable-kinds.ts';
 import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';
 import { withoutRemovedFiles } from '#src/chat/timeline/fold/kept-attachments.ts';
 import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
@@ -135,7 +136,8 @@ function applyEdits(
   hold: ChatRowOptions['hold'],
 ): readonly ChatRow[] {
   if (edits.length === 0) return messages;
-  const authors = new Map(messages.map(({ rumorId, author }) => [rumorId as string, author]));
+  const editable = messages.filter(({ kind }) => EDITABLE_KINDS.includes(kind));
+  const authors = new Map(editable.map(({ rumorId, author }) => [rumorId as string, author]));
   const newest = new Map<string, ChatRow>();
   for (const edit of edits) {
     const target = firstETagId(edit);

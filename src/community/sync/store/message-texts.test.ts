@@ -80,6 +80,22 @@ test('what is removed while it is being read is forgotten too, though as many ev
   expect(messageTextsOf(general.communityIdHex)?.find(({ text }) => text.includes('secret'), 9)).toEqual([]);
 });
 
+test('an edit changes what a message is found by, but not the question of a poll', async () => {
+  const store = communityStore(general.communityIdHex);
+  const texts = [
+    ['Pizza', 9],
+    ['Pasta', 1068],
+  ] as const;
+  for (const [text, kind] of texts) {
+    const row = await general.row(text, { at: LONG_AGO, kind });
+    await store.event(toUnsignedEvent(row));
+    const tags = [['e', row.rumorId]];
+    await store.event(toUnsignedEvent(await general.row(`${text}? Sushi!`, { at: LONG_AGO + 1, kind: 3302, tags })));
+  }
+  await startSearching();
+  expect(await search('sushi')).toEqual(['Pizza']);
+});
+
 test('the next visit finds old messages, and those that have come since from long ago', async () => {
   await startSearching();
   await runExitResets();

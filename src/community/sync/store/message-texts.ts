@@ -179,7 +179,7 @@ function withEdits(texts: readonly MessageText[]): readonly MessageText[] {
   };
   return texts
     .filter(({ edits: edited }) => edited === undefined)
-    .map((message) => (edits.has(message.id) ? textOf(message) : message))
+    .map((message) => (edits.has(message.id) && !message.isFixed ? textOf(message) : message))
     .sort((a, b) => b.createdAt - a.createdAt);
 }
 

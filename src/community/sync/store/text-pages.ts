@@ -8,6 +8,7 @@ import { textPageKey } from '#src/core/names/text-page-keys.ts';
 import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { EDITABLE_KINDS } from '#src/chat/timeline/fold/editable-kinds.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { WRITTEN_KINDS } from './channel-kinds.ts';
@@ -27,6 +28,8 @@ export interface MessageText {
   readonly attachments?: readonly { readonly url: string; readonly mime?: string | undefined }[];
   /** Id of the message whose text this one replaces, if both have the same author. */
   readonly edits?: string;
+  /** Its text can't be replaced. */
+  readonly isFixed?: true;
 }
 
 /** In seconds. */
@@ -91,10 +94,22 @@ function textOf(event: Rumor): MessageText[] {
   if (kind === CHANNEL_EDIT_KIND) return [{ ...text, edits: firstETagId(event) ?? '' }];
   const expiresAt = expirationOf(tags);
   const attachments = Array.from(parseImetaTags(tags).values(), ({ mime, url }) => ({ url, mime }));
-  return [{ ...text, ...(expiresAt && { expiresAt }), ...(attachments.length > 0 && { attachments }) }];
+  const isFixed = !EDITABLE_KINDS.includes(kind);
+  return [
+    {
+      ...text,
+      ...(isFixed && { isFixed }),
+      ...(expiresAt && { expiresAt }),
+      ...(attachments.length > 0 && { attachments }),
+    },
+  ];
 }
 
+/** Pages of older builds don't say which texts are fixed, and are read again. */
+const FORMAT = 2;
+
 interface StoredPage {
+  readonly format: typeof FORMAT;
   readonly count: number;
   /** Authors and channels, referenced by index because many messages share them. */
   readonly names: readonly string[];
@@ -111,12 +126,13 @@ function encodePage({ count, texts }: TextPage): string {
   const rows = texts.map(
     ({ author, channelId, ...text }) => [at.get(author) ?? 0, at.get(channelId) ?? 0, text] as const,
   );
-  return JSON.stringify({ count, names, rows } satisfies StoredPage);
+  return JSON.stringify({ format: FORMAT, count, names, rows } satisfies StoredPage);
 }
 
 function parsePage(json: unknown): TextPage | undefined {
   if (typeof json !== 'string') return undefined;
-  const { count, names, rows } = JSON.parse(json) as StoredPage;
+  const { count, format, names, rows } = JSON.parse(json) as StoredPage;
+  if (format !== FORMAT) return undefined;
   const texts = rows.map(([author, channel, text]) => ({
     ...text,
     author: names[author] ?? '',

@@ -71,9 +71,8 @@ export function useMessageDetails(
         tally: tallyZaps(source.zaps, source.viewer),
       })),
       polls: new StableResults<PollSource, MessagePoll>((id, { tags, votes, viewer: voter }, before) => {
-        const { endsAt, options } = parsePollTags({ tags });
         return {
-          tally: tallyPollVotes(votes, options, endsAt, voter),
+          tally: tallyPollVotes(votes, parsePollTags({ tags }), voter),
           vote: before?.vote ?? ((optionIds) => send(({ voteIn }) => voteIn(id, optionIds))),
         };
       }),

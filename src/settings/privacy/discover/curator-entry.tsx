@@ -4,6 +4,7 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { isAnonymousName, useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import {
   DEFAULT_CURATOR_PUBKEYS,
@@ -96,8 +97,8 @@ const Entry = ({ detail, picture, text }: EntryProps) => (
 /** The name in the profile, or the public key: curators are often strangers. */
 function CuratorName({ pubkey }: { readonly pubkey: string }) {
   const { metadata } = useAuthor(pubkey).data ?? {};
-  const name = metadata?.name || metadata?.display_name;
-  if (name) return <span className="font-medium">{name}</span>;
+  const name = useProfileDisplayName(metadata, pubkey);
+  if (!isAnonymousName(name)) return <span className="font-medium">{name}</span>;
   const npub = safeNpubEncode(pubkey);
   return <span className="font-mono text-sm">{npub ? `${npub.slice(0, 12)}…` : pubkey.slice(0, 8)}</span>;
 }

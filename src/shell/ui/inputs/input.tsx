@@ -6,5 +6,7 @@ export function Input({ className, ...props }: ComponentProps<'input'>) {
 }
 
 export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
-  return <textarea className={cn('field', props['aria-invalid'] && 'hatch', className)} {...props} />;
+  return (
+    <textarea autoComplete="off" className={cn('field', props['aria-invalid'] && 'hatch', className)} {...props} />
+  );
 }

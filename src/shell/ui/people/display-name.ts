@@ -3,11 +3,11 @@
 import { useContext, useSyncExternalStore } from 'react';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
-import { anonymousId, distinctName, subscribeNamesakes } from '#src/core/profiles/distinct-name.ts';
+import { anonymousId, distinctName, type PlaceStaff, subscribeNamesakes } from '#src/core/profiles/distinct-name.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { NicknamesContext, usePlaceProfile, type ProfileNames } from './people-context.ts';
+import { NicknamesContext, PlaceStaffContext, usePlaceProfile, type ProfileNames } from './people-context.ts';
 
 /** The name shown for people whose profile has none. `isAnonymousName` recognises it. */
 const ANONYMOUS = { id: 'notification.anonymous', defaultMessage: 'Anonymous' };
@@ -23,11 +23,15 @@ export const spokenName = (name: string, pubkey: string): string =>
  * The name according to the profile alone. In components use `useDisplayName`, which includes nicknames, or
  * `useProfileDisplayName`.
  */
-export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: string | undefined): string {
+export function profileDisplayName(
+  metadata: ProfileNames | undefined,
+  pubkey: string | undefined,
+  staff?: PlaceStaff,
+): string {
   if (pubkey && isUserBlocked(pubkey)) return translate(UNAVAILABLE);
   const name = ownName(metadata);
   if (!name) return translate(ANONYMOUS);
-  return pubkey ? distinctName(pubkey, name) : name;
+  return pubkey ? distinctName(pubkey, name, undefined, staff) : name;
 }
 
 interface NamedPerson {
@@ -37,8 +41,9 @@ interface NamedPerson {
 
 /** The same for people on a page. Renders again when a name has to be distinguished from that of another person. */
 export function useProfileDisplayNames(people: readonly NamedPerson[]): string[] {
+  const staff = useContext(PlaceStaffContext);
   // Returns a string because snapshots are compared by identity. Names don't contain line breaks.
-  const read = () => people.map(({ metadata, pubkey }) => profileDisplayName(metadata, pubkey)).join('\n');
+  const read = () => people.map(({ metadata, pubkey }) => profileDisplayName(metadata, pubkey, staff)).join('\n');
   return useSyncExternalStore(subscribeNamesakes, read, read).split('\n');
 }
 
@@ -69,9 +74,10 @@ export function useAuthorDisplay(pubkey: string | undefined, metadata: ProfileNa
 /** Adds a suffix if another person has the same name. */
 function useDistinctName(pubkey: string | undefined, name: string): string {
   const nicknames = useContext(NicknamesContext);
+  const staff = useContext(PlaceStaffContext);
   return useSyncExternalStore(
     subscribeNamesakes,
-    () => (pubkey && name ? distinctName(pubkey, name, nicknames) : name),
+    () => (pubkey && name ? distinctName(pubkey, name, nicknames, staff) : name),
     () => name,
   );
 }

@@ -1,6 +1,7 @@
 // Contexts through which the kit gets profiles and local names of people. Higher folders provide them; otherwise
 // everyone is anonymous. Two of them hold hooks, which must not change between renders.
 import { createContext, useContext, type ReactNode } from 'react';
+import type { PlaceStaff } from '#src/core/profiles/distinct-name.ts';
 
 /** The names in a profile, which its author controls. */
 export interface ProfileNames {
@@ -32,6 +33,9 @@ export function useKnownProfile(pubkey: string | undefined): KnownProfile {
 
 /** Nicknames in the current community, by public key. */
 export const NicknamesContext = createContext<ReadonlyMap<string, string> | undefined>(undefined);
+
+/** Who runs the current community. */
+export const PlaceStaffContext = createContext<PlaceStaff | undefined>(undefined);
 
 /** A person's profile for one server. */
 export interface ServerProfile {

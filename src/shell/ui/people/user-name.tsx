@@ -1,12 +1,12 @@
 'use no memo';
 
-import { useContext, type CSSProperties } from 'react';
-import { anonymousId } from '#src/core/profiles/distinct-name.ts';
+import { useContext, type CSSProperties, type ReactNode } from 'react';
+import { anonymousId, splitId } from '#src/core/profiles/distinct-name.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { pubkeyHue } from './avatar-initial.tsx';
 import { isAnonymousName, useDisplayName } from './display-name.ts';
-import { EmojiTextContext, useKnownProfile, type EventTags } from './people-context.ts';
+import { EmojiTextContext, useKnownProfile, type EmojiTextProps, type EventTags } from './people-context.ts';
 
 export interface UserNameProps {
   readonly pubkey?: string | undefined;
@@ -26,9 +26,27 @@ export function UserName({ pubkey, name, tags }: UserNameProps) {
   if (anonymous && profile.pending) return <NamePlaceholder />;
   return (
     <>
-      {drawEmojiText({ pubkey, text, tags: tags ?? profile.tags ?? [] })}
+      {drawName({ pubkey, text, tags: tags ?? profile.tags ?? [] }, drawEmojiText)}
       {anonymous && pubkey && <AnonymousId pubkey={pubkey} />}
     </>
+  );
+}
+
+/**
+ * A name with its custom emoji. With images, anybody could look like somebody else, or push an id out of sight. So the
+ * id always stands beside such a name, also where that is cut off.
+ */
+export function drawName(props: EmojiTextProps, drawEmojiText: (props: EmojiTextProps) => ReactNode): ReactNode {
+  const { pubkey, text } = props;
+  if (!pubkey) return drawEmojiText(props);
+  const [name, id = anonymousId(pubkey)] = splitId(pubkey, text);
+  const drawn = drawEmojiText({ ...props, text: name });
+  if (drawn === name) return text;
+  return (
+    <span className="inline-flex max-w-full items-baseline">
+      <span className="min-w-0 truncate">{drawn}</span>
+      <span className="flex-none">{id}</span>
+    </span>
   );
 }
 

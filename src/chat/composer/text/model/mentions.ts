@@ -2,6 +2,7 @@ import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { splitId } from '#src/core/profiles/distinct-name.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 
 /** The characters of the data part of an npub or nprofile. */
@@ -34,8 +35,11 @@ export function mentionedPubkeys(canonical: string): Pubkey[] {
 /** The text of a mention in the text area. */
 export function mentionLabel(name: string | undefined, pubkey: Pubkey): string {
   const clean = name && visibleName(name).replace(/\s+/g, ' ');
-  const cut = clean && LONG_NAME.exec(clean)?.[1];
-  if (clean) return cut ? `@${cut}…` : `@${clean}`;
+  if (clean) {
+    const [text, id = ''] = splitId(pubkey, clean);
+    const cut = LONG_NAME.exec(text)?.[1];
+    return cut ? `@${cut}…${id}` : `@${clean}`;
+  }
   const npub = safeNpubEncode(pubkey) ?? pubkey;
   return `@${npub.slice(0, 10)}…${npub.slice(-4)}`;
 }

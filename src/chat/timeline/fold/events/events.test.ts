@@ -50,15 +50,19 @@ test('the newest vote of each person counts, up to the last second', () => {
     vote('cat', 10_001, 'a'),
     vote('me', 3, 'gone'),
   ];
-  expect(tallyPollVotes(votes, options, 10, 'me')).toEqual({
+  const pollType = 'multiplechoice';
+  expect(tallyPollVotes(votes, { options, pollType, endsAt: 10 }, 'me')).toEqual({
     counts: new Map([
       ['a', 1],
       ['b', 2],
     ]),
     totalVoters: 3,
-    myVote: new Set(['gone']),
+    myVote: new Set(),
   });
-  expect(tallyPollVotes(votes, options).totalVoters).toBe(4);
+  expect(tallyPollVotes(votes, { options, pollType }).totalVoters).toBe(4);
+  // Any client can name all options.
+  const single = tallyPollVotes([vote('me', 1, 'gone', 'b', 'a')], { options, pollType: 'singlechoice' }, 'me');
+  expect([[...single.counts.values()], single.myVote]).toEqual([[0, 1], new Set(['b'])]);
 });
 
 test.each([

@@ -25,22 +25,22 @@ export function parsePollTags({ tags }: { readonly tags: Tags }): PollTerms {
   return { options, pollType, endsAt };
 }
 
-/** Counts each person's newest vote, once for each option that it names. */
+/** Counts each person's newest vote: once for each option that it names, or only for the first in a single-choice poll. */
 export function tallyPollVotes(
   votes: readonly PollVote[],
-  options: readonly PollOption[],
-  endsAt?: number,
+  { endsAt, options, pollType }: PollTerms,
   me?: string,
 ): PollTally {
   const inTime = endsAt === undefined ? votes : votes.filter(({ ms }) => ms / 1000 <= endsAt);
   const voters = newestByPerson(inTime);
   const counts = new Map(options.map(({ id }) => [id, 0]));
-  for (const { optionIds } of voters.values()) {
-    for (const id of new Set(optionIds)) {
-      const count = counts.get(id);
-      if (count !== undefined) counts.set(id, count + 1);
-    }
+  const choiceOf = ({ optionIds }: PollVote): ReadonlySet<string> => {
+    const known = optionIds.filter((id) => counts.has(id));
+    return new Set(pollType === 'singlechoice' ? known.slice(0, 1) : known);
+  };
+  for (const vote of voters.values()) {
+    for (const id of choiceOf(vote)) counts.set(id, (counts.get(id) ?? 0) + 1);
   }
   const mine = me === undefined ? undefined : voters.get(me);
-  return { counts, totalVoters: voters.size, ...(mine && { myVote: new Set(mine.optionIds) }) };
+  return { counts, totalVoters: voters.size, ...(mine && { myVote: choiceOf(mine) }) };
 }

@@ -2,15 +2,13 @@ import { useLayoutEffect, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { EDITABLE_KINDS } from '#src/chat/timeline/fold/editable-kinds.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 const MESSAGES = messageDescriptorMap({
   failedTitle: { id: 'useChatEditing.failedTitle', defaultMessage: 'Edit failed' },
   failedDescription: { id: 'useChatEditing.failedDescription', defaultMessage: 'Could not publish the edit.' },
 });
-
-/** Chat messages, direct messages and thread replies. */
-export const EDITABLE_KINDS = [9, 14, 1111];
 
 export interface ChatEditingOptions {
   /** Publishes the edit. */

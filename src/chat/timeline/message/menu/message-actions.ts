@@ -28,7 +28,7 @@ import { copyOrToast } from '#src/shell/ui/toasts/copy-or-toast.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { expirationOf } from '../../fold/disappearing/expiration.ts';
 import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
-import { EDITABLE_KINDS } from '../edit/use-chat-editing.ts';
+import { EDITABLE_KINDS } from '../../fold/editable-kinds.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
 
 const LABELS = messageDescriptorMap({

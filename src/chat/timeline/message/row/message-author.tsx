@@ -11,7 +11,7 @@ import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar
 import { isAnonymousName, useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
 import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
-import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { drawName, UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { BotPill } from './bot-pill.tsx';
 import { AUTHOR_LINE, AVATAR, initialOf, tintOf } from './name-look.ts';
@@ -60,7 +60,7 @@ export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorPro
             {...(!color && sovraNameStyle(sovra?.name, 'twice'))}
           >
             {isNamed ? (
-              drawEmojiText({ pubkey, text: displayName, tags: data?.event?.tags ?? [] })
+              drawName({ pubkey, text: displayName, tags: data?.event?.tags ?? [] }, drawEmojiText)
             ) : (
               <UserName pubkey={pubkey} name={displayName} />
             )}

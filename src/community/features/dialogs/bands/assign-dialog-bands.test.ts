@@ -47,6 +47,11 @@ test('a band names all dialogs of its message, and begins anew where the unread 
   expect(second?.band).toMatchObject({ header: 'resume', startsAbove: false });
 });
 
+test('a heading names at most eight dialogs, and its own first', () => {
+  const [first, second] = assign('i abcdefghi');
+  expect([first, second].map((place) => place?.band?.title)).toEqual(['I', 'I · A · B · C · D · E · F · G']);
+});
+
 test('eight dialogs have colours of their own', () => {
   const colors = assign('a b c d e f g h i').map((place) => place?.band?.color);
   expect(colors).toEqual([5, 6, 7, 0, 1, 2, 3, 4, 5]);

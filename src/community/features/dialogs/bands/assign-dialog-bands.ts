@@ -22,7 +22,7 @@ export interface BandLane {
 
 export interface Band {
   readonly dialogId: string;
-  /** The titles of all dialogs that include the message. */
+  /** The titles of the dialogs that include the message. If there are many, only of some. */
   readonly title: string;
   readonly count: number;
   readonly color: number;
@@ -48,6 +48,7 @@ export interface BandOptions {
 }
 
 const MAX_LANES = 3;
+const MAX_TITLES = 8;
 /** A dialog continues with a short header after at most this many other messages and this much time. */
 const RESUME_ROWS = 2;
 const RESUME_SECS = 1_800;
@@ -94,7 +95,7 @@ export function assignDialogBands(
       lastAt.set(dialog.id, index);
       const band: Band = {
         dialogId: dialog.id,
-        title: [dialog, ...list.filter((other) => other !== dialog)].map(({ title }) => title).join(' · '),
+        title: titleOf(dialog, list),
         count: dialog.messages.length + dialog.anchors.length,
         color: colors.get(dialog) ?? 0,
         position: 'single',
@@ -115,6 +116,14 @@ export function assignDialogBands(
 }
 
 const NO_LANES: readonly BandLane[] = [];
+
+function titleOf(dialog: FoldedDialog, list: readonly FoldedDialog[]): string {
+  const others = list.slice(0, MAX_TITLES).filter((other) => other !== dialog);
+  return [dialog, ...others]
+    .slice(0, MAX_TITLES)
+    .map(({ title }) => title)
+    .join(' · ');
+}
 
 const oldestOf = (list: readonly FoldedDialog[]): FoldedDialog | undefined =>
   list.toSorted((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1))[0];
