@@ -66,13 +66,14 @@
     else if (max === g) h = (b - r) / spread + 2;
     return format(h * 60, s * 100, l * 100);
   };
-  const isDark = (color) => {
+  const luminance = (color) => {
     const [r, g, b] = rgbOf(color).map((channel) => {
       const share = channel / 255;
       return share <= 0.03928 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
     });
-    return 0.2126 * r + 0.7152 * g + 0.0722 * b < 0.2;
+    return 0.2126 * r + 0.7152 * g + 0.0722 * b;
   };
+  const isDark = (color) => luminance(color) < 0.2;
   const shift = (color, amount) => {
     const { h, s, l } = parse(color);
     return format(h, s, Math.min(Math.max(l + amount, 0), 100));
@@ -101,7 +102,7 @@
       popover: card,
       'popover-foreground': text,
       primary,
-      'primary-foreground': isDark(primary) ? '0 0% 100%' : '222.2 84% 4.9%',
+      'primary-foreground': luminance(primary) > 0.18 ? '0 0% 1%' : '0 0% 100%',
       secondary,
       'secondary-foreground': text,
       muted: secondary,
@@ -127,7 +128,6 @@
     const onSignal = dark ? '0 0% 5%' : '0 0% 98%';
     return {
       ...colors,
-      'primary-foreground': P.l > 60 ? '0 0% 5%' : '0 0% 98%',
       'muted-foreground': neutral(mutedText),
       accent2: primary,
       destructive: dark ? '0 0% 78%' : '0 0% 25%',

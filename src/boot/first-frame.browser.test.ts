@@ -106,7 +106,7 @@ test.each<[string, Device, string, string]>([
 test.each(Object.entries(THEME_PRESETS))('its colours are those of the program: %s', async (_, { colors }) => {
   const document = await openPage({ stored: { 'ostrel:app-config': { theme: 'custom', customTheme: { colors } } } });
   const style = getComputedStyle(document.documentElement);
-  const { primaryForeground: _unused, ...palette } = buildThemePalette(colors);
+  const palette = buildThemePalette(colors);
   const shown = Object.keys(palette).map((token) => [
     token,
     style.getPropertyValue(themeCssVarName(token as PaletteToken)),

@@ -45,7 +45,7 @@ export function MeshMembersPanel({ isOpen, mesh, onClose, onOpenPeer }: MeshMemb
       )}
     >
       {isDesktop && isOpen && <PaneResizeHandle pane="member" />}
-      <div className="flex h-12 flex-none items-center ps-3 pe-1">
+      <div className="flex h-12 flex-none items-center border-b border-chrome-divider ps-3 pe-1 touch:h-13">
         <h2 className="flex-1 font-semibold">{label}</h2>
         <IconButton label={formatMessage(CLOSE)} onClick={onClose} className="touch:size-11">
           <X />

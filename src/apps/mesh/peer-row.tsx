@@ -19,8 +19,8 @@ export const MeshRow = ({ children, isCurrent = false, onClick }: MeshRowProps) 
     className={cn(
       'cut-sm flex h-8 w-full items-center gap-2 px-2 text-start transition-colors duration-120 touch:h-11 touch:text-base',
       isCurrent
-        ? 'bg-primary font-medium text-primary-foreground **:text-inherit!'
-        : 'text-muted-foreground hover:bg-wash-2 hover:text-foreground',
+        ? 'bg-primary/16 font-semibold text-foreground'
+        : 'text-muted-foreground hover:bg-wash hover:text-foreground',
     )}
   >
     {children}

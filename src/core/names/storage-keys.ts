@@ -31,6 +31,8 @@ export const botRecentsKey = (pubkey = ''): string => `ostrel-bot-recents:${pubk
 export const ACTIVE_PUBKEY_KEY = 'ostrel:active-pubkey';
 /** A snapshot of the page from when it was left, shown at the next start until the app has loaded. */
 export const LAST_SCREEN_KEY = 'ostrel:last-screen';
+/** The sizes of images and cards that were shown, by a hash of their URL. */
+export const SHOWN_SIZES_KEY = 'ostrel:shown-sizes';
 /** Scoped by account. The key alone holds the settings made while signed out. */
 export const APP_CONFIG_STORAGE_KEY = 'ostrel:app-config';
 export const APP_CONFIG_CLAIMED_BY_KEY = 'ostrel:app-config:claimed-by';

@@ -116,14 +116,14 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
   });
   return (
     <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 swipes:w-auto swipes:flex-1 swipes:border-r-0">
-      <header className="flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-2 px-4 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
+      <header className="flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-2 border-b border-chrome-divider px-4 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
         <Inbox aria-hidden />
         <h1 ref={heading} tabIndex={-1} className="text-base font-semibold">
           {formatMessage(MESSAGES.title)}
         </h1>
         {unreadCount > 0 && <span className="num text-sm text-ring">{formatNumber(unreadCount)}</span>}
       </header>
-      <div className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain px-2 pb-2">
+      <div className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain p-2">
         {closedCount > 0 && <ClosedInvites count={closedCount} />}
         {items.length + requests.length + closedCount === 0 && (
           <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.empty)}</EmptyState>

@@ -132,7 +132,7 @@ function ServerTitle({ isOpen, onToggle, relayUrl }: ServerTitleProps) {
       type="button"
       aria-expanded={isOpen}
       onClick={onToggle}
-      className="flex h-12 w-full items-center gap-2.5 text-start"
+      className="flex h-11 w-full items-center gap-2.5 text-start"
     >
       <span className="truncate">{useServerName(relayUrl)}</span>
       <span className="sr-only">{formatMessage(MESSAGES.serverMenu)}</span>

@@ -13,7 +13,6 @@ import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles
 import { BrandMark } from '#src/shell/ui/brand/brand-mark.tsx';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
 import type { BootLine } from '#src/shell/ui/brand/exit-log.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import type { GroupListData } from '#src/accounts/lists/groups/load-group-list.ts';
 import { GROUP_LISTS_KEY } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { settingsDocQueryKey } from '#src/accounts/settings/documents/settings-doc-key.ts';
@@ -22,24 +21,19 @@ import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 
 const MESSAGES = messageDescriptorMap({
   signingIn: { id: 'bootScreen.signingIn', defaultMessage: 'signing in' },
-  signedIn: { id: 'bootScreen.signedIn', defaultMessage: 'signed in' },
   authenticated: { id: 'useInitialSync.authenticated', defaultMessage: 'authenticated {key}' },
   offline: { id: 'useInitialSync.offlineMode', defaultMessage: 'offline mode active' },
   relays: { id: 'useInitialSync.phase.relays', defaultMessage: 'locating signed relay map' },
   settings: { id: 'useInitialSync.phase.settings', defaultMessage: 'establishing secure channel' },
   groups: { id: 'useInitialSync.phase.groups', defaultMessage: 'mounting channel directory' },
   communities: { id: 'useInitialSync.phase.communities', defaultMessage: 'restoring encrypted communities' },
-  channels: { id: 'useInitialSync.phase.channels', defaultMessage: 'decrypting channel history' },
-  ready: { id: 'useInitialSync.ready', defaultMessage: 'all systems nominal' },
 });
 const STATUS = messageDescriptorMap({
   ok: { id: 'useInitialSync.status.ok', defaultMessage: 'OK' },
   mesh: { id: 'useInitialSync.status.mesh', defaultMessage: 'MESH' },
-  ready: { id: 'useInitialSync.status.ready', defaultMessage: 'READY' },
   found: { id: 'useInitialSync.status.found', defaultMessage: '{count} FOUND' },
   appDefaults: { id: 'useInitialSync.status.appDefaults', defaultMessage: 'APP DEFAULTS' },
   restored: { id: 'useInitialSync.status.restored', defaultMessage: 'RESTORED' },
-  defaults: { id: 'useInitialSync.status.defaults', defaultMessage: 'DEFAULTS' },
   off: { id: 'useInitialSync.status.off', defaultMessage: 'OFF' },
   channels: {
     id: 'useInitialSync.status.channels',
@@ -54,7 +48,6 @@ const STATUS = messageDescriptorMap({
 /** Shows the page after this time, ready or not. */
 const LATEST_MS = 12_000;
 const OFFLINE_MS = 400;
-const FADE_MS = 300;
 
 /** Animating the covered page's placeholders would take a tenth of the main thread's time. */
 const STILL_PAGE = '.skeleton { animation: none !important }';
@@ -63,11 +56,11 @@ export interface BootScreenProps {
   readonly pubkey: Pubkey;
   /** Number of relays in the account's relay list; undefined until known. */
   readonly relayCount: number | undefined;
-  /** Called when the screen has faded out. */
+  /** Called when the page is ready. */
   readonly onDone: () => void;
 }
 
-/** Covers the page from the login until it is ready. It delays nothing, and lets clicks through while it fades out. */
+/** Covers the page from the login until it is ready, and delays nothing. */
 export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
   const { formatMessage } = useAppIntl();
   const isCovered = useIsPageCovered();
@@ -85,25 +78,17 @@ export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
   }, [wasOnline]);
   const finish = useEffectEvent(onDone);
   useEffect(() => {
-    if (!isDone) return undefined;
-    const timer = setTimeout(() => finish(), FADE_MS);
-    return () => clearTimeout(timer);
+    if (isDone) finish();
   }, [isDone]);
-
-  const lines = useBootLines({ pubkey, relayCount, wasOnline, isDone });
+  const lines = useBootLines({ pubkey, relayCount, wasOnline });
+  if (isDone) return null;
   return (
     // It has hardly any animation, which would slow down the page behind it.
-    <output
-      className={cn(
-        'fixed inset-0 z-100 flex flex-col items-center justify-center gap-6 bg-background px-6',
-        'transition-opacity duration-300',
-        isDone && 'pointer-events-none opacity-0',
-      )}
-    >
+    <output className="fixed inset-0 z-100 flex flex-col items-center justify-center gap-6 bg-background px-6">
       <BrandAnimationStyles />
-      {!isDone && <style>{STILL_PAGE}</style>}
+      <style>{STILL_PAGE}</style>
       <SarvikCrest size={96} />
-      <BrandMark tagline={formatMessage(isDone ? MESSAGES.signedIn : MESSAGES.signingIn)} />
+      <BrandMark tagline={formatMessage(MESSAGES.signingIn)} />
       <div className="h-48 w-full max-w-100">
         <BootTerminal lines={lines} />
       </div>
@@ -113,11 +98,10 @@ export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
 
 interface Progress extends Pick<BootScreenProps, 'pubkey' | 'relayCount'> {
   readonly wasOnline: boolean;
-  readonly isDone: boolean;
 }
 
 /** Progress of the account's services so far. */
-function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): BootLine[] {
+function useBootLines({ pubkey, relayCount, wasOnline }: Progress): BootLine[] {
   const { formatMessage } = useAppIntl();
   const isSyncOn = useSetting('automaticSettingsSync');
   const settings = useCached<object | null>(settingsDocQueryKey('metadata', pubkey));
@@ -132,7 +116,7 @@ function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): Boot
     ...(status && { status: formatMessage(status, values), tone }),
   });
   const relays = relayCount === 0 ? STATUS.appDefaults : relayCount && STATUS.found;
-  const setup = !isSyncOn ? STATUS.off : settings ? STATUS.restored : isDone ? STATUS.defaults : undefined;
+  const setup = !isSyncOn ? STATUS.off : settings ? STATUS.restored : undefined;
   if (!wasOnline) {
     return [line('authenticated', STATUS.ok), line('offline', STATUS.mesh, {}, 'info')];
   }
@@ -142,8 +126,6 @@ function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): Boot
     line('settings', setup, {}, setup === STATUS.restored ? 'ok' : 'info'),
     ...(groupCount > 0 ? [line('groups', STATUS.channels, { count: groupCount })] : []),
     ...(communityCount === 0 ? [] : [line('communities', list && STATUS.communities, { count: communityCount })]),
-    ...(communityCount ? [line('channels', isDone ? STATUS.ok : undefined)] : []),
-    ...(isDone ? [line('ready', STATUS.ready)] : []),
   ];
   return lines.filter(({ status }) => status !== undefined);
 }

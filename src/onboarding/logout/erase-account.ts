@@ -24,6 +24,7 @@ import {
   APP_CONFIG_CLAIMED_BY_KEY,
   APP_CONFIG_STORAGE_KEY,
   LAST_SCREEN_KEY,
+  SHOWN_SIZES_KEY,
 } from '#src/core/names/storage-keys.ts';
 import { preparedTextsKey } from '#src/core/names/text-page-keys.ts';
 import { isRecord } from '#src/core/shapes.ts';
@@ -99,7 +100,7 @@ const idsIn = (name: string): readonly string[] => name.match(/[0-9a-f]{64}/g) ?
 function eraseLocalStorage(pubkey: Pubkey, isOwn: (key: string) => boolean): void {
   const owned = localKeys('').filter(isOwn);
   if (readLocal(APP_CONFIG_CLAIMED_BY_KEY) === pubkey) owned.push(APP_CONFIG_CLAIMED_BY_KEY, APP_CONFIG_STORAGE_KEY);
-  for (const key of [...owned, ACCOUNT_EXIT_KEY, LAST_SCREEN_KEY]) writeLocal(key, null);
+  for (const key of [...owned, ACCOUNT_EXIT_KEY, LAST_SCREEN_KEY, SHOWN_SIZES_KEY]) writeLocal(key, null);
 }
 
 async function eraseEntries(isDoomed: (entry: KvEntry) => boolean): Promise<void> {

@@ -31,26 +31,24 @@ export function NavEntry({
   const isShort = compact && !avatar;
   const classes = cn(
     'cut-sm group flex w-full min-w-0 items-center gap-2.5 px-2 text-start transition-colors',
-    'aria-[current]:bg-primary aria-[current]:text-primary-foreground',
-    onClick && 'not-aria-[current]:hover:bg-wash-2',
+    'aria-[current]:bg-primary/16',
+    onClick && 'not-aria-[current]:hover:bg-wash',
     isShort ? 'min-h-9 py-0.5 touch:min-h-11' : 'min-h-13 py-1.5',
     className,
   );
   const content = (
     <>
-      {avatar ?? (
-        <SettingsIcon
-          icon={icon}
-          tone={tone}
-          className={cn(compact && 'size-7', 'group-aria-[current]:bg-transparent group-aria-[current]:text-current')}
-        />
-      )}
+      {avatar ?? <SettingsIcon icon={icon} tone={tone} className={compact ? 'size-7' : ''} />}
       <span className="min-w-0 flex-1">
-        <span className={cn('block truncate', avatar ? 'font-semibold' : 'font-medium')}>{title}</span>
+        <span
+          className={cn('block truncate', avatar ? 'font-semibold' : 'font-medium group-aria-[current]:font-semibold')}
+        >
+          {title}
+        </span>
         {summary && !isShort && (
           <span
             className={cn(
-              'block truncate text-muted-foreground group-aria-[current]:text-current',
+              'block truncate text-muted-foreground group-aria-[current]:text-foreground',
               summaryClass ?? 'text-sm',
             )}
           >

@@ -90,9 +90,9 @@ export function contrastRatio(first: Rgb, second: Rgb): number {
 /** Whether a background of this colour needs light text. */
 export const isDarkColor = (color: string): boolean => relativeLuminance(...rgbOf(color)) < 0.2;
 
-/** Near-black or white, for text on a background of this colour. */
+/** White or near-black, whichever has more contrast on a background of this colour: at least 4.5:1. */
 export const contrastForeground = (color: string): string =>
-  relativeLuminance(...rgbOf(color)) > 0.5 ? '222.2 84% 4.9%' : '0 0% 100%';
+  relativeLuminance(...rgbOf(color)) > 0.18 ? '0 0% 1%' : '0 0% 100%';
 
 export function lightenHsl(color: string, amount: number): string {
   const { h, s, l } = parseHsl(color);

@@ -34,6 +34,7 @@ test.each(themes)('text of the theme %s reads on each of its surfaces', (_, colo
   const palette = buildThemePalette(colors);
   const contrast = (surface: PaletteToken) => contrastRatio(rgbOf(palette.foreground), rgbOf(palette[surface]));
   expect(SURFACES.filter((surface) => contrast(surface) < 7)).toEqual([]);
+  expect(contrastRatio(rgbOf(palette.primaryForeground), rgbOf(palette.primary))).toBeGreaterThanOrEqual(4.5);
 });
 
 describe('buildThemePalette', () => {
@@ -58,7 +59,7 @@ describe('buildThemePalette', () => {
       secondary: '222 47% 16%',
       mutedForeground: '213 21.7% 61%',
       border: '217 36.4% 30%',
-      primaryForeground: '0 0% 100%',
+      primaryForeground: '0 0% 1%',
       accent2: '180 90% 55%',
     });
     expect(isDarkColor(palette.chromeDeep)).toBe(true);
@@ -67,7 +68,7 @@ describe('buildThemePalette', () => {
   test('a theme of greys stays grey', () => {
     const palette = buildThemePalette({ background: '0 0% 20%', text: '0 0% 90%', primary: '0 0% 70%' });
     expect(palette.accent2).toBe(palette.primary);
-    expect(palette.primaryForeground).toBe('0 0% 5%');
+    expect(palette.primaryForeground).toBe('0 0% 1%');
     expect(Object.entries(palette).filter(([, color]) => parseHsl(color).s !== 0)).toEqual([]);
   });
 });

@@ -122,7 +122,6 @@ function withoutHue(palette: ThemePalette, dark: boolean): ThemePalette {
   const onSignal = dark ? '0 0% 5%' : '0 0% 98%';
   return {
     ...palette,
-    primaryForeground: parseHsl(palette.primary).l > 60 ? '0 0% 5%' : '0 0% 98%',
     mutedForeground: neutral(palette.mutedForeground),
     accent2: palette.primary,
     destructive: dark ? '0 0% 78%' : '0 0% 25%',

@@ -41,7 +41,7 @@ import { ContentImage } from './pictures/content-image.tsx';
 import { ImageGallery } from './pictures/image-gallery.tsx';
 import { PngImage } from './pictures/png-image.tsx';
 import { PlaceCard } from './links/place-card.tsx';
-import { cardPlaceClass } from '../quotes/card-place.ts';
+import { addressTarget, cardPlace, isPlainLinkExpected } from '../quotes/card-place.ts';
 import type { TokenView } from './token-view.ts';
 
 const CashuToken = lazyPart('page', async () => (await import('./money/cashu-token.tsx')).CashuToken);
@@ -247,11 +247,30 @@ function renderPreview(token: PreviewToken, { author, hasQuotes, media }: TokenV
   const isLink = token.type === 'link-embed';
   const link = isLink ? <PlainLink url={token.url} /> : <ShortEventLink {...shortLinkOf(token)} />;
   if (isNested || media.isHeld || (!isLink && !hasQuotes)) return inPlaceOfCard(token, link, isNested);
-  const kind = token.type === 'naddr-embed' ? token.addr.kind : undefined;
   return (
-    <SeldomPart place={<div className={cn('my-1', cardPlaceClass(kind))}>{link}</div>}>
+    <SeldomPart place={isLink && isPlainLinkExpected(token.url) ? link : placeOfPreview(token, link)}>
       <PreviewCard token={token} author={author} media={media} />
     </SeldomPart>
+  );
+}
+
+function placeOfPreview(token: PreviewToken, link: ReactNode): ReactNode {
+  const { className, style } =
+    token.type === 'naddr-embed'
+      ? cardPlace(addressTarget(token.addr), token.addr.kind)
+      : cardPlace(token.type === 'link-embed' ? token.url : token.eventId);
+  const place = (content: ReactNode) => (
+    <div className={cn('my-1', className)} style={style}>
+      {content}
+    </div>
+  );
+  // The links of some events stay above their cards.
+  if (token.type !== 'naddr-embed' || isCardSetApart(token)) return place(link);
+  return (
+    <>
+      {link}
+      {place(null)}
+    </>
   );
 }
 

@@ -1,4 +1,5 @@
 import { valueOf, type Shape } from '#src/core/shapes.ts';
+import { withoutDirectionOverrides } from '#src/chat/render/text/direction-overrides.ts';
 
 /** An unresponsive service must not block the cards of the message's other links. */
 const LIMIT_MS = 15_000;
@@ -12,8 +13,11 @@ export async function fetchJson<Value>(url: string, shape: Shape<Value>, signal:
       credentials: 'omit',
       referrerPolicy: 'no-referrer',
     });
-    return response.ok ? (valueOf(shape, await response.json()) ?? null) : null;
+    return response.ok ? (valueOf(shape, JSON.parse(await response.text(), withPlainText)) ?? null) : null;
   } catch {
     return null; // Without a card, the link still works.
   }
 }
+
+const withPlainText = (_: string, value: unknown): unknown =>
+  typeof value === 'string' ? withoutDirectionOverrides(value) : value;

@@ -37,7 +37,18 @@ const issue = {
 };
 
 test.each([
-  ['a page', 'https://a.example/', { preview }, { title: 'A page', images: [{ thumb: preview.thumbnail_url }] }],
+  [
+    'a page, with its host and without characters that reverse the text',
+    'https://www.a.example/',
+    { preview: { ...preview, provider_name: '\u202ELERTSO', html: '<blockquote><p>&#x202E;gpj.exe</p></blockquote>' } },
+    {
+      host: 'a.example',
+      provider: 'LERTSO',
+      title: 'A page',
+      description: 'gpj.exe',
+      images: [{ thumb: preview.thumbnail_url }],
+    },
+  ],
   [
     'a post marked as mature without its picture',
     'https://a.example/',

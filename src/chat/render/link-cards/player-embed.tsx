@@ -9,6 +9,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsSiteHeld } from '#src/media/hold/media-hold.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
+import { cardPlace, rememberCardHeight } from '../quotes/card-place.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
 import { LoadPreviewsButton } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
@@ -16,7 +17,7 @@ import { GifEmbed, GifPageEmbed, VideoApiEmbed } from './film-embeds.tsx';
 import { openYouTubePage } from './open-youtube-page.ts';
 import { PostFrame } from './outside-frames.tsx';
 import type { PlayerLink } from './players.ts';
-import { RichLinkCard } from './rich-link-card.tsx';
+import { RichLinkCard, SiteName } from './rich-link-card.tsx';
 import { SERVICES } from './services.ts';
 import { useLinkPreview } from './use-rich-embed.ts';
 
@@ -45,9 +46,17 @@ interface PlayerEmbedProps {
 /** A video or music player of another site, in its own iframe. It stops when all media is paused. */
 export function PlayerEmbed({ url, link, media }: PlayerEmbedProps) {
   const isHeld = useIsSiteHeld(siteOf(link), media.messageId);
+  const { isLoading } = useLinkPreview(isHeld || !HAS_BAR.has(link.type) ? '' : url);
   return (
     // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
-    <div {...{ [QUOTE_SKIP]: '' }} className="my-1 w-full max-w-md whitespace-normal" onClick={keepInside}>
+    <div
+      ref={rememberCardHeight(url)}
+      {...{ [QUOTE_SKIP]: '' }}
+      className="my-1 w-full max-w-md whitespace-normal"
+      // The title comes last.
+      style={isLoading ? cardPlace(url).style : undefined}
+      onClick={keepInside}
+    >
       {isHeld && link.type !== 'youtube' ? (
         <div>
           <PlainLink url={url} />
@@ -55,7 +64,9 @@ export function PlayerEmbed({ url, link, media }: PlayerEmbedProps) {
       ) : (
         <>
           {drawPlayer(url, link, media, isHeld)}
-          {HAS_BAR.has(link.type) && <LinkProviderBar url={url} isHeld={isHeld} />}
+          {HAS_BAR.has(link.type) && (
+            <LinkProviderBar url={url} isHeld={isHeld} isAnySite={link.type === 'video-api'} />
+          )}
         </>
       )}
       {isHeld && <LoadPreviewsButton onLoad={media.reveal} />}
@@ -207,15 +218,18 @@ interface LinkProviderBarProps {
   readonly url: string;
   /** The title isn't requested from the site. */
   readonly isHeld: boolean;
+  /** Anybody can run such a site, under any name. */
+  readonly isAnySite: boolean;
 }
 
-function LinkProviderBar({ isHeld, url }: LinkProviderBarProps) {
+function LinkProviderBar({ isAnySite, isHeld, url }: LinkProviderBarProps) {
   const { formatMessage } = useAppIntl();
   const { data } = useLinkPreview(isHeld ? '' : url);
+  const host = displayHost(url);
   return (
     <div className="mt-1 text-sm">
       <div className="flex items-center justify-between gap-2 text-muted-foreground">
-        <span className="truncate">{data?.provider_name ?? displayHost(url)}</span>
+        <SiteName host={isAnySite ? host : undefined} name={data?.provider_name ?? host} />
         <a
           href={sanitizeUrl(url)}
           target="_blank"

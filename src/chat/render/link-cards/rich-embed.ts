@@ -1,6 +1,8 @@
 /** The content of a link preview. */
 export interface RichEmbed {
   readonly provider?: string | undefined;
+  /** Set if the page describes itself, since it can claim any name as its provider. */
+  readonly host?: string | undefined;
   readonly author?: { readonly name: string; readonly icon?: string | undefined } | undefined;
   readonly title?: string | undefined;
   readonly description?: string | undefined;

@@ -8,12 +8,14 @@ import type { MediaView } from '../content/token-view.ts';
 import { RichLinkCard } from './rich-link-card.tsx';
 
 const media = { holdReason: () => undefined } as unknown as MediaView;
+const answerWith = (answer: object | null) =>
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json(answer));
+
 test.each([
   ['stands small beside the text', 120, 60, 80, 80],
   ['keeps its form below the text', 300, 600, 160, 320],
 ])('a picture whose size only it tells %s', async (_, width, height, shownWidth, shownHeight) => {
-  const answer = { type: 'link', title: 'Roof', thumbnail_url: URL.createObjectURL(await paintPicture(width, height)) };
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json(answer));
+  answerWith({ type: 'link', title: 'Roof', thumbnail_url: URL.createObjectURL(await paintPicture(width, height)) });
   await renderMessages(<RichLinkCard url={`https://roof.example/${width}`} media={media} />);
   // Still waits for the network.
   await expect.element(page.getByRole('link', { name: `https://roof.example/${width}` })).toBeVisible();
@@ -21,4 +23,25 @@ test.each([
   const picture = page.getByRole('button', { name: 'View image' });
   await expect.poll(() => picture.element().getBoundingClientRect().width).toBe(shownWidth);
   expect(picture.element().getBoundingClientRect().height).toBe(shownHeight);
+});
+
+test.each([
+  ['a page with a preview', { type: 'link', title: 'Roof', provider_name: 'OSTREL' }, 'roof.example · Roof'],
+  ['a page without one', null, /^https:/],
+])('the next time, %s has the same height while it loads', async (name, answer, link) => {
+  const url = `https://roof.example/${name.length}`;
+  const show = async () => {
+    const { screen } = await renderMessages(<RichLinkCard url={url} media={media} />);
+    onlineManager.setOnline(true);
+    return screen;
+  };
+  const heightOf = ({ container }: Awaited<ReturnType<typeof show>>) => container.getBoundingClientRect().height;
+  answerWith(answer);
+  const first = await show();
+  await expect.element(page.getByRole('link', { name: link })).toBeVisible();
+  const height = heightOf(first);
+  await first.unmount();
+  vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}));
+  const second = await show();
+  await expect.poll(() => heightOf(second)).toBe(height);
 });

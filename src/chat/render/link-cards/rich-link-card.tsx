@@ -1,5 +1,5 @@
-import { Check, Copy } from 'lucide-react';
-import { useState, type CSSProperties, type MouseEvent, type ReactNode } from 'react';
+import { Check, Copy, Globe } from 'lucide-react';
+import { useEffect, useState, type CSSProperties, type MouseEvent, type ReactNode, type Ref } from 'react';
 import { policyMediaUrl } from '#src/core/media/media-policy.ts';
 import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
@@ -17,7 +17,7 @@ import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
 import { HeldMediaPlaceholder, LoadPreviewsButton } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
-import { cardPlaceClass } from '../quotes/card-place.ts';
+import { cardPlace, isPlainLinkExpected, rememberCardHeight, rememberPlainLink } from '../quotes/card-place.ts';
 import { useCopyWithToast } from '../quotes/use-copy-with-toast.ts';
 import { CardPicture } from './card-picture.tsx';
 import { FaviconIcon } from './favicon-icon.tsx';
@@ -45,17 +45,21 @@ interface RichLinkCardProps {
 export function RichLinkCard({ url, media }: RichLinkCardProps) {
   const isHeld = useIsSiteHeld(isSiteAsked(url) ? url : undefined, media.messageId);
   const { data: embed, isLoading } = useRichEmbed(isHeld ? '' : url);
+  useEffect(() => {
+    if (embed === null) rememberPlainLink(url);
+  }, [url, embed]);
   if (isHeld) {
     return (
-      <div className="grid justify-items-start">
+      <div ref={rememberCardHeight(url)} className="grid justify-items-start">
         <PlainLink url={url} />
         <LoadPreviewsButton onLoad={media.reveal} />
       </div>
     );
   }
-  if (isLoading) {
+  if (isLoading && !isPlainLinkExpected(url)) {
+    const { className, style } = cardPlace(url);
     return (
-      <div className={cn('my-1 grid max-w-md content-start gap-2.5', cardPlaceClass())}>
+      <div className={cn('my-1 grid max-w-md content-start gap-2.5', className)} style={style}>
         <span className="truncate">
           <PlainLink url={url} />
         </span>
@@ -65,19 +69,24 @@ export function RichLinkCard({ url, media }: RichLinkCardProps) {
     );
   }
   const href = sanitizeUrl(url);
-  return embed && href ? <EmbedCard href={href} embed={embed} media={media} /> : <PlainLink url={url} />;
+  return embed && href ? (
+    <EmbedCard ref={rememberCardHeight(url)} href={href} embed={embed} media={media} />
+  ) : (
+    <PlainLink url={url} />
+  );
 }
 
 interface EmbedCardProps {
+  readonly ref: Ref<HTMLDivElement>;
   readonly href: string;
   readonly embed: RichEmbed;
   readonly media: MediaView;
 }
 
-function EmbedCard({ href, embed, media }: EmbedCardProps) {
+function EmbedCard({ ref, href, embed, media }: EmbedCardProps) {
   const { provider, author, title, description, fields = [], footer } = embed;
   const host = displayHost(href);
-  const providerLine = provider ?? (footer ? undefined : host);
+  const siteName = provider ?? (footer ? undefined : host);
   const pictures = usePictures(embed.images, media);
   const only = pictures.shown.length === 1 ? pictures.shown[0] : undefined;
   const [natural, setNatural] = useState(() => getEmbedSize(only?.src ?? ''));
@@ -88,6 +97,7 @@ function EmbedCard({ href, embed, media }: EmbedCardProps) {
   return (
     // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
     <div
+      ref={ref}
       {...{ [QUOTE_SKIP]: '' }}
       className="relative my-1 flex w-full max-w-md gap-3 rounded-lg border border-line bg-card px-3 py-2.5 text-ui whitespace-normal hover:bg-wash"
       onClick={keepInside}
@@ -96,14 +106,14 @@ function EmbedCard({ href, embed, media }: EmbedCardProps) {
         href={href}
         target="_blank"
         rel="noopener noreferrer"
-        aria-label={title ?? author?.name ?? providerLine ?? host}
+        aria-label={[...new Set([embed.host ?? [], title ?? author?.name ?? siteName ?? host].flat())].join(' · ')}
         className="absolute inset-0 rounded-lg -outline-offset-2"
       />
       <div className="grid min-w-0 flex-1 gap-1 wrap-anywhere">
-        {providerLine && (
+        {siteName && (
           <div className="flex items-center gap-1.5 pe-8 text-xs text-muted-foreground">
-            {!footer && <FaviconIcon url={href} />}
-            <span className="truncate">{providerLine}</span>
+            {!footer && <FaviconIcon url={href} fallback={<Globe aria-hidden className="size-4 flex-none" />} />}
+            <SiteName host={embed.host} name={siteName} />
           </div>
         )}
         {author && (
@@ -148,6 +158,19 @@ function EmbedCard({ href, embed, media }: EmbedCardProps) {
     </div>
   );
 }
+
+interface SiteNameProps {
+  /** Comes first and is never cut off, so that no name can replace it. */
+  readonly host: string | undefined;
+  readonly name: string;
+}
+
+export const SiteName = ({ host, name }: SiteNameProps) => (
+  <span className="flex min-w-0 flex-1">
+    {host && <span className="min-w-0 wrap-anywhere">{host}</span>}
+    {name !== host && <span className="min-w-0 flex-1 truncate">{host ? `\u00A0· ${name}` : name}</span>}
+  </span>
+);
 
 const keepInside = (event: MouseEvent): void => event.stopPropagation();
 

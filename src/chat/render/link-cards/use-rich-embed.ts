@@ -1,5 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
+import { linkPreviewUrl } from '#src/core/config/build-config.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { displayHost } from '#src/core/urls/sanitize-url.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { findBlueskyPost } from './bluesky-post.ts';
 import { findGitHubPage } from './github-page.ts';
@@ -33,7 +35,7 @@ export function useRichEmbed(url: string) {
   return useQuery({
     ...KEPT,
     queryKey: richEmbedKey(url, locale),
-    enabled: url !== '',
+    enabled: url !== '' && canHavePreview(url),
     queryFn: ({ signal }) => fetchRichEmbed(url, signal),
     staleTime: HOUR_MS / 6,
   });
@@ -42,12 +44,15 @@ export function useRichEmbed(url: string) {
 export async function fetchRichEmbed(url: string, signal: AbortSignal): Promise<RichEmbed | null> {
   const [known, preview] = await Promise.all([findSiteEmbed(url)?.(signal), fetchLinkPreview(url, signal)]);
   const page = preview && oembedToEmbed(preview);
-  if (!known) return page;
+  if (!known) return page && { ...page, host: displayHost(url) };
   return known.images.length > 0 || !page ? known : { ...known, images: page.images };
 }
 
 /** Whether the preview comes from the page's own site, which then learns who reads the link. */
 export const isSiteAsked = (url: string): boolean => findSiteEmbed(url) !== undefined || hasOembedOfItsOwn(url);
+
+/** Whether there is anybody to ask for a preview. */
+export const canHavePreview = (url: string): boolean => isSiteAsked(url) || linkPreviewUrl(url) !== undefined;
 
 function findSiteEmbed(address: string): ReturnType<FindEmbed> {
   const url = parseUrl(address);

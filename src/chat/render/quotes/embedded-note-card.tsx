@@ -17,6 +17,7 @@ import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { BannedUserTombstone, HiddenTombstone } from '#src/chat/timeline/message/tombstones.tsx';
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
+import { withPlainTexts } from '#src/chat/render/text/direction-overrides.ts';
 import { DeckCard } from '../cards/kinds/deck-card.tsx';
 import { MagazineCover } from '../cards/kinds/magazine-cover.tsx';
 import { MAGAZINE_ISSUE_KIND, MAGAZINE_KIND } from '../cards/kinds/publication.ts';
@@ -52,7 +53,8 @@ export function EmbeddedNoteCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
   if (isBlocked(event.pubkey) || mutedPubkeys.has(event.pubkey)) {
     return <QuoteFrame>{isBlocked(event.pubkey) ? <BannedUserTombstone /> : <HiddenTombstone />}</QuoteFrame>;
   }
-  return isSharedEvent(event) ? <SharedEvent event={event} /> : <QuotedEventCard event={event} sourceUrl={sourceUrl} />;
+  const shown = withPlainTexts(event);
+  return isSharedEvent(shown) ? <SharedEvent event={shown} /> : <QuotedEventCard event={shown} sourceUrl={sourceUrl} />;
 }
 
 const FilmEventCard = ({ event }: { readonly event: Rumor }) => <MediaEventCard event={event} only="first" />;

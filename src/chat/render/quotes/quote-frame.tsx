@@ -1,6 +1,6 @@
 // Parts that all cards of quoted events share.
 import { Check, Copy, RotateCw } from 'lucide-react';
-import type { MouseEvent, ReactNode } from 'react';
+import type { CSSProperties, MouseEvent, ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -9,7 +9,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
-import { cardPlaceClass } from './card-place.ts';
+import type { CardPlace } from './card-place.ts';
 import { useCopyWithToast } from './use-copy-with-toast.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -30,10 +30,11 @@ const SHOWN_ID_CHARS = 12;
 interface QuoteFrameProps {
   readonly children: ReactNode;
   readonly className?: string;
+  readonly style?: CSSProperties | undefined;
 }
 
 /** Keeps clicks inside the card from reaching the message. */
-export const QuoteFrame = ({ children, className }: QuoteFrameProps) => (
+export const QuoteFrame = ({ children, className, style }: QuoteFrameProps) => (
   // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
   <div
     {...{ [QUOTE_SKIP]: '' }}
@@ -41,6 +42,7 @@ export const QuoteFrame = ({ children, className }: QuoteFrameProps) => (
       'my-1 w-full max-w-md rounded-lg border border-line bg-card px-3 py-2.5 text-ui whitespace-normal',
       className,
     )}
+    style={style}
     onClick={keepInside}
   >
     {children}
@@ -49,8 +51,8 @@ export const QuoteFrame = ({ children, className }: QuoteFrameProps) => (
 
 const keepInside = (event: MouseEvent): void => event.stopPropagation();
 
-export const EventCardSkeleton = ({ kind }: { readonly kind: number | undefined }) => (
-  <QuoteFrame className={cn('grid content-start gap-2.5', cardPlaceClass(kind))}>
+export const EventCardSkeleton = ({ className, style }: CardPlace) => (
+  <QuoteFrame className={cn('grid content-start gap-2.5', className)} style={style}>
     <div className="flex items-center gap-2">
       <Skeleton className="size-5 rounded-full" />
       <Skeleton className="h-3 w-28" />

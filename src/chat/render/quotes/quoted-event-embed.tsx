@@ -4,6 +4,7 @@ import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
 import { holdsRelays } from '#src/core/relay/waiting-guest.ts';
 import type { AddressToken, EventToken } from '#src/chat/render/text/types.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
+import { addressTarget, cardPlace, rememberCardHeight } from './card-place.ts';
 import { relayHoldOf } from '../content/relay-hold.ts';
 import type { MediaView } from '../content/token-view.ts';
 import { EmbeddedNoteCard } from './embedded-note-card.tsx';
@@ -40,7 +41,16 @@ export function NeventEmbedCard({
     ...(authorHint && { author: authorHint }),
     ...(relays && { relays }),
   });
-  return <FoundEvent {...found} label={eventId} nip19Id={nip19Id} sourceUrl={sourceUrl} onAsk={askOf(media)} />;
+  return (
+    <FoundEvent
+      {...found}
+      target={eventId}
+      label={eventId}
+      nip19Id={nip19Id}
+      sourceUrl={sourceUrl}
+      onAsk={askOf(media)}
+    />
+  );
 }
 
 /** A preview of the newest edition of an addressable event. */
@@ -57,6 +67,7 @@ export function NaddrEmbedCard({
       {url && addr.kind !== EMOJI_PACK_KIND && <PlainLink url={url} />}
       <FoundEvent
         {...found}
+        target={addressTarget(addr)}
         kind={addr.kind}
         label={nip19Id ?? addr.identifier}
         nip19Id={nip19Id}
@@ -71,6 +82,8 @@ interface FoundEventProps {
   readonly isLoading: boolean;
   readonly isFetching: boolean;
   readonly refetch: () => unknown;
+  /** For the height of its card. */
+  readonly target: string;
   /** Known in advance if the link contains it. */
   readonly kind?: number;
   readonly label: string;
@@ -82,9 +95,19 @@ interface FoundEventProps {
 
 const askOf = (media: MediaView) => (holdsRelays(relayHoldOf(media)) ? media.reveal : undefined);
 
-function FoundEvent({ data, isLoading, isFetching, refetch, kind, label, nip19Id, sourceUrl, onAsk }: FoundEventProps) {
+function FoundEvent({ isLoading, target, kind, ...found }: FoundEventProps) {
+  if (isLoading && !found.data) return <EventCardSkeleton {...cardPlace(target, kind)} />;
+  return (
+    <div ref={rememberCardHeight(target)}>
+      <FoundEventCard {...found} />
+    </div>
+  );
+}
+
+type FoundEventCardProps = Omit<FoundEventProps, 'isLoading' | 'target' | 'kind'>;
+
+function FoundEventCard({ data, isFetching, refetch, label, nip19Id, sourceUrl, onAsk }: FoundEventCardProps) {
   if (data) return <EmbeddedNoteCard event={data} sourceUrl={sourceUrl} />;
-  if (isLoading) return <EventCardSkeleton kind={kind} />;
   if (onAsk) return <EventElsewhereCard onAsk={onAsk} />;
   return <EventLoadFailedCard label={label} nip19Id={nip19Id} retrying={isFetching} onRetry={() => void refetch()} />;
 }

@@ -53,7 +53,7 @@ export function DialogCard({ dialog, onOpen, topicNames }: DialogCardProps) {
     <button
       type="button"
       onClick={onOpen}
-      className="frame cut flex h-full w-full flex-col gap-2.5 rounded-sm p-3 text-start hover:bg-wash"
+      className="frame cut flex h-full w-full flex-col gap-2.5 rounded-sm p-3 text-start [--frame-line:var(--line)] hover:bg-wash"
     >
       <span className="flex w-full min-w-0 items-start gap-3">
         <DialogPicture dialog={dialog} messages={visibleMessages} />

@@ -5,6 +5,7 @@ import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
@@ -225,14 +226,18 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
   const countText = (text: (typeof MESSAGES)[keyof typeof MESSAGES], count: number | undefined) =>
     count === undefined ? '…' : formatMessage(text, { count });
   return (
-    <article ref={card} aria-label={name} className="frame cut flex h-full flex-col rounded-sm">
+    <article
+      ref={card}
+      aria-label={name}
+      className="frame relative cut flex h-full flex-col rounded-sm [--frame-line:var(--line)]"
+    >
       <button
         type="button"
         title={path}
         onClick={() => openChannel(topic.id)}
         className="flex flex-1 flex-col gap-2 p-3 text-start"
       >
-        <span className="flex w-full min-w-0 items-center gap-3">
+        <span className={cn('flex w-full min-w-0 items-center gap-3', canManage && 'pe-15 touch:pe-21')}>
           <TopicIcon name={name} icon={topic.icon} />
           <span className="min-w-0">
             <span className="block truncate font-semibold">{name}</span>
@@ -253,33 +258,36 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
           )}
         </span>
       </button>
+      {canManage && (
+        <div className="absolute top-1.5 right-1.5 flex">
+          <IconButton
+            label={formatMessage(TOPIC_TEXTS.createSubtopic)}
+            onClick={() => openDialog({ kind: 'topic', parentId: topic.id })}
+          >
+            <FolderPlus />
+          </IconButton>
+          <IconButton
+            label={formatMessage(TOPIC_TEXTS.edit)}
+            onClick={() => openDialog({ kind: 'topic', topicId: topic.id })}
+          >
+            <Pencil />
+          </IconButton>
+        </div>
+      )}
       <div className="flex flex-wrap items-center gap-1 border-t border-line p-1">
         <Button variant="ghost" size="small" onClick={onEnter} className="me-auto px-2">
           {formatMessage(MESSAGES.subtopics, { count: subtopics })}
         </Button>
-        <IconButton
-          label={formatMessage(isFollowed ? TOPIC_TEXTS.unfollow : TOPIC_TEXTS.follow)}
+        <Button
+          variant="ghost"
+          size="small"
+          icon={isFollowed ? <BookmarkCheck /> : <Bookmark />}
           aria-pressed={isFollowed}
           onClick={() => setSubscribed(topic.id, !isFollowed)}
+          className="px-2"
         >
-          {isFollowed ? <BookmarkCheck /> : <Bookmark />}
-        </IconButton>
-        {canManage && (
-          <>
-            <IconButton
-              label={formatMessage(TOPIC_TEXTS.createSubtopic)}
-              onClick={() => openDialog({ kind: 'topic', parentId: topic.id })}
-            >
-              <FolderPlus />
-            </IconButton>
-            <IconButton
-              label={formatMessage(TOPIC_TEXTS.edit)}
-              onClick={() => openDialog({ kind: 'topic', topicId: topic.id })}
-            >
-              <Pencil />
-            </IconButton>
-          </>
-        )}
+          {formatMessage(isFollowed ? TOPIC_TEXTS.unfollow : TOPIC_TEXTS.follow)}
+        </Button>
       </div>
     </article>
   );

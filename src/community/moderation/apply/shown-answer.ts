@@ -1,12 +1,12 @@
 import { pickApplyText } from '#src/i18n/language-texts.ts';
+import { withoutDirectionOverrides } from '#src/chat/render/text/direction-overrides.ts';
 import type { ApplyAnswer, ApplyQuestion } from '#src/community/admin/apply/types.ts';
 
 /** An answer as shown to staff; empty if there is none. */
-export function shownAnswer(
-  { options = [] }: ApplyQuestion,
-  answer: ApplyAnswer | undefined,
-  language: string,
-): string {
+export const shownAnswer = (question: ApplyQuestion, answer: ApplyAnswer | undefined, language: string): string =>
+  withoutDirectionOverrides(textOf(question, answer, language));
+
+function textOf({ options = [] }: ApplyQuestion, answer: ApplyAnswer | undefined, language: string): string {
   if (answer === undefined) return '';
   if (typeof answer === 'string') return answer;
   const option = options.find(({ id }) => id === answer.option);

@@ -30,7 +30,7 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
   return (
     <ChannelSidebarView
       compactNavigation
-      titleIcon={<img src="/logo.svg" alt="" decoding="sync" className="size-9 flex-none ring-1 ring-line" />}
+      titleIcon={<img src="/logo.svg" alt="" decoding="sync" className="size-7 flex-none ring-1 ring-line" />}
       title={<CommunityTitle isOpen={isMenuOpen} onToggle={() => setMenuOpen(!isMenuOpen)} />}
       channelActions={
         <LaterPart>

@@ -32,6 +32,9 @@ const ChannelArranging = lazyPart(
 const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {count}' };
 const HINT = { id: 'topics.followingHint', defaultMessage: 'Follow topics to keep them in this sidebar.' };
 
+/** After this time, the known channels are shown, even if others may be missing. */
+const PATIENCE_MS = 5_000;
+
 export interface ChannelListProps {
   /** The scroll container of the list. */
   readonly columnRef: RefObject<HTMLElement | null>;
@@ -61,7 +64,10 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
   const menu = useContextMenuState();
   const [menuChannel, setMenuChannel] = useState<CommunityChannel>();
   const hasCategoryMenu = !isDissolved && (can.manageChannels || (can.manageRoles && control?.rankedRoster));
-  const isWaiting = useDelayedFlag(channels.length === 0);
+  // Until the community's entries have been read, only the channels whose keys the account has are known.
+  const isIncomplete = control === undefined || channels.length === 0;
+  const isSkeletonShown = useDelayedFlag(isIncomplete);
+  const isLate = useDelayedFlag(isIncomplete, PATIENCE_MS);
   const categoryMenu = useContextMenuState();
   const [menuCategory, setMenuCategory] = useState<ListedCategory>();
   const openCategoryMenu = (event: MouseEvent, category: ListedCategory) => {
@@ -92,13 +98,16 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
     isMuted,
     mutedTitle: (count) => formatMessage(MUTED, { count }),
   });
-  const isHintShown = useDelayedFlag(control !== undefined && listed.length === 0);
-  if (isWaiting) return <ChannelListSkeleton />;
+  const topics = channels.filter(({ idHex, view: kind }) => idHex !== MAIN_CHANNEL_ID && kind !== 'voice');
+  const isHintShown = useDelayedFlag(
+    !isIncomplete && topics.length > 0 && !topics.some(({ idHex }) => isSubscribed(idHex)),
+  );
+  if (isIncomplete && !(isLate && channels.length > 0)) return isSkeletonShown && <ChannelListSkeleton />;
   if (!community) return null;
   return (
     <>
       {isHintShown && <p className="column-wide px-2 py-1 text-sm text-muted-foreground">{formatMessage(HINT)}</p>}
-      {groups.map(({ category, channels: shown }) => (
+      {groups.map(({ category, channels: shown, hasUnread }) => (
         <div
           key={category?.key ?? ''}
           role="group"
@@ -109,6 +118,7 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
             <CategoryHeading
               name={category.name}
               isFolded={category.isFolded}
+              hasUnread={hasUnread}
               onToggle={() => toggle(category.key)}
               onContextMenu={
                 hasCategoryMenu && category.key !== MUTED_GROUP_KEY

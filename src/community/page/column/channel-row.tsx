@@ -42,7 +42,7 @@ export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
           isPrivate={isPrivate}
           view={view}
           occupied={isOccupied}
-          className={isOccupied && !active ? 'text-success' : ''}
+          className={isOccupied ? 'text-success' : ''}
         />
       }
       name={channelNameIn(channel, locale)}

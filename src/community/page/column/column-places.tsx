@@ -5,7 +5,6 @@ import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-c
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import { ColumnRow } from '#src/shell/ui/panes/column-row.tsx';
 import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { MentionBadge } from '#src/shell/ui/status/mention-badge.tsx';
@@ -84,10 +83,7 @@ function MainChatRow({ onSelect }: Pick<PaneRowProps, 'onSelect'>) {
             ) : (
               <UnreadDot
                 label={formatMessage(MESSAGES.unread)}
-                className={cn(
-                  isCurrent && 'bg-current!',
-                  'sidebar:group-data-collapsed/column:absolute sidebar:group-data-collapsed/column:top-1.5 sidebar:group-data-collapsed/column:right-1.5',
-                )}
+                className="sidebar:group-data-collapsed/column:absolute sidebar:group-data-collapsed/column:top-1.5 sidebar:group-data-collapsed/column:right-1.5"
               />
             )}
           </span>

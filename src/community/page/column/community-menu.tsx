@@ -75,11 +75,13 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
     giveFocusBack();
     setLeaving(question);
   };
-  const goTo = (pane: Parameters<typeof openPane>[0]) =>
-    closeAfter(() => {
-      openPane(pane);
-      onSelect();
-    });
+  const goTo = (pane: Parameters<typeof openPane>[0]) => () => {
+    // A page that opens takes the focus.
+    if (page.view === pane) giveFocusBack();
+    openPane(pane);
+    onSelect();
+    onClose();
+  };
   return (
     <ColumnMenu menu={menu}>
       {page.me && !isDissolved && (

@@ -23,7 +23,7 @@ export function CommunityTitle({ isOpen, onToggle }: CommunityTitleProps) {
       type="button"
       aria-expanded={isOpen}
       onClick={onToggle}
-      className="flex h-12 w-full items-center gap-2.5 text-start"
+      className="flex h-11 w-full items-center gap-2.5 text-start"
     >
       <span className="truncate">{name || '…'}</span>
       <span className="sr-only">{formatMessage(MENU)}</span>

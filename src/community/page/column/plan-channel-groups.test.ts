@@ -19,7 +19,7 @@ interface Reader {
 }
 
 /** "logs" is open, and "passes" is unread. */
-const listOf = ({ empty = '', folded = [], muted = '' }: Reader) =>
+const planFor = ({ empty = '', folded = [], muted = '' }: Reader) =>
   planChannelGroups(CHANNELS, {
     categories: [
       { idHex: 'attic', name: 'Attic' },
@@ -31,7 +31,9 @@ const listOf = ({ empty = '', folded = [], muted = '' }: Reader) =>
     isUnread: ({ idHex }) => idHex === 'passes',
     isMuted: ({ idHex }) => muted.split(' ').includes(idHex),
     mutedTitle: (count) => `${count} muted`,
-  }).map(({ category, channels }) => [category?.name, ...channels.map(({ idHex }) => idHex)].join(' '));
+  });
+const listOf = (reader: Reader) =>
+  planFor(reader).map(({ category, channels }) => [category?.name, ...channels.map(({ idHex }) => idHex)].join(' '));
 
 test.each<[string, Reader, readonly string[]]>([
   [
@@ -70,3 +72,12 @@ test.each<[string, Reader, readonly string[]]>([
     [' news', 'Rooftop antennas passes', 'Workshop logs parts'],
   ],
 ])('%s', (_, reader, list) => expect(listOf(reader)).toEqual(list));
+
+test.each([
+  ['', ['Rooftop']],
+  ['passes', []],
+  ['news passes logs', []],
+])('with "%s" muted, these categories are unread: %j', (muted, names) => {
+  const unread = planFor({ muted }).filter(({ hasUnread }) => hasUnread);
+  expect(unread.map(({ category }) => category?.name)).toEqual(names);
+});

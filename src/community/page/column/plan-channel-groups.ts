@@ -17,6 +17,8 @@ export interface ListedCategory {
 export interface ChannelListGroup {
   /** Omitted for channels without a category. */
   readonly category?: ListedCategory;
+  /** Whether a channel of the category is unread. Muted channels don't count. */
+  readonly hasUnread?: boolean;
   readonly channels: readonly CommunityChannel[];
 }
 
@@ -53,6 +55,7 @@ export function planChannelGroups(
     const isFolded = folded.includes(key);
     return {
       category: { key, name, isFolded },
+      hasUnread: own.some((channel) => isUnread(channel) && !isMuted(channel)),
       channels: isFolded ? own.filter((channel) => isCurrent(channel) || isUnread(channel)) : own,
     };
   });

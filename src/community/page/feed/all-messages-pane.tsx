@@ -1,5 +1,6 @@
 import { CheckCheck, TextAlignStart } from 'lucide-react';
 import { useEffect, useRef } from 'react';
+import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -8,6 +9,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { SelectionBar } from '#src/community/features/choosing/selection-bar.tsx';
 import { primaryMessageTopic } from '#src/community/features/topics/topic-moves.ts';
 import { useTopicMoves } from '#src/community/features/topics/use-topic-moves.ts';
@@ -33,8 +35,11 @@ const MESSAGES = messageDescriptorMap({
 export function AllMessagesPane() {
   const { formatMessage } = useAppIntl();
   const scroller = useRef<HTMLElement>(null);
-  const { channels, community, control } = useCommunityPage();
+  const { channels, community, communityId, control } = useCommunityPage();
   const { byChannel, markAllRead } = useCommunityUnread();
+  const { isTavrineChannelMuted } = useMutes();
+  /** These channels put the dot on the Feed's icon. */
+  const unread = [...byChannel.keys()].filter((id) => !isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, id));
   const { hasMore, isLoadingOlder, loadOlder, ...feed } = useCommunityFeed(community, channels);
   const messages = useMessagesToShow(feed.messages);
   const { moves } = useTopicMoves(community, channels);
@@ -63,7 +68,11 @@ export function AllMessagesPane() {
           {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
         </EmptyState>
       )}
-      <FeedList scroller={scroller} rows={planFeedRows(messages, (message) => primaryMessageTopic(message, moves))} />
+      <FeedList
+        scroller={scroller}
+        unread={new Set(unread)}
+        rows={planFeedRows(messages, (message) => primaryMessageTopic(message, moves))}
+      />
       {hasMore && (
         <Button busy={isLoadingOlder} onClick={loadOlder} className="mt-4 flex-none self-center">
           {formatMessage(isLoadingOlder ? COMMON_MESSAGES.loading : MESSAGES.loadOlder)}

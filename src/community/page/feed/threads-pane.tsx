@@ -61,10 +61,10 @@ function Threads({ community }: { readonly community: Community }) {
       void navigate(buildRoutePath({ kind: 'tavrine', communityId, channelId: channelIdHex, threadRoot: root.id }));
     return (
       <article key={root.id}>
-        <div className="flex items-end gap-2">
-          <ChannelHeading channel={channels.find(({ idHex }) => idHex === channelIdHex)} />
-          {keptNew.has(root.id) && <UnreadDot label={formatMessage(MESSAGES.newReplies)} className="mb-1.5" />}
-        </div>
+        <ChannelHeading
+          channel={channels.find(({ idHex }) => idHex === channelIdHex)}
+          mark={keptNew.has(root.id) && <UnreadDot label={formatMessage(MESSAGES.newReplies)} />}
+        />
         {isTombstoneRow(root) ? (
           <MissingParentLine onClick={open} />
         ) : (

@@ -2,6 +2,7 @@ import { Suspense, useDeferredValue } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
@@ -116,6 +117,7 @@ export function ModerationPane() {
       </nav>
       <ScrollArea
         key={shown}
+        ref={takeLostFocus}
         aria-label={formatMessage(MESSAGES.views)}
         className="flex min-h-0 flex-1 scroll-pb-20 flex-col px-3 pb-4 md:px-5"
       >

@@ -8,6 +8,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { ChannelNameContext } from '#src/chat/render/content/links/channel-name-context.ts';
 import { RouteLabelContext } from '#src/chat/render/content/links/route-label-context.ts';
+import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import { PersonMarkContext } from '#src/chat/timeline/message/row/person-mark.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
@@ -52,7 +53,7 @@ export function PageContexts({ children, page }: PageContextsProps) {
     if (!tier) return undefined;
     const roles = control ? memberRoles(control.roster, pubkey as Pubkey) : [];
     const [role] = roles.toSorted((a, b) => a.position - b.position);
-    return <StaffPill tier={tier} role={role?.name} />;
+    return <StaffPill tier={tier} role={role?.name} color={role && roleColorHex(role.color)} />;
   };
   const named = channels.map((channel) => ({ idHex: channel.idHex, name: channelNameIn(channel, locale) }));
   const resolveChannelByName = (tag: string) => {

@@ -1,4 +1,5 @@
 import { MessageCircle } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -46,7 +47,13 @@ export function AggregateMessage(props: AggregateMessageProps) {
   return onJump ? <JumpTo onJump={onJump}>{row}</JumpTo> : row;
 }
 
-export function ChannelHeading({ channel }: { readonly channel: CommunityChannel | undefined }) {
+export interface ChannelHeadingProps {
+  readonly channel: CommunityChannel | undefined;
+  /** Shown after the name, such as a dot for unread messages. */
+  readonly mark?: ReactNode;
+}
+
+export function ChannelHeading({ channel, mark }: ChannelHeadingProps) {
   const { formatMessage } = useAppIntl();
   const nameOf = useChannelNames();
   const isMain = channel?.idHex === MAIN_CHANNEL_ID;
@@ -58,6 +65,7 @@ export function ChannelHeading({ channel }: { readonly channel: CommunityChannel
         <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className="size-4" />
       )}
       {channel ? nameOf(channel) : formatMessage(UNKNOWN)}
+      {mark}
     </h2>
   );
 }

@@ -1,5 +1,7 @@
 import type { RefObject } from 'react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider } from '#src/chat/timeline/list/dividers/dividers.tsx';
@@ -7,6 +9,8 @@ import { useCommunityPage } from '../community-page.ts';
 import { useChannelReplyParents } from '../channel/use-channel-reply-parents.ts';
 import { AggregateMessage, ChannelHeading } from './aggregate-message.tsx';
 import { channelIdOf, type FeedRow } from './plan-feed-rows.ts';
+
+const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
 
 /** Outside its conversation, a reply in a thread needs the thread's first message as context. */
 const answeredIdOf = (message: TimelineMessage): string | undefined =>
@@ -23,12 +27,15 @@ export interface FeedListProps {
   readonly scroller?: RefObject<HTMLElement | null>;
   /** The search terms to highlight. */
   readonly highlight?: string;
+  /** Channels whose headings are marked as unread. */
+  readonly unread?: ReadonlySet<string>;
   /** Called before a message is opened. */
   readonly onFollow?: (message: TimelineMessage) => void;
 }
 
 /** Messages from many channels, with the messages that they reply to. Each links to its position in its channel. */
-export function FeedList({ highlight, onFollow, rows, scroller }: FeedListProps) {
+export function FeedList({ highlight, onFollow, rows, scroller, unread }: FeedListProps) {
+  const { formatMessage } = useAppIntl();
   const { channels, community, openMessage } = useCommunityPage();
   const messages = rows.map(({ message }) => message);
   const known = new Map(messages.map((message) => [message.id, message]));
@@ -47,7 +54,12 @@ export function FeedList({ highlight, onFollow, rows, scroller }: FeedListProps)
         rootRef={scroller}
       >
         {startsDay && <DateDivider ts={message.created_at} />}
-        {startsChannel && <ChannelHeading channel={heading} />}
+        {startsChannel && (
+          <ChannelHeading
+            channel={heading}
+            mark={heading && unread?.has(heading.idHex) && <UnreadDot label={formatMessage(UNREAD)} />}
+          />
+        )}
         <AggregateMessage
           message={message}
           answeredId={answeredId}

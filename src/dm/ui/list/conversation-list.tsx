@@ -84,7 +84,7 @@ export function ConversationList(props: ConversationListProps) {
   };
   return (
     <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 swipes:w-auto swipes:flex-1 swipes:border-r-0">
-      <header className="relative flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-1 bg-inherit ps-4 pe-2 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
+      <header className="relative flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-1 border-b border-chrome-divider bg-inherit ps-4 pe-2 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
         {view === 'requests' ? (
           <button
             type="button"
@@ -132,7 +132,7 @@ export function ConversationList(props: ConversationListProps) {
       <div
         ref={scroller}
         onScroll={loadMore}
-        className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain px-2 pb-2"
+        className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain p-2"
       >
         {!isAble ? (
           <p className="m-auto p-4 text-center text-balance text-muted-foreground">{formatMessage(NO_ENCRYPTION)}</p>

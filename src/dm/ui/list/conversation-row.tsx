@@ -68,7 +68,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
       aria-current={isActive ? 'page' : undefined}
       onClick={() => props.onSelect(conversation)}
       onContextMenu={(event) => props.onContextMenu(event, conversation)}
-      className={cn(ROW, isActive ? 'bg-wash-3' : 'hover:bg-wash')}
+      className={cn(ROW, isActive ? 'bg-primary/16' : 'hover:bg-wash')}
     >
       <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
       <span className="grid min-w-0 flex-1">

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, type ReactNode } from 'react';
 import { cn } from '../cn.ts';
 
 export interface PillTab<Id extends string> {
@@ -27,6 +27,12 @@ export function PillTabs<Id extends string>({
   const row = useRef<HTMLDivElement>(null);
   // Scrolls the selected tab to the middle, where its label has room to expand.
   useLayoutEffect(() => centreSelected(row.current), [value, tabs.length]);
+  useEffect(() => {
+    const resized = new ResizeObserver(() => fadeCutEdges(row.current));
+    // The row's own size stays the same when its tabs change.
+    for (const element of [row.current, ...(row.current?.children ?? [])]) if (element) resized.observe(element);
+    return () => resized.disconnect();
+  }, [tabs.length]);
   return (
     <div
       ref={row}
@@ -34,7 +40,11 @@ export function PillTabs<Id extends string>({
       onTransitionEnd={({ currentTarget, propertyName }) =>
         propertyName === 'grid-template-columns' && centreSelected(currentTarget)
       }
-      className={cn('flex gap-1 overflow-x-auto p-1 [scrollbar-width:none]', className)}
+      onScroll={({ currentTarget }) => fadeCutEdges(currentTarget)}
+      className={cn(
+        'pill-tabs flex gap-1 overflow-x-auto overflow-y-hidden p-1 touch:[scrollbar-width:none]',
+        className,
+      )}
     >
       {tabs.map(({ id, icon, label }) => {
         const selected = id === value;
@@ -63,4 +73,13 @@ function centreSelected(row: HTMLElement | null): void {
   if (!row || !tab) return;
   const [inner, outer] = [tab.getBoundingClientRect(), row.getBoundingClientRect()];
   row.scrollLeft += inner.left - outer.left - (outer.width - inner.width) / 2;
+}
+
+/** Shows that the row continues beyond an edge. */
+function fadeCutEdges(row: HTMLElement | null): void {
+  if (!row) return;
+  const before = Math.abs(row.scrollLeft);
+  const after = row.scrollWidth - row.clientWidth - before;
+  row.toggleAttribute('data-cut-start', before > 1);
+  row.toggleAttribute('data-cut-end', after > 1);
 }

@@ -63,7 +63,8 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
       >
         <header
           className={cn(
-            'relative flex min-h-[calc(3.5rem+env(safe-area-inset-top))] flex-none items-center gap-1 ps-3 pe-2 pt-[env(safe-area-inset-top)] sidebar:min-h-[calc(5rem+env(safe-area-inset-top))]',
+            'relative flex min-h-[calc(3.5rem+env(safe-area-inset-top))] flex-none items-center gap-1 ps-3 pe-2 pt-[env(safe-area-inset-top)] border-b border-chrome-divider sidebar:min-h-[calc(3rem+env(safe-area-inset-top))] sidebar:touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]',
+            'sidebar:group-data-collapsed/column:min-h-[calc(5rem+env(safe-area-inset-top))]',
             Boolean(banner) && 'max-sidebar:items-end max-sidebar:pt-16 max-sidebar:pb-2',
           )}
         >
@@ -80,7 +81,7 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
         </header>
         {props.titleExpansion}
         {banner && <div className="hidden h-22 flex-none overflow-hidden sidebar:block">{banner}</div>}
-        <div ref={scrollRef} className="min-h-0 flex-1 touch-list overflow-y-auto overscroll-contain px-2 pb-2">
+        <div ref={scrollRef} className="min-h-0 flex-1 touch-list overflow-y-auto overscroll-contain px-2 pt-2 pb-2">
           {props.preChannels}
           <ActionsRow {...props} />
           <div className="ostrel-channel-tree" data-expanded="true">

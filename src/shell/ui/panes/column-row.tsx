@@ -40,10 +40,10 @@ export function ColumnRow(props: ColumnRowProps) {
         'cut-sm relative flex h-8 w-full items-center gap-2 px-2 transition-colors duration-120 select-none touch:h-11 touch:text-base',
         'sidebar:group-data-collapsed/column:mx-auto sidebar:group-data-collapsed/column:h-10 sidebar:group-data-collapsed/column:w-10 sidebar:group-data-collapsed/column:justify-center',
         isCurrent
-          ? 'bg-primary font-medium text-primary-foreground'
+          ? 'bg-primary/16 font-semibold text-foreground'
           : isUnread
-            ? 'font-semibold text-foreground hover:bg-wash-2'
-            : 'text-muted-foreground hover:bg-wash-2 hover:text-foreground',
+            ? 'font-semibold text-foreground hover:bg-wash'
+            : 'text-muted-foreground hover:bg-wash hover:text-foreground',
         isMuted && !isCurrent && 'opacity-60',
       )}
     >

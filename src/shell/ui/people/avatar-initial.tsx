@@ -1,6 +1,6 @@
 'use no memo';
 
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { isAnonymousName } from './display-name.ts';
 import { useKnownProfile } from './people-context.ts';
@@ -11,21 +11,26 @@ export interface AvatarInitialProps {
 }
 
 /** The content of an `AvatarFallback`: the first letter of the name, or an icon for people without one. */
-export function AvatarInitial({ name, pubkey }: AvatarInitialProps): ReactNode {
+export function AvatarInitial({ name, pubkey }: AvatarInitialProps) {
   const { pending } = useKnownProfile(pubkey);
-  if (!isAnonymousName(name)) return firstCharacter(name.trim()).toUpperCase() || '?';
-  if (pending) return <span aria-hidden className="skeleton size-full rounded-none" />;
+  if (pending && isAnonymousName(name)) return <span aria-hidden className="skeleton size-full rounded-none" />;
+  return <KnownInitial name={name} pubkey={pubkey} />;
+}
+
+/** The same for callers that have the profile already. */
+export function KnownInitial({ name, pubkey }: AvatarInitialProps): ReactNode {
+  const content = isAnonymousName(name) ? <IncognitoGlyph /> : initialOf(name);
   const hue = pubkeyHue(pubkey);
-  if (hue === undefined) return <IncognitoGlyph />;
-  const wash = { backgroundColor: `hsl(${hue} 70% 55% / 0.28)`, color: `hsl(${hue} 70% 60%)` };
+  if (hue === undefined) return content;
+  const tint = { '--tint': `hsl(${hue} 70% 60%)`, backgroundColor: `hsl(${hue} 70% 55% / 0.28)` } as CSSProperties;
   return (
-    <span className="size-full" style={wash}>
-      <IncognitoGlyph />
+    <span className="tinted grid size-full place-items-center" style={tint}>
+      {content}
     </span>
   );
 }
 
-const firstCharacter = (text: string): string => Array.from(text)[0] ?? '';
+export const initialOf = (name: string): string => (Array.from(name.trim())[0] ?? '?').toUpperCase();
 
 /**
  * A hue derived from the public key, so that a person has the same colour everywhere; `undefined` for an invalid key.

@@ -81,7 +81,7 @@ test('a stranger has a face and an id in a colour of their own, and a gap while 
   );
   const known = await render(stranger);
   expect(known.container.textContent).toBe('Anonymous#7f3c');
-  expect(known.container.querySelector('svg')?.parentElement?.style.color).toBe('rgb(224, 105, 82)'); // hue 10
+  expect(known.container.querySelector('svg')?.parentElement?.style.getPropertyValue('--tint')).toBe('hsl(10 70% 60%)');
   const pending = await render(<ProfileHookContext value={() => ({ pending: true })}>{stranger}</ProfileHookContext>);
   expect(pending.container.textContent).toBe('');
   expect(pending.container.querySelectorAll('.skeleton')).toHaveLength(2);

@@ -2,6 +2,7 @@
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue, tagValues } from '#src/core/nostr/tags.ts';
+import { withPlainTexts } from '#src/chat/render/text/direction-overrides.ts';
 import type {
   CalendarEntry,
   CalendarParticipant,
@@ -20,10 +21,11 @@ const START_FORMS = {
 
 /** `undefined` for an event without an identifier, a title or a valid start for its kind. */
 export function parseCalendarEvent(event: TimelineMessage): CalendarEntry | undefined {
-  const { kind, tags, content } = event;
+  const { kind } = event;
   if (kind !== CALENDAR_DATE_KIND && kind !== CALENDAR_TIME_KIND) return undefined;
+  const { content, tags } = withPlainTexts(event);
   const read = (name: string) => tagValue(tags, name) || undefined;
-  const [identifier, title, start] = [read('d'), read('title'), read('start')];
+  const [identifier, title, start] = [tagValue(event.tags, 'd'), read('title'), read('start')];
   if (!identifier || !title || !start || !START_FORMS[kind].test(start)) return undefined;
   return {
     identifier,

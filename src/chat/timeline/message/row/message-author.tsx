@@ -5,7 +5,7 @@ import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { parseSovraMembership, sovraFrameStyle, sovraNameStyle } from '#src/personal/sovra/membership.ts';
 import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
+import { AvatarInitial, KnownInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { isAnonymousName, useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
@@ -14,7 +14,7 @@ import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.ts
 import { drawName, UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { BotPill } from './bot-pill.tsx';
-import { AUTHOR_LINE, AVATAR, initialOf, tintOf } from './name-look.ts';
+import { AUTHOR_LINE, AVATAR, tintOf } from './name-look.ts';
 import { PersonMark } from './person-mark.tsx';
 
 export interface AuthorLineProps {
@@ -46,7 +46,11 @@ export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorPro
           <Avatar shape={getAvatarShape(data?.metadata)} className="size-9">
             {picture && <AvatarImage pubkey={pubkey} src={picture} imeta={data?.imeta?.picture} />}
             <AvatarFallback>
-              {isNamed ? initialOf(displayName) : <AvatarInitial name={displayName} pubkey={pubkey} />}
+              {isNamed ? (
+                <KnownInitial name={displayName} pubkey={pubkey} />
+              ) : (
+                <AvatarInitial name={displayName} pubkey={pubkey} />
+              )}
             </AvatarFallback>
           </Avatar>
         </button>

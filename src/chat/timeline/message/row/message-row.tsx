@@ -180,7 +180,8 @@ function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: Gutt
   // Renders again when the language changes, because the time's format depends on it.
   useAppIntl();
   return (
-    <span id={id} className="text-end">
+    // Long times extend into the margin on the left, not towards the text.
+    <span id={id} className="flex justify-end">
       {isReached && (
         <span className="sr-only">{identityOverride ? identityOverride.name : <UserName pubkey={pubkey} />}</span>
       )}

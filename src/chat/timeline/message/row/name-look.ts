@@ -7,5 +7,3 @@ export const AUTHOR_LINE = 'author-line';
 
 export const tintOf = (color: string | undefined): CSSProperties | undefined =>
   color ? ({ '--tint': color } as CSSProperties) : undefined;
-
-export const initialOf = (name: string): string => (Array.from(name.trim())[0] ?? '?').toUpperCase();

@@ -3,8 +3,9 @@
 // The appearance of a mesh peer without a profile: an initial on a background in the peer's colour.
 import type { ComponentProps } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
+import { initialOf } from '#src/shell/ui/people/avatar-initial.tsx';
 import type { DisplayIdentity } from '../types.ts';
-import { initialOf, tintOf } from './name-look.ts';
+import { tintOf } from './name-look.ts';
 
 export const peerGround = (color: string | undefined): string =>
   color ? 'bg-[color-mix(in_srgb,var(--tint)_20%,transparent)]' : 'bg-wash-2';

@@ -36,13 +36,10 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
         {indicator?.('absolute -end-1 -bottom-1 size-3.5')}
       </span>
       <span className="grid min-w-0">
-        <span className="truncate text-base leading-4.5 font-semibold">{context}</span>
-        <span className="flex min-w-0 items-center gap-1 text-xs text-muted-foreground">
-          {glyph('size-3 stroke-2')}
-          <span className="truncate">
-            {title}
-            {topic && ` · ${topic}`}
-          </span>
+        <span className="truncate text-xs text-muted-foreground">{[context, topic].filter(Boolean).join(' · ')}</span>
+        <span className="flex min-w-0 items-center gap-1.5 text-base leading-4.5 font-semibold">
+          {glyph('size-4 flex-none text-muted-foreground')}
+          <span className="truncate">{title}</span>
         </span>
       </span>
     </>

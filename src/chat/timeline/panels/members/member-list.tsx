@@ -115,7 +115,7 @@ export function MemberList(props: MemberListProps) {
 
   return (
     <aside aria-label={formatMessage(MESSAGES.members)} className="flex min-h-0 flex-1 flex-col">
-      <div className="flex h-12 flex-none items-center gap-2 px-3">
+      <div className="flex h-12 flex-none items-center gap-2 border-b border-chrome-divider px-3 touch:h-13">
         <h2 className="flex-1 font-semibold">{formatMessage(MESSAGES.members)}</h2>
         {onAddMembers && (
           <Button size="small" icon={<UserRoundPlus className="size-4" />} onClick={onAddMembers}>
@@ -129,7 +129,7 @@ export function MemberList(props: MemberListProps) {
         )}
       </div>
       {(known.length >= MEMBER_SEARCH_THRESHOLD || query !== '') && (
-        <div className="flex-none px-2 pb-2">
+        <div className="flex-none px-2 py-2">
           <SearchField value={query} onChange={setQuery} placeholder={formatMessage(MESSAGES.search)} />
         </div>
       )}

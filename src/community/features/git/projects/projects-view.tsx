@@ -4,6 +4,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
@@ -100,6 +101,7 @@ export function ProjectsView({ isLoading, onOpen, repositories, tickets, tools }
   const [filters, setFilters] = useState(OPEN_ONES);
   const area = useRef<HTMLElement>(null);
   useSearchKey(area);
+  useEffect(() => takeLostFocus(area.current), []);
 
   const { label, search, status } = filters;
   const selected = repositories.find(({ address }) => address.coordinate === filters.repository);
