@@ -256,6 +256,26 @@ test('what closes in the composer leaves the focus where the person goes on', as
   await expect.element(box).toHaveFocus();
 });
 
+test('a poll that was begun waits with its options, even without a question', async () => {
+  const sendPoll = vi.fn<NonNullable<ChatComposerProps['sendPoll']>>();
+  const { update } = await open({ sendPoll });
+  await userEvent.keyboard('/poll{Enter}');
+  await page.getByRole('textbox', { name: 'Option 1' }).fill('Pizza');
+  await page.getByRole('textbox', { name: 'Option 2' }).fill('Pasta');
+  update(composer({ sendPoll, draftScope: 'thread:1' }));
+  await expect.element(box).toBeVisible();
+  update(composer({ sendPoll }));
+  await page.getByRole('textbox', { name: 'Ask a question…' }).click();
+  await userEvent.keyboard('What shall we eat?{Enter}');
+  await expect.poll(() => sendPoll.mock.lastCall?.[0]).toMatchObject({
+    question: 'What shall we eat?',
+    options: [{ label: 'Pizza' }, { label: 'Pasta' }],
+  });
+  expect(sent()).toEqual([]);
+  await expect.element(box).toHaveValue('');
+  expect(readComposerDraft(composerKeyOf(undefined, `chat ${chat}`)).poll).toBeUndefined();
+});
+
 test('the arrow up opens the last message only from an empty composer', async () => {
   const onEditLast = vi.fn<() => boolean>(() => true);
   await open({ onEditLast, sendPoll: async () => {} });

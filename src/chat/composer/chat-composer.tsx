@@ -35,7 +35,8 @@ import type { Attachments } from './attach/use-attachments.tsx';
 import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
-import { filledOptions, MIN_POLL_OPTIONS, newPollDraft } from './polls/poll-draft.ts';
+import { filledOptions, MIN_POLL_OPTIONS } from './polls/poll-draft.ts';
+import { usePollDraft } from './polls/use-poll-draft.ts';
 import { HAS_GIF_SEARCH } from './panels/lazy-gif-picker.ts';
 import { PickerButtons, type PickerTab } from './panels/picker-buttons.tsx';
 import { fieldHandlers } from './text/field-handlers.ts';
@@ -104,7 +105,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const [choices, setChoices] = useState(NO_CHOICES);
   const [picking, setPicking] = useState<PickerTab | false>(false);
   const [attached, setAttached] = useState(NOTHING_ATTACHED);
-  const [poll, setPoll] = useState(newPollDraft);
+  const { poll: kept, setPoll, clear: clearPoll } = usePollDraft(composerKey);
+  const poll = { ...kept, isOpen: kept.isOpen && props.sendPoll !== undefined };
   const publishPollRef = useRef<() => void>(null);
   const isPageComplete = useIsPageComplete();
   const [tray, setTray] = useState<HTMLElement | null>(null);
@@ -318,7 +320,13 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         />
         {props.attachments && !submitLabel && (
           <LaterPart>
-            <VoiceMessages chat={props} isOffered={isEmpty && !poll.isOpen} place={tray} onSent={finish} />
+            <VoiceMessages
+              chat={props}
+              composerKey={composerKey}
+              isOffered={isEmpty && !poll.isOpen}
+              place={tray}
+              onSent={finish}
+            />
           </LaterPart>
         )}
         {submitLabel ? (
@@ -369,7 +377,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               draft.clear();
               draft.forget(draft.text);
               setChoices(NO_CHOICES);
-              setPoll(newPollDraft());
+              clearPoll();
               finish();
             }}
           />

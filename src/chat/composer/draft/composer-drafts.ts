@@ -6,8 +6,10 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DRAFT_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { draftTabLock } from '#src/core/names/locks.ts';
+import { isRecord } from '#src/core/shapes.ts';
 import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import type { PollDraft } from '../polls/poll-draft.ts';
 import { draftTab } from './draft-tab.ts';
 
 type Attachment = readonly [url: string, entries: readonly (readonly [name: string, value: string])[]];
@@ -16,6 +18,8 @@ export interface ComposerDraft {
   /** The canonical text: mentions are references, custom emoji are shortcodes. */
   readonly content: string;
   readonly attachments: readonly Attachment[];
+  /** A poll that was begun, whose question is the text. */
+  readonly poll?: Omit<PollDraft, 'isPublishing'> | undefined;
 }
 
 interface StoredDraft extends ComposerDraft {
@@ -78,8 +82,9 @@ const writtenMsOf = (id: string): number => composerDrafts.get(id)?.writtenMs ??
 export function readComposerDraft(key: string): ComposerDraft {
   const draft: unknown = isPassing(key) ? passingDrafts.get(key) : composerDrafts.get(shownIdOf(key));
   if (typeof draft !== 'object' || draft === null) return EMPTY_DRAFT;
-  const { attachments, content } = draft as Partial<Record<keyof StoredDraft, unknown>>;
+  const { attachments, content, poll } = draft as Partial<Record<keyof StoredDraft, unknown>>;
   return {
+    ...(isRecord(poll) && Array.isArray(poll.options) && { poll: poll as unknown as PollDraft }),
     content: typeof content === 'string' ? content : '',
     attachments: Array.isArray(attachments) ? (attachments as Attachment[]) : [],
   };
@@ -98,7 +103,7 @@ export function saveComposerDraft(key: string, change: Partial<ComposerDraft>): 
   if (isPassing(key)) return void passingDrafts.set(key, draft);
   const [shown, own] = [shownIdOf(key), ownIdOf(key)];
   shownIds.set(own, own);
-  if (draft.content.trim() || draft.attachments.length > 0) {
+  if (draft.content.trim() || draft.attachments.length > 0 || draft.poll) {
     composerDrafts.set(own, { ...draft, ...(author && { author }), writtenMs: deviceMs() });
   } else if (composerDrafts.get(own)) {
     composerDrafts.delete(own);

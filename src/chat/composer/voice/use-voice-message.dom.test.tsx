@@ -1,6 +1,7 @@
-import { act } from 'react';
-import { createRoot } from 'react-dom/client';
+import { act, type ReactNode } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import { sleep } from '#src/core/clock.ts';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { CurrentUser } from '#src/core/contracts/account.ts';
@@ -14,8 +15,27 @@ vi.mock(import('../attach/upload-attachment.ts'), () => ({ uploadSealed: upload 
 vi.mock(import('#src/media/upload/use-upload-file.ts'), () => ({ useMediaUploads: () => ({}) }) as never);
 vi.mock(import('./record-voice.ts'), () => {
   const recording = { audio: new Blob(['la'], { type: 'audio/ogg' }), seconds: 2, waveform: [1] };
-  return { recordVoice: async () => ({ stop: () => {}, recording: Promise.resolve(recording) }) } as never;
+  return {
+    recordVoice: async () => {
+      let stop = () => {};
+      const stopped = new Promise((resolve) => (stop = () => resolve(recording)));
+      return { stop, recording: stopped };
+    },
+  } as never;
 });
+
+const show = (composer: ReactNode): Root => {
+  const root = createRoot(document.createElement('div'));
+  const signedIn = { user: { pubkey: ANN }, users: [] } as unknown as CurrentUser;
+  act(() => root.render(<CurrentUserContext value={signedIn}>{composer}</CurrentUserContext>));
+  return root;
+};
+
+const begin = (voice: VoiceMessage) =>
+  act(async () => {
+    void voice.start();
+    await sleep(1);
+  });
 
 const ANN = 'a'.repeat(64) as Pubkey;
 const shown = new Map<string, Toast>();
@@ -27,19 +47,11 @@ test('a recording that could not be sent waits for whoever has left its chat, an
   const send = vi.fn<(content: string) => Promise<void>>().mockResolvedValue(undefined);
   let voice: VoiceMessage | undefined;
   const Composer = () => {
-    voice = useVoiceMessage({ groupId: 'chat', sendOverride: send }, () => {});
+    voice = useVoiceMessage('chat', { groupId: 'chat', sendOverride: send }, () => {});
     return null;
   };
-  const root = createRoot(document.createElement('div'));
-  const signedIn = { user: { pubkey: ANN }, users: [] } as unknown as CurrentUser;
-  act(() =>
-    root.render(
-      <CurrentUserContext value={signedIn}>
-        <Composer />
-      </CurrentUserContext>,
-    ),
-  );
-  await act(async () => voice?.start());
+  const root = show(<Composer />);
+  await begin(voice!);
 
   let fail = () => {};
   upload.mockReturnValueOnce(new Promise((_, reject) => (fail = () => reject(new Error('no network')))));
@@ -56,4 +68,29 @@ test('a recording that could not be sent waits for whoever has left its chat, an
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('https://media.example/1.ogg', expect.anything()));
   await runExitResets();
   expect(shown.size).toBe(0);
+});
+
+test('what was recorded waits for whoever looks into another chat, and is sent to nobody', async () => {
+  setActivePubkey(ANN);
+  upload.mockClear();
+  let voice: VoiceMessage | undefined;
+  const Composer = ({ chat }: { readonly chat: string }) => {
+    voice = useVoiceMessage(chat, { groupId: chat, sendOverride: async () => {} }, () => {});
+    return null;
+  };
+  const statusIn = async (chat: string, run: (message: VoiceMessage) => Promise<void> = async () => {}) => {
+    const root = show(<Composer chat={chat} />);
+    await run(voice!);
+    await act(async () => {});
+    const { status } = voice!.state;
+    act(() => root.unmount());
+    return status;
+  };
+  expect(await statusIn('attic', begin)).toBe('recording');
+  expect(await statusIn('yard')).toBe('idle');
+  expect(await statusIn('attic')).toBe('recorded');
+  expect(await statusIn('attic')).toBe('recorded');
+  expect(upload).not.toHaveBeenCalled();
+  await runExitResets();
+  expect(await statusIn('attic')).toBe('idle');
 });

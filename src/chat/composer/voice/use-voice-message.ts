@@ -1,4 +1,4 @@
-import { useContext, useEffect, useRef, useState } from 'react';
+import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
@@ -61,6 +61,14 @@ function offerElsewhere(notice: ToastHandle): void {
   offered.add(notice);
 }
 
+/** Recordings whose chats were left, by composer. They are only in memory. */
+const waiting = new Map<string, Promise<VoiceRecording>>();
+
+function keepRecording(composerKey: string, recording: Promise<VoiceRecording>): void {
+  registerExitReset('waiting voice messages', () => waiting.clear());
+  waiting.set(composerKey, recording);
+}
+
 interface Running {
   readonly ending: AbortController;
   /** Set once the microphone is open. */
@@ -75,21 +83,41 @@ export interface VoiceMessage {
   readonly send: () => Promise<void>;
 }
 
-/** Handles a voice message from recording to sending. Leaving the chat while recording releases the microphone. */
-export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMessage {
+/**
+ * Handles a voice message from recording to sending. Leaving the chat while recording releases the microphone. What was
+ * recorded waits for the user to return.
+ */
+export function useVoiceMessage(composerKey: string, chat: ChatWriting, onSent: () => void): VoiceMessage {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);
   const uploads = useMediaUploads();
   const [state, setState] = useState(IDLE);
   const running = useRef<Running>(undefined);
   const isHere = useRef(false);
+  const [writer] = useState(getActivePubkey);
+  const leave = useEffectEvent(() => {
+    const { ending, recorder } = running.current ?? {};
+    running.current = undefined;
+    // Another account must not find the recording.
+    if (getActivePubkey() !== writer) return ending?.abort();
+    if (state.status === 'recorded') keepRecording(composerKey, Promise.resolve(state.recording));
+    if (!recorder) return ending?.abort();
+    keepRecording(composerKey, recorder.recording);
+    recorder.stop();
+  });
   useEffect(() => {
     isHere.current = true;
+    const recording = waiting.get(composerKey);
+    void recording?.then((kept) => {
+      if (!isHere.current || waiting.get(composerKey) !== recording) return;
+      waiting.delete(composerKey);
+      setState({ status: 'recorded', recording: kept });
+    });
     return () => {
       isHere.current = false;
-      running.current?.ending.abort();
+      leave();
     };
-  }, []);
+  }, [composerKey]);
 
   const upload = async (recording: VoiceRecording) => {
     const { isEncrypted = false, lifetimeSecs = 0 } = chat.attachments ?? {};

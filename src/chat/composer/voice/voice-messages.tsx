@@ -24,6 +24,7 @@ const SHOWN_LEVELS = 60;
 
 export interface VoiceMessagesProps {
   readonly chat: ChatWriting;
+  readonly composerKey: string;
   /** Nothing is written or attached. */
   readonly isOffered: boolean;
   /** The element in which the bar is shown. */
@@ -31,9 +32,9 @@ export interface VoiceMessagesProps {
   readonly onSent: () => void;
 }
 
-export function VoiceMessages({ chat, isOffered, onSent, place }: VoiceMessagesProps) {
+export function VoiceMessages({ chat, composerKey, isOffered, onSent, place }: VoiceMessagesProps) {
   const { formatMessage } = useAppIntl();
-  const message = useVoiceMessage(chat, onSent);
+  const message = useVoiceMessage(composerKey, chat, onSent);
   const isIdle = message.state.status === 'idle';
   return (
     <>

@@ -129,6 +129,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
   return (
     <Dialog open onOpenChange={(open) => !open && !isBusy && onClose()}>
       <ChromeDialogContent
+        keepsTyped
         title={title}
         onOpenAutoFocus={(event) => {
           event.preventDefault();

@@ -41,6 +41,10 @@ export async function sealStanding(
 export const holdsRolesToTake = (state: ControlState, actor: Pubkey, member: Pubkey): boolean =>
   grantedRoleIds(state, member).length > 0 && mayStripRoles(state, actor, member);
 
+/** Whether the member has roles that the actor may not remove. With them, people count as members even after a kick. */
+export const keepsRoles = (state: ControlState, actor: Pubkey, member: Pubkey): boolean =>
+  grantedRoleIds(state, member).length > 0 && !mayStripRoles(state, actor, member);
+
 /** `state` must still include the member's roles. */
 export async function stripRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
   if (holdsRolesToTake(state, access.user.pubkey, member)) await takeRoles(access, state, member);

@@ -2,6 +2,7 @@ import { UserRoundX } from 'lucide-react';
 import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -36,16 +37,36 @@ const MESSAGES = messageDescriptorMap({
   kickMany: { id: 'kickMembersDialog.kickMany', defaultMessage: 'Kick {count} members' },
 });
 
+const KEPT_ROLES = messageDescriptorMap({
+  all: {
+    id: 'kickMembersDialog.keepRoles',
+    defaultMessage:
+      'They keep their roles, so they stay on the member list until somebody who manages roles takes these.',
+  },
+  some: {
+    id: 'kickMembersDialog.someKeepRoles',
+    defaultMessage:
+      '{count, plural, one {# of them keeps their roles, and so stays} other {# of them keep their roles, and so stay}} on the member list until somebody who manages roles takes these.',
+  },
+});
+
+/** Says that members stay on the list because the actor can't remove their roles. `undefined` if none does. */
+export const keptRolesText = (keeping: number, total: number): string | undefined =>
+  keeping > 0 ? translate(keeping < total ? KEPT_ROLES.some : KEPT_ROLES.all, { count: keeping }) : undefined;
+
 export interface KickMembersDialogProps {
   readonly targets: readonly Pubkey[];
   /** Selected members that the actor may not kick. */
   readonly ineligible?: readonly Pubkey[];
+  /** How many targets keep their roles. */
+  readonly keepingRoles?: number;
   readonly onClose: () => void;
   readonly onConfirm: (request: KickRequest) => Promise<KickOutcome>;
 }
 
 /** After a partial failure, stays open to retry the remaining members. */
-export function KickMembersDialog({ ineligible = [], onClose, onConfirm, targets }: KickMembersDialogProps) {
+export function KickMembersDialog(props: KickMembersDialogProps) {
+  const { ineligible = [], keepingRoles = 0, onClose, onConfirm, targets } = props;
   const { formatMessage } = useAppIntl();
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.error));
   const [progress, setProgress] = useState({ done: 0, total: 0 });
@@ -72,7 +93,7 @@ export function KickMembersDialog({ ineligible = [], onClose, onConfirm, targets
       icon={<UserRoundX />}
       title={formatMessage(isMany ? MESSAGES.titleMany : MESSAGES.titleOne)}
       heading={isMany ? formatMessage(MESSAGES.headingMany, { count }) : formatMessage(MESSAGES.headingOne)}
-      description={formatMessage(MESSAGES.description)}
+      description={keptRolesText(keepingRoles, targets.length) ?? formatMessage(MESSAGES.description)}
       confirmLabel={confirmLabel()}
       error={error}
       isRunning={isRunning}

@@ -2,7 +2,7 @@ import { UsersRound } from 'lucide-react';
 import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Alert } from '#src/shell/ui/status/alert.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -10,7 +10,7 @@ import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { RoleFields } from '#src/community/admin/roles/ranked/plan-roles.ts';
 import { type RankedActor, rankedActor } from '#src/community/admin/roles/ranked/ranked-edit.ts';
-import { rankedRolesInOrder, roleHolders } from '#src/community/admin/roles/ranked/role-order.ts';
+import { rankedRolesInOrder, roleHolders, staffRoleIndex } from '#src/community/admin/roles/ranked/role-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, LOWEST_POSITION } from '#src/community/protocol/roster/permissions.ts';
@@ -63,6 +63,11 @@ const TEMPLATE_HINTS = messageDescriptorMap({
     id: 'rankedRolesView.templateModeratorHint',
     defaultMessage: 'Kicking, banning, hiding messages and keeping order in calls, ranked beneath any Admin role.',
   },
+});
+
+const STANDS_ABOVE = messageDescriptor({
+  id: 'rankedRolesView.standsAbove',
+  defaultMessage: 'It will stand above {role}. You can drag it down in the list.',
 });
 
 type Template = StaffTier | 'blank';
@@ -139,6 +144,7 @@ export function RankedRolesView({ community }: { readonly community: Community }
                   template={edited.template}
                   disabled={isSaving}
                   mayUse={(tier) => mayUseTemplate(tier, folded, me, actor)}
+                  below={belowNewRole(edited.template, folded, me)?.name}
                   onChange={(template) => {
                     const next = { kind: 'new', template } as const;
                     setEdited(next);
@@ -235,10 +241,12 @@ interface TemplateChooserProps {
   readonly template: Template;
   readonly disabled: boolean;
   readonly mayUse: (tier: StaffTier) => boolean;
+  /** The highest role that will stand below the new one. */
+  readonly below: string | undefined;
   readonly onChange: (template: Template) => void;
 }
 
-function TemplateChooser({ disabled, mayUse, onChange, template }: TemplateChooserProps) {
+function TemplateChooser({ below, disabled, mayUse, onChange, template }: TemplateChooserProps) {
   const { formatMessage } = useAppIntl();
   const label = formatMessage(TEMPLATE.label);
   return (
@@ -258,7 +266,9 @@ function TemplateChooser({ disabled, mayUse, onChange, template }: TemplateChoos
         onChange={onChange}
       />
       {template !== 'blank' && (
-        <p className="text-sm text-muted-foreground">{formatMessage(TEMPLATE_HINTS[template])}</p>
+        <p className="text-sm text-muted-foreground">
+          {formatMessage(TEMPLATE_HINTS[template])} {below && formatMessage(STANDS_ABOVE, { role: below })}
+        </p>
       )}
     </div>
   );
@@ -284,6 +294,9 @@ function mayUseTemplate(
   const position = staffRolePositionFor(state.roster, me, state.ownerHex, tier);
   return actor.supports(position, defaultStaffRoleTemplate(tier).permissions);
 }
+
+const belowNewRole = (template: Template, state: ControlState | undefined, me: Pubkey | undefined): Role | undefined =>
+  template !== 'blank' && state && me ? rankedRolesInOrder(state)[staffRoleIndex(state, me, template)] : undefined;
 
 /** The form's initial values, and what the user may do in it. */
 function editorStart(

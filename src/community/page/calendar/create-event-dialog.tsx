@@ -109,6 +109,7 @@ function OpenEventDialog({ calendar, editing, onOpenChange }: Omit<CreateEventDi
   return (
     <Dialog open onOpenChange={(open) => open || (isRunning && !isStuck) || onOpenChange(false)}>
       <ChromeDialogContent
+        keepsTyped
         title={formatMessage(editing ? MESSAGES.editTitle : MESSAGES.createTitle)}
         hideClose={isPicking}
         contentClassName={cn(

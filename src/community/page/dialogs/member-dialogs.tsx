@@ -5,9 +5,10 @@ import { ToastAction } from '#src/shell/ui/toasts/toast-action.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
 import { openDoor } from '#src/community/admin/invites/open-door.ts';
+import { keepsRoles } from '#src/community/moderation/actions/take-standing.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { BanMemberDialog } from '#src/community/moderation/dialogs/ban-member-dialog.tsx';
-import { KickMembersDialog } from '#src/community/moderation/dialogs/kick-members-dialog.tsx';
+import { KickMembersDialog, keptRolesText } from '#src/community/moderation/dialogs/kick-members-dialog.tsx';
 import { MemberNicknameDialog } from '#src/community/moderation/dialogs/member-nickname-dialog.tsx';
 import { hasOtherInviteRegistries, makerOfLink } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -96,11 +97,12 @@ export function BanDialog({ ineligible, onClose, onDone, targets }: MembersDialo
 
 export function KickDialog({ ineligible, onClose, onDone, targets }: MembersDialog & Closing) {
   const { formatMessage } = useAppIntl();
-  const { community, members } = useCommunityPage();
+  const { community, control, me, members } = useCommunityPage();
   const { kickMany } = useModeration(community, members);
+  const keepingRoles = control && me ? targets.filter((target) => keepsRoles(control, me, target)).length : 0;
   return (
     <KickMembersDialog
-      {...{ ineligible, targets }}
+      {...{ ineligible, keepingRoles, targets }}
       onClose={onClose}
       onConfirm={async (request) => {
         const outcome = await kickMany(request);
@@ -108,7 +110,10 @@ export function KickDialog({ ineligible, onClose, onDone, targets }: MembersDial
           onDone?.();
           const count = targets.length - outcome.skipped.length;
           const title = targets.length > 1 ? formatMessage(SEVERAL.kicked, { count }) : formatMessage(MESSAGES.kicked);
-          toast({ title, description: formatMessage(MESSAGES.kickedHint) });
+          toast({
+            title,
+            description: keptRolesText(keepingRoles, targets.length) ?? formatMessage(MESSAGES.kickedHint),
+          });
         }
         return outcome;
       }}

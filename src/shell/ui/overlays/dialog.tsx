@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import * as DialogPrimitive from 'radix-ui/dialog';
-import type { ComponentProps, CSSProperties, ReactNode } from 'react';
+import { useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useBackClosableState } from '../../gestures/back-stack.ts';
@@ -24,6 +24,8 @@ function DialogOverlay({ className, ...props }: ComponentProps<typeof DialogPrim
 export interface DialogContentProps extends ComponentProps<typeof DialogPrimitive.Content> {
   readonly hideClose?: boolean;
   readonly portalContainer?: HTMLElement | null;
+  /** Once something was typed, neither Escape nor a click beside the dialog closes it. */
+  readonly keepsTyped?: boolean;
 }
 
 /** Must contain a `DialogTitle`, which is its accessible name. */
@@ -88,8 +90,32 @@ function DialogFrame({
 }
 
 /** Mounted while the dialog is open. */
-function OpenContent({ onCloseAutoFocus, ...props }: ComponentProps<typeof DialogPrimitive.Content>) {
-  return <DialogPrimitive.Content onCloseAutoFocus={useFocusReturn(onCloseAutoFocus)} {...props} />;
+function OpenContent({
+  keepsTyped = false,
+  onCloseAutoFocus,
+  onEscapeKeyDown,
+  onInteractOutside,
+  ...props
+}: Omit<DialogContentProps, 'hideClose' | 'portalContainer'>) {
+  const hasTyped = useRef(false);
+  const stay = (event: Event) => keepsTyped && hasTyped.current && event.preventDefault();
+  return (
+    <DialogPrimitive.Content
+      onCloseAutoFocus={useFocusReturn(onCloseAutoFocus)}
+      onInput={() => {
+        hasTyped.current = true;
+      }}
+      onEscapeKeyDown={(event) => {
+        stay(event);
+        onEscapeKeyDown?.(event);
+      }}
+      onInteractOutside={(event) => {
+        stay(event);
+        onInteractOutside?.(event);
+      }}
+      {...props}
+    />
+  );
 }
 
 function DialogCloseButton() {

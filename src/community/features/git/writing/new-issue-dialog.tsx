@@ -107,6 +107,7 @@ function IssueForm({ isOpen, onClose, onCreate, onOpened, repositories, tickets 
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && !isRunning && onClose()}>
       <ChromeDialogContent
+        keepsTyped
         title={formatMessage(MESSAGES.title)}
         // Escape first cancels the label being typed.
         onEscapeKeyDown={(event) => typedLabel !== undefined && event.preventDefault()}
