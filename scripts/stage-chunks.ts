@@ -64,12 +64,13 @@ function chunkOf(id: string, graph: ModuleGraph): string | null {
   if (start.has(id)) return 'start';
   // The sign-in must not load the whole conversation page, so the modules that both need are part of the start.
   if (reading.has(id)) return signIn.has(id) ? 'start' : 'reading';
-  // Code that receives messages doesn't wait for the `page` wave.
-  if (following.has(id)) return 'following';
+  // Code that receives messages doesn't wait for the `page` wave. The landing page needs a few of its functions.
+  if (following.has(id)) return signIn.has(id) ? 'landing' : 'following';
   const folders = pageShares.get(id);
   if (!folders) return null;
   if (signIn.has(id)) return 'tools';
-  if (folders.size > 1) return 'page';
+  // Neither must the login form load everything that the page offers.
+  if (folders.size > 1) return signingIn.has(id) ? 'signing-in' : 'page';
   // Modules needed by a single folder get their own file: an image in a conversation must not wait for all menus, and
   // neither must the sign-in.
   return signingIn.has(id) ? null : `${[...folders].join()}-parts`;

@@ -1,10 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
-import { Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { getBootActivePubkey } from '#src/core/config/active-account.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { ownRelayListKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { restartBoot } from '#src/core/sync/boot-settled.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { BootScreenProps } from '#src/onboarding/firstrun/boot-screen.tsx';
 import { useFreshLogin } from '#src/onboarding/firstrun/fresh-login.ts';
@@ -50,6 +51,10 @@ export function BootScreenHost() {
 function FreshAccount(props: BootScreenProps) {
   // Users who sign in on any other page stay there.
   const [isOnTheWay] = useState(() => leadsIntoChat(window.location.pathname));
+  // Before the services of the account start.
+  useLayoutEffect(() => {
+    if (isOnTheWay) restartBoot();
+  }, [isOnTheWay]);
   return (
     isOnTheWay && (
       <OptionalPart>

@@ -72,7 +72,8 @@ function useMesh(): HomeFacts['mesh'] {
 /** The page that the phone was asked to open when it started the app. */
 function useLaunch(): HomeFacts['launch'] {
   const [launch, setLaunch] = useState<HomeFacts['launch']>(isNativePlatform() ? 'unknown' : undefined);
-  const sources = { nostr: useNostr().nostr, queryClient: useQueryClient() };
+  const self = useCurrentUser().user?.pubkey;
+  const sources = { nostr: useNostr().nostr, queryClient: useQueryClient(), self };
   const open = useEffectEvent((route: string | undefined) => {
     setLaunch(route ? { route } : undefined);
     if (!route || !HAS_GROUP_PAGES) return;

@@ -22,7 +22,7 @@ let asked: string[];
 
 beforeEach(async () => {
   asked = [];
-  site = { '/': page(BUILD), '/env.js': script('settings') };
+  site = { '/': page(BUILD), '/env.js': script('settings'), '/logo.svg': () => text('logo', 'image/svg+xml') };
   for (const part of [...BUILD.parts, ...NEXT.parts]) site[part] = script(part);
   vi.stubGlobal('fetch', async (request: Request | string) => {
     const { pathname } = new URL(typeof request === 'string' ? request : request.url, location.origin);
@@ -68,7 +68,7 @@ test('the next build fetches what is new, and the one before it stays for a page
   asked = [];
   site['/'] = page(NEXT);
   await keepBuild(NEXT);
-  expect(asked.toSorted()).toEqual(['/', '/assets/start-2.js', '/env.js']);
+  expect(asked.toSorted()).toEqual(['/', '/assets/start-2.js', '/env.js', '/logo.svg']);
   site = {};
   expect(await answer('/assets/start-1.js', NEXT)).toBe('/assets/start-1.js');
 
@@ -82,6 +82,12 @@ test('a full device gets its space back, and the program works from the server',
   expect(await caches.keys()).toEqual([]);
   expect(await answer('/assets/page-1.js')).toBe('/assets/page-1.js');
   put.mockRestore();
+});
+
+test('the picture of a community without its own is there at the first visit without the server', async () => {
+  await keepBuild(BUILD);
+  site = { '/logo.svg': gone };
+  expect(await answer('/logo.svg')).toBe('logo');
 });
 
 test('the settings are the server’s, and the kept ones where it has no word', async () => {

@@ -21,6 +21,8 @@ type Later = (work: Promise<unknown>) => void;
 const PAGE = '/';
 const PARTS = '/assets/';
 const SETTINGS = '/env.js';
+/** Also the picture of communities without their own. The first page shows it before the worker can store it. */
+const LOGO = '/logo.svg';
 /** Leaves enough bandwidth for the open page. */
 const DOWNLOADS_AT_ONCE = 4;
 /** The page can't start without its settings, and a reload can't without its page. */
@@ -39,6 +41,7 @@ export async function keepBuild({ id, parts }: Build): Promise<void> {
   };
   try {
     await keepSettings(cache);
+    await keepLogo(name);
     await Promise.all(Array.from({ length: DOWNLOADS_AT_ONCE }, fetchNext));
     await cache.put(PAGE, page);
   } catch (error) {
@@ -136,6 +139,13 @@ async function keepSettings(cache: Cache): Promise<void> {
   if (response.status >= 500) throw new Error(`The server keeps its settings back: ${response.status}`);
   // Not every site has settings.
   if (isFile(response)) await cache.put(SETTINGS, response);
+}
+
+/** Never rejects: the app also works without it. */
+async function keepLogo(name: string): Promise<void> {
+  if (await find(name, LOGO)) return;
+  const response = await fetch(LOGO).catch(() => undefined);
+  if (response && isFile(response)) await keep(name, LOGO, response);
 }
 
 async function keepPart(name: string, path: string): Promise<void> {

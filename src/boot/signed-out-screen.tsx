@@ -1,4 +1,5 @@
 import { Suspense, useEffect, useState } from 'react';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { AwaitedWindow } from '#src/shell/ui/parts/awaited-window.tsx';
@@ -24,9 +25,10 @@ const PRELOAD_DELAY_MS = 2_000;
 /** Code with which an account that is new on the device looks up its relays and communities. */
 const loadFirstQuestions = () =>
   Promise.all([
-    import('#src/onboarding/firstrun/restore-relay-list.ts'),
+    import('#src/onboarding/firstrun/restore-account.ts'),
     import('#src/community/sync/list/sync-community-list.ts'),
   ]);
+const loadPreparation = () => import('#src/onboarding/firstrun/prepare-login.ts');
 
 export interface SignedOutScreenProps {
   /** Whether the account already exists, and only its profile is missing. */
@@ -37,6 +39,7 @@ export interface SignedOutScreenProps {
 export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) {
   const [isSigningUp, setIsSigningUp] = useState(() => getPendingSignupInvitation() !== undefined);
   const [isLoggingIn, setIsLoggingIn] = useState(false);
+  const { nostr } = useNostr();
   // Shown on the screen itself, because offline the code for toasts may be missing too.
   const [problem, setProblem] = useState<string>();
   useEffect(() => {
@@ -50,8 +53,18 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
   const logIn = () => {
     setProblem(undefined);
     setIsLoggingIn(true);
-    PAGES.TavrinePage.preload(); // The login leads there.
-    loadFirstQuestions().catch(() => {}); // Code that needs them loads them again.
+    void prepare();
+  };
+  /** Begins with what the login leads to, once its form is there. */
+  const prepare = async () => {
+    await PAGES.LoginDialog.whenLoaded();
+    PAGES.TavrinePage.preload();
+    try {
+      const [{ prepareLogin }] = await Promise.all([loadPreparation(), loadFirstQuestions()]);
+      prepareLogin(nostr);
+    } catch {
+      // Code that needs these modules loads them again.
+    }
   };
   const signUp = () => {
     setProblem(undefined);

@@ -6,6 +6,7 @@ import { JoinButton } from '#src/discover/join/join-button.tsx';
 import { GroupPage } from '#src/groups/page/group-page.tsx';
 import { GroupPartsContext, type GroupParts } from '#src/groups/parts.ts';
 import { ServerPage } from '#src/groups/server/server-page.tsx';
+import { ServerVisit } from '#src/groups/server/server-visit.tsx';
 import { GroupSteps } from './quick-switcher/group-steps.ts';
 
 const PARTS: GroupParts = {
@@ -36,8 +37,10 @@ export function GroupsPage() {
   const { groupId, relayUrl } = route;
   return (
     <GroupPartsContext value={PARTS}>
-      <GroupSteps {...route} />
-      {groupId ? <GroupPage key={relayUrl} route={{ ...route, groupId }} /> : <ServerPage relayUrl={relayUrl} />}
+      <ServerVisit relayUrl={relayUrl}>
+        <GroupSteps {...route} />
+        {groupId ? <GroupPage key={relayUrl} route={{ ...route, groupId }} /> : <ServerPage relayUrl={relayUrl} />}
+      </ServerVisit>
     </GroupPartsContext>
   );
 }

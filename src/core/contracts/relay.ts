@@ -48,6 +48,8 @@ export interface RelayClient {
 export interface RelayPool extends Omit<RelayClient, 'queryStrict'> {
   /** The relays queried by a request that names none. */
   routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[];
+  /** Connects to the relays that most requests go to, ahead of the first one. */
+  connect(): void;
   relay(url: string): RelayClient;
   group(urls: readonly string[]): RelayClient;
   /**

@@ -54,6 +54,7 @@ beforeEach(() => {
     relays: new Map(),
     routeOf: () => [],
     close: async () => {},
+    connect: () => {},
   };
   const store = { event: async (each: NostrEvent) => void stored.push(each) } as unknown as EventStore;
   layer = new CachingQueryLayer(pool, Promise.resolve(store));

@@ -68,6 +68,10 @@ export class CachingQueryLayer implements RelayPool {
     return this.#pool.routeOf(filters);
   }
 
+  connect(): void {
+    this.#pool.connect();
+  }
+
   relay(url: string): RelayClient {
     const address = normalizeRelayUrl(url) ?? url;
     return this.#wrapCaching(this.#pool.relay(url), `relay(${address})`, [address], address);

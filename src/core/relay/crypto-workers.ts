@@ -215,6 +215,9 @@ export function startWorkers(start: () => CryptoWorker, count = cryptoWorkerCoun
   }
 }
 
+/** Starts the workers before there is work for them. */
+export const prepareCryptoWorkers = (): void => void cryptoWorkerPool();
+
 export const workerVerifyBatch = (triples: readonly SignatureTriple[]): Promise<boolean[]> =>
   cryptoWorkerPool().verify(triples);
 

@@ -7,6 +7,7 @@ import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { OpenSocket } from './relay-link.ts';
 import { onRelaySocketOpen, RoutedRelayPool } from './relay-pool.ts';
 import { queryRelaySet } from './relay-set-query.ts';
+import { introduceTo, visitAsStranger } from './strange-relays.ts';
 import { clearStreamAuthState, registerStreamAuthKeys, showStreams, streamAuthSettled } from './stream-auth.ts';
 
 const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
@@ -141,9 +142,9 @@ describe('encrypted streams', () => {
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
     const relay = pool.relay(relays[0].url);
     expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
-    expect(streamAuthSettled(relay.url, [stream])).toBe(true);
+    expect(streamAuthSettled(relays[0].url, [stream])).toBe(true);
     registerStreamAuthKeys([{ pk: getPublicKey(later), sk: later }]);
-    await vi.waitFor(() => expect(streamAuthSettled(relay.url, [getPublicKey(later)])).toBe(true));
+    await vi.waitFor(() => expect(streamAuthSettled(relays[0].url, [getPublicKey(later)])).toBe(true));
   });
 
   test('a relay that takes one login a socket is not waited for', async () => {
@@ -154,7 +155,7 @@ describe('encrypted streams', () => {
     registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
     const relay = pool.relay(relays[0].url);
     expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
-    expect(streamAuthSettled(relay.url, [stream])).toBe(true);
+    expect(streamAuthSettled(relays[0].url, [stream])).toBe(true);
   });
 
   test('a key that comes later logs in on the open socket', async () => {
@@ -242,7 +243,8 @@ describe('a relay that only a link names', () => {
 
   test.each(['ws://127.0.0.1:1', 'wss://router.lan', 'ws://[::1]:7777'])('is not called at %s', (url) => {
     expect(() => pool.asGuest.relay(url)).toThrow('private');
-    expect(pool.asGuest.relay(pool.relay(url).url)).toBe(pool.relay(url));
+    const chosen = pool.relay(url);
+    expect(pool.asGuest.relay(url)).toBe(chosen);
   });
 
   test('shares a few places with all others that a message names, and is left when nobody needs it', async () => {
@@ -283,6 +285,24 @@ describe('a relay that only a link names', () => {
     await Promise.all(asked);
     relays[0].script({ silent: false });
     expect(await pool.asGuest.relay(STRANGER).query([{ kinds: [1] }])).toEqual([]);
+  });
+
+  test('does not learn who looks at its page, until they choose it', async () => {
+    const me = getPublicKey(secretKey);
+    relays[0].add(sign());
+    relays[0].script({ login: 'streams' });
+    const leave = visitAsStranger(STRANGER);
+    const relay = pool.relay(STRANGER);
+    expect(await relay.query([{ kinds: [1] }, { kinds: [9000], '#p': [me] }])).toHaveLength(1);
+    await relay.query([{ kinds: [0], authors: [me, 'a'.repeat(64)] }, { authors: [me] }]);
+    await expect(relay.event(sign())).rejects.toThrow('Join this channel');
+    await expect(pool.group([STRANGER]).event(sign())).rejects.toThrow('Join this channel');
+    expect([logins(), JSON.stringify(relays[0].received).includes(me)]).toEqual([[], false]);
+
+    introduceTo(STRANGER);
+    await pool.relay(STRANGER).query([{ kinds: [1] }]);
+    await vi.waitFor(() => expect(logins().length).toBeGreaterThan(0));
+    leave();
   });
 
   test('is called there when the account has chosen it', async () => {

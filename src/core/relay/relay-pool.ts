@@ -20,6 +20,7 @@ import type { OpenSocket } from './relay-link.ts';
 import { RelayLogins } from './relay-logins.ts';
 import { requestRelays, type RelaySets } from './relay-sets.ts';
 import { publishToRelays, queryRelays, requestFromRelays } from './several-relays.ts';
+import { isStrangeRelay, strangersClient } from './strange-relays.ts';
 import { noteStreamAuthAnswer, noteStreamSocketClosed, signNobodysLogin } from './stream-auth.ts';
 import type { AuthAccount } from './user-auth.ts';
 
@@ -48,7 +49,12 @@ export const onRelaySocketOpen = (listener: (url: string) => void): Release => o
  */
 export class RoutedRelayPool implements RelayPool {
   readonly relays = new Map<RelayUrl, RelayConnection>();
-  readonly asGuest = { relay: (address: string) => this.#visit(address) };
+  readonly asGuest = {
+    relay: (address: string): RelayClient => {
+      const visit = () => this.#visit(address);
+      return this.#isStrange(address) ? strangersClient(visit, () => this.#setup.account?.pubkey) : visit();
+    },
+  };
   /** Connections on which the account doesn't log in. */
   readonly #visited = new Set<RelayConnection>();
   #guests: Promise<GuestRelays> | undefined;
@@ -125,7 +131,12 @@ export class RoutedRelayPool implements RelayPool {
     return requestRelays(this.#setup.relaySets, filters);
   }
 
-  relay(address: string): RelayConnection {
+  connect(): void {
+    for (const url of this.routeOf([{}])) this.#connect(url).wake();
+  }
+
+  relay(address: string): RelayClient {
+    if (this.#isStrange(address)) return this.asGuest.relay(address);
     const connection = this.#connect(address);
     if (this.#visited.delete(connection)) {
       void this.#guests?.then((guests) => guests.forget(connection.url));
@@ -174,9 +185,7 @@ export class RoutedRelayPool implements RelayPool {
 
   #visit(address: string): RelayClient {
     const url = parseAddress(address);
-    const isChosen = Object.values(this.#setup.relaySets).some((urls: readonly RelayUrl[]) => urls.includes(url));
-    const known = this.relays.get(url);
-    if (isChosen || (known && !this.#visited.has(known))) return this.#connect(address);
+    if (this.#isOwn(url)) return this.#connect(address);
     if (isPrivateHost(url)) throw new Error(`Refusing to open a private address: ${JSON.stringify(address)}`);
     const relay = async () => (await this.#openGuests()).relay(url);
     return {
@@ -187,6 +196,17 @@ export class RoutedRelayPool implements RelayPool {
         yield* (await relay()).req(filters, options);
       },
     };
+  }
+
+  #isStrange(address: string): boolean {
+    return isStrangeRelay(address) && !this.#isOwn(parseAddress(address));
+  }
+
+  /** Whether the account has chosen the relay or already uses it. */
+  #isOwn(url: RelayUrl): boolean {
+    const isChosen = Object.values(this.#setup.relaySets).some((urls: readonly RelayUrl[]) => urls.includes(url));
+    const known = this.relays.get(url);
+    return isChosen || (known !== undefined && !this.#visited.has(known));
   }
 
   #openGuests(): Promise<GuestRelays> {
@@ -220,13 +240,13 @@ export class RoutedRelayPool implements RelayPool {
     return connection;
   }
 
-  #route(filters: readonly NostrFilter[]): RelayConnection[] {
+  #route(filters: readonly NostrFilter[]): RelayClient[] {
     const urls = this.routeOf(filters);
     logRelayReq(urls, filters, filters.some((filter) => 'search' in filter) ? 'search' : 'pool');
     return this.#relaysOf(urls);
   }
 
-  #relaysOf(urls: readonly string[]): RelayConnection[] {
+  #relaysOf(urls: readonly string[]): RelayClient[] {
     return normalizeRelayList(urls).map((url) => this.relay(url));
   }
 

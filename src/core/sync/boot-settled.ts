@@ -6,6 +6,7 @@ import { Listeners } from '../listeners.ts';
 const LATEST_MS = 5_000;
 
 let settled = false;
+let limit: ReturnType<typeof setTimeout> | undefined;
 const waiting = new Listeners();
 
 /** Call it when the first content is on the screen. */
@@ -17,7 +18,7 @@ export function markBootSettled(): void {
 
 export const isBootSettled = (): boolean => settled;
 
-/** Runs the action once, immediately if the first content is already there. */
+/** Runs the action when the first content is on the screen, immediately if it already is. Repeated after a restart. */
 export function onBootSettled(action: () => void): Release {
   if (settled) {
     action();
@@ -30,6 +31,13 @@ export const useBootSettled = (): boolean => useSyncExternalStore(onBootSettled,
 
 /** After some seconds, a page counts as settled even if it never reports that. */
 export function limitBootTime(): Release {
-  const timer = setTimeout(markBootSettled, LATEST_MS);
-  return () => clearTimeout(timer);
+  clearTimeout(limit);
+  limit = setTimeout(markBootSettled, LATEST_MS);
+  return () => clearTimeout(limit);
+}
+
+/** For a login: the page has settled without an account, but the first messages are still to come. */
+export function restartBoot(): void {
+  settled = false;
+  limitBootTime();
 }

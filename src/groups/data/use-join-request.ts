@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useUserGroupListMutation } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { introduceTo } from '#src/core/relay/strange-relays.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
@@ -20,7 +21,10 @@ export function useJoinRequest(relay: RelayUrl, groupId: string, { failed, sent,
   const { mutate: changeList } = useUserGroupListMutation();
   return useMutation({
     networkMode: 'always',
-    mutationFn: (code: string | undefined) => join({ code }),
+    mutationFn: (code: string | undefined) => {
+      introduceTo(relay);
+      return join({ code });
+    },
     onSuccess() {
       // Doesn't wait for the account's list of groups, because the group is joined in any case.
       changeList({ type: 'add-group', ref: { id: groupId, relay } });

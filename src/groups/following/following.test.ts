@@ -7,6 +7,7 @@ import { wireKeyForNip29Relay } from '#src/core/names/wire-scopes.ts';
 import { markWireFocused } from '#src/core/wire/wire-focus.ts';
 import { groupCandidate } from './group-candidates.ts';
 import { foldGroupUnread } from './group-unread.ts';
+import { saveGroupListCopy } from '#src/accounts/lists/groups/group-list-copy.ts';
 import { groupMessagesKey } from '../messages/message-keys.ts';
 import { prefetchLaunchedGroup } from './launch-group-prefetch.ts';
 import { planFollowedGroups } from './plan-followed-groups.ts';
@@ -101,7 +102,11 @@ test('of a server with something unread only mentions are followed, until somebo
 test('a phone that starts the program for a group has its messages before the page asks', async () => {
   const queryClient = new QueryClient();
   const query = async () => [event(2, ana), event(1, ana)] as NostrEvent[];
-  const sources = { queryClient, nostr: { relay: () => ({ query }) as never } };
+  const sources = { queryClient, nostr: { relay: () => ({ query }) as never }, self: me };
+  await prefetchLaunchedGroup(sources, '/s/relay.example/g?invite=x');
+  // A link from another app mustn't tell a server who opens it.
+  expect(queryClient.getQueryCache().getAll()).toEqual([]);
+  await saveGroupListCopy(me, { event: event(9, me), groups: [], servers: [relay] });
   const key = groupMessagesKey(relay, 'g');
   queryClient.setQueryData(key, [event(1, ana)]);
   await prefetchLaunchedGroup(sources, '/s/relay.example/g?invite=x');

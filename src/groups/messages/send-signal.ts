@@ -1,6 +1,7 @@
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { isStrangeRelay } from '#src/core/relay/strange-relays.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
 
@@ -14,6 +15,7 @@ export async function sendSignal(
   template: EventTemplate,
   signal?: AbortSignal,
 ): Promise<void> {
+  if (isStrangeRelay(relayUrl)) return;
   try {
     const event = await signalSigner(user).signEvent(template);
     signal?.throwIfAborted();

@@ -4,6 +4,7 @@ import { useId, useState, type FormEvent } from 'react';
 import { useUserGroupListMutation } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { introduceTo } from '#src/core/relay/strange-relays.ts';
 import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -122,6 +123,7 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
   const slug = channelSlug(name);
 
   const make = async () => {
+    introduceTo(relayUrl);
     const about = topic.trim();
     if (isVelk) {
       await create({

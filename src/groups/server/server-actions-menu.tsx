@@ -5,6 +5,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import {
   DropdownMenu,
@@ -13,6 +14,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { ADD_SERVER } from './add-server-text.ts';
 import { ServerIdentityDialog } from './server-identity-dialog.tsx';
 import { useServerActions } from './use-server-actions.ts';
 
@@ -28,10 +30,15 @@ const MESSAGES = messageDescriptorMap({
 export function ServerActionsMenu({ relayUrl }: { readonly relayUrl: RelayUrl }) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
-  const { copyLink, isRemovable, removeServer, serverMuted, toggleMute } = useServerActions(relayUrl);
+  const { addServer, copyLink, isRemovable, removeServer, serverMuted, toggleMute } = useServerActions(relayUrl);
   const [isIdentityOpen, setIdentityOpen] = useState(false);
   return (
     <>
+      {addServer && (
+        <Button variant="primary" onClick={() => void addServer()}>
+          {formatMessage(ADD_SERVER)}
+        </Button>
+      )}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <IconButton label={formatMessage(MESSAGES.serverActions)}>
@@ -39,7 +46,7 @@ export function ServerActionsMenu({ relayUrl }: { readonly relayUrl: RelayUrl })
           </IconButton>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" className="w-52">
-          {user && (
+          {user && !addServer && (
             <>
               <DropdownMenuItem onSelect={() => setIdentityOpen(true)}>
                 <IdCard />

@@ -4,6 +4,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ColumnMenu, ColumnMenuRow, useColumnMenu } from '#src/shell/ui/panes/column-menu.tsx';
+import { ADD_SERVER } from './add-server-text.ts';
 import { useServerActions } from './use-server-actions.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -32,11 +33,14 @@ export function ServerMenu(props: ServerMenuProps) {
   const { onClose, onCreateChannel, onIdentity, onMarkAllRead, onRefresh, relayUrl } = props;
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
-  const { copyLink, isRemovable, removeServer, serverMuted, toggleMute } = useServerActions(relayUrl);
+  const { addServer, copyLink, isRemovable, removeServer, serverMuted, toggleMute } = useServerActions(relayUrl);
   const { closeAfter, menu } = useColumnMenu(onClose);
   return (
     <ColumnMenu menu={menu}>
-      {user && (
+      {addServer && (
+        <ColumnMenuRow icon={Plus} text={formatMessage(ADD_SERVER)} onClick={closeAfter(() => void addServer())} />
+      )}
+      {user && !addServer && (
         <>
           {/* Always rendered, so that the other entries don't move under the pointer. */}
           <ColumnMenuRow

@@ -6,6 +6,7 @@ import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useVisit } from '#src/core/relay/strange-relays.ts';
 import { relayGroupsKey } from '../data/group-keys.ts';
 import type { GroupsAnswer } from '../data/load-relay-groups.ts';
 import { listenToRelay } from '../messages/listen-to-relay.ts';
@@ -20,6 +21,7 @@ export function useNewGroups(relayUrl: RelayUrl): void {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const me = useContext(CurrentUserContext).user?.pubkey;
+  const visit = useVisit(relayUrl);
   useEffect(() => {
     const queryKey = relayGroupsKey(relayUrl);
     const known = () => queryClient.getQueryData<GroupsAnswer>([...queryKey, me ?? null])?.events ?? [];
@@ -51,5 +53,5 @@ export function useNewGroups(relayUrl: RelayUrl): void {
       stop();
       clearTimeout(timer);
     };
-  }, [me, nostr, queryClient, relayUrl]);
+  }, [me, nostr, queryClient, relayUrl, visit]);
 }

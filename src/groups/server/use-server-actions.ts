@@ -3,6 +3,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
+import { useVisit } from '#src/core/relay/strange-relays.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
@@ -13,6 +14,8 @@ import { useMutes } from '#src/community/admin/use-mutes.ts';
 const MESSAGES = messageDescriptorMap({
   copiedLink: { id: 'useServerActions.copiedLink', defaultMessage: 'Copied link' },
   copyFailed: { id: 'useServerActions.copyFailed', defaultMessage: 'Copy failed' },
+  added: { id: 'addDialog.serverAdded', defaultMessage: 'Server added' },
+  addFailed: { id: 'useServerActions.addFailed', defaultMessage: "Couldn't add the server" },
   removed: { id: 'useServerActions.removed', defaultMessage: 'Server removed' },
   removedQueued: {
     id: 'useServerActions.removedQueued',
@@ -28,11 +31,21 @@ export function useServerActions(relayUrl: RelayUrl) {
   const { isCommunityMuted, toggleCommunityMute } = useMutes();
   const { mutateAsync: changeList } = useUserGroupListMutation();
   const navigate = useNavigate();
+  const isStranger = useVisit(relayUrl) === 'stranger';
   const copyLink = () =>
     copyText(buildShareUrl({ kind: 'nip29', relayUrl })).then(
       () => void toast({ title: formatMessage(MESSAGES.copiedLink) }),
       () => void toast({ title: formatMessage(MESSAGES.copyFailed), variant: 'destructive' }),
     );
+  const addServer = async () => {
+    try {
+      await changeList({ type: 'add-server', url: relayUrl });
+    } catch (error) {
+      // Otherwise it is sent when the network is back.
+      if (!isPublishQueuedError(error)) return toastFailure(formatMessage(MESSAGES.addFailed), error);
+    }
+    return toast({ title: formatMessage(MESSAGES.added), description: relayUrl });
+  };
   const removeServer = async () => {
     if (!user) return;
     const removal = changeList({ type: 'remove-server', url: relayUrl });
@@ -52,7 +65,9 @@ export function useServerActions(relayUrl: RelayUrl) {
   };
   return {
     serverMuted: isCommunityMuted(relayUrl),
-    isRemovable: user !== undefined,
+    isRemovable: user !== undefined && !isStranger,
+    /** Undefined unless the account is unknown to the server. */
+    addServer: user && isStranger ? addServer : undefined,
     toggleMute: () => toggleCommunityMute(relayUrl),
     copyLink,
     removeServer,

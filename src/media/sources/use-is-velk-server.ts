@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { isVelkRelayInfo } from '#src/core/relay/relay-info.ts';
+import { useVisit } from '#src/core/relay/strange-relays.ts';
 import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
 import { markVelkHost } from './workspace-media.ts';
 
@@ -7,8 +8,10 @@ import { markVelkHost } from './workspace-media.ts';
 export function useIsVelkServer(relayUrl: string | undefined): { readonly isVelk: boolean; readonly ready: boolean } {
   const { data, isFetched } = useRelayInfo(relayUrl);
   const isVelk = isVelkRelayInfo(data);
+  const isStranger = useVisit(relayUrl) === 'stranger';
   useEffect(() => {
-    if (isVelk && relayUrl) markVelkHost(relayUrl);
-  }, [isVelk, relayUrl]);
+    // Strangers' files aren't requested with a signature.
+    if (isVelk && relayUrl && !isStranger) markVelkHost(relayUrl);
+  }, [isStranger, isVelk, relayUrl]);
   return { isVelk, ready: data !== undefined || isFetched };
 }

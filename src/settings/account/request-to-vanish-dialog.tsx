@@ -4,6 +4,8 @@ import { useState, type ReactNode } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { once } from '#src/accounts/login/once.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { allAccountRelays, RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
+import { displayHost } from '#src/core/urls/sanitize-url.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import { sleep } from '#src/core/clock.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -26,7 +28,7 @@ import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { ToneTile } from '#src/shell/ui/overlays/dialog.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
-import { requestToVanish } from './request-to-vanish.ts';
+import { askMissing, requestToVanish, type VanishRequest } from './request-to-vanish.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'requestToVanishDialog.title', defaultMessage: 'delete account' },
@@ -36,6 +38,12 @@ const MESSAGES = messageDescriptorMap({
   deletedDescription: {
     id: 'requestToVanishDialog.deleted.description',
     defaultMessage: 'Your relays have been asked to delete everything. You are being logged out.',
+  },
+  missingTitle: { id: 'requestToVanishDialog.missing.title', defaultMessage: 'Not deleted everywhere yet' },
+  missingDescription: {
+    id: 'requestToVanishDialog.missing.description',
+    defaultMessage:
+      'These relays haven’t accepted the request to delete your data: {relays}. Try again before you log out. After that you can’t ask them any more.',
   },
   logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
   failedTitle: { id: 'requestToVanishDialog.failed.title', defaultMessage: 'Failed to delete account' },
@@ -66,16 +74,23 @@ const READING_MS = 5_000;
 
 /** Open while it is mounted. The user must confirm each consequence. */
 export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const [confirmed, setConfirmed] = useState<readonly string[]>([]);
+  const { nostr } = useNostr();
   const vanishing = useRequestToVanish();
+  const [request, setRequest] = useState<VanishRequest>();
+  const asking = useMutation({ networkMode: 'always', mutationFn: (sent: VanishRequest) => askMissing(nostr, sent) });
   const [leave] = useState(() => once(() => void logOut()));
   const close = () => {
     if (!vanishing.isPending) onClose();
   };
+  const note = (sent: VanishRequest) => {
+    setRequest(sent);
+    if (sent.missing.length === 0) void sleep(READING_MS).then(leave);
+  };
   const vanish = () =>
     vanishing.mutate(undefined, {
-      onSuccess: () => void sleep(READING_MS).then(leave),
+      onSuccess: note,
       onError: () =>
         toast({
           variant: 'destructive',
@@ -83,18 +98,34 @@ export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
           description: formatMessage(MESSAGES.failedDescription),
         }),
     });
-  if (vanishing.isSuccess) {
+  if (request) {
+    const { missing } = request;
+    const isWhole = missing.length === 0;
+    const relays = new Intl.ListFormat(locale, { type: 'conjunction' }).format(missing.map(displayHost));
     return (
-      <AlertDialog open onOpenChange={leave}>
+      <AlertDialog open onOpenChange={isWhole ? leave : undefined}>
         <AlertDialogContent>
           <AlertDialogHeader>
-            <AlertDialogTitle>{formatMessage(MESSAGES.deletedTitle)}</AlertDialogTitle>
-            <AlertDialogDescription>{formatMessage(MESSAGES.deletedDescription)}</AlertDialogDescription>
+            <AlertDialogTitle>
+              {formatMessage(isWhole ? MESSAGES.deletedTitle : MESSAGES.missingTitle)}
+            </AlertDialogTitle>
+            <AlertDialogDescription>
+              {formatMessage(isWhole ? MESSAGES.deletedDescription : MESSAGES.missingDescription, { relays })}
+            </AlertDialogDescription>
           </AlertDialogHeader>
           <AlertDialogFooter>
-            <Button variant="primary" onClick={leave}>
+            <Button variant={isWhole ? 'primary' : 'secondary'} disabled={asking.isPending} onClick={leave}>
               {formatMessage(MESSAGES.logOut)}
             </Button>
+            {!isWhole && (
+              <Button
+                variant="primary"
+                busy={asking.isPending}
+                onClick={() => asking.mutate(request, { onSuccess: note })}
+              >
+                {formatMessage(COMMON_MESSAGES.tryAgain)}
+              </Button>
+            )}
           </AlertDialogFooter>
         </AlertDialogContent>
       </AlertDialog>
@@ -155,13 +186,15 @@ export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
 function useRequestToVanish() {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
-  const { appRelays, dmRelays } = useSettings(['appRelays', 'dmRelays']);
+  const settings = useSettings(RELAY_SETTINGS);
   const servers = useUserGroupList().data?.servers ?? [];
   return useMutation({
     networkMode: 'always',
     mutationFn: async () => {
       if (!user) throw new Error(translate(MESSAGES.notLoggedIn));
-      return requestToVanish(nostr, user, [...servers, ...appRelays, ...dmRelays]);
+      const written = [...allAccountRelays(settings, user.pubkey), ...selfStateRelays(settings, user.pubkey)];
+      const { appRelays, dmRelays } = settings;
+      return requestToVanish(nostr, user, [...written, ...servers, ...appRelays, ...dmRelays]);
     },
   });
 }

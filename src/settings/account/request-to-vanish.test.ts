@@ -6,7 +6,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { startTestRelay } from '../../../test/network/relay.ts';
-import { requestToVanish } from './request-to-vanish.ts';
+import { askMissing, requestToVanish } from './request-to-vanish.ts';
 
 test('every relay of the account is asked, unless those that it publishes to refuse', async () => {
   const [home, other] = [await startTestRelay({ refuseEvents: 'blocked: no' }), await startTestRelay()];
@@ -25,8 +25,12 @@ test('every relay of the account is asked, unless those that it publishes to ref
   await expect(vanish()).rejects.toThrow();
   expect(other.events).toEqual([]);
   home.script({ refuseEvents: undefined });
+  other.script({ down: true });
   const request = await vanish();
-  expect(request).toMatchObject({ kind: 62, content: '', tags: [['relay', 'ALL_RELAYS']] });
-  expect([home.events, other.events]).toEqual([[request], [request]]);
+  expect(request.event).toMatchObject({ kind: 62, content: '', tags: [['relay', 'ALL_RELAYS']] });
+  expect(request.missing).toEqual([other.url]);
+  other.script();
+  expect(await askMissing(pool, request)).toEqual({ event: request.event, missing: [] });
+  expect([home.events, other.events]).toEqual([[request.event], [request.event]]);
   await Promise.all([pool.close(), home.close(), other.close()]);
 });

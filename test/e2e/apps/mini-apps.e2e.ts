@@ -8,6 +8,7 @@ import { openBrowser } from '../support/open-browser.ts';
 import { on, openMemberDevice } from '../support/member-devices.ts';
 import { DESK } from '../support/member-pages.ts';
 import { startNetworkWithTools } from '../support/network-with-tools.ts';
+import { setServers } from '../support/set-servers.ts';
 import { storedEvents } from '../support/stored-events.ts';
 import { composerMenu, enterKey, member } from '../support/steps.ts';
 
@@ -136,6 +137,7 @@ test('found by a search, it runs in its own channel, where nobody else reads wha
 });
 
 test('in a relay group, where two also play, and see at once where the other one aims', async () => {
+  await setServers('greta', inject('network').groups.relay);
   const pages = await Promise.all([arrive('owner'), arrive('greta')]);
   const { groups, page } = inject('network');
   for (const each of pages) await each.goto(`${page}/s/${encodeRelayForRoute(groups.relay)}/quayside`);

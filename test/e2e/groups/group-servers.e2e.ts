@@ -8,6 +8,7 @@ import { closeClients, openClient } from '../../network/plain-client.ts';
 import { addToRelay } from '../../network/relay.ts';
 import { memberNamed, type MemberName } from '../../network/seed-members.ts';
 import { openMemberPages } from '../support/member-pages.ts';
+import { setServers } from '../support/set-servers.ts';
 import { pageFaults } from '../support/steps.ts';
 
 const { arrive } = openMemberPages();
@@ -95,6 +96,7 @@ test('an admin makes a channel, brings somebody in by a link, and takes it away 
 });
 
 test('two admins who change a channel in the same moment lose nothing of each other', async () => {
+  await setServers('greta', inject('network').groups.relay);
   const [alice, greta] = await Promise.all([arrive('alice'), arrive('greta')]);
   await openServer(alice);
   const [name, nextName] = [newName('Buoys'), newName('Green buoys')];

@@ -2,15 +2,14 @@
 import { randomBytes } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, inject, test } from 'vitest';
-import { GROUP_LIST_KIND } from '#src/accounts/lists/groups/group-list.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { CREATE_GROUP_INVITE_KIND, CREATE_GROUP_KIND, EDIT_GROUP_KIND } from '#src/groups/model/group-kinds.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { closeClients, openClient } from '../../network/plain-client.ts';
-import { memberNamed, type MemberName } from '../../network/seed-members.ts';
+import { memberNamed } from '../../network/seed-members.ts';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
-import { publish } from '../support/publish.ts';
+import { setServers } from '../support/set-servers.ts';
 import { composerMenu, pageFaults } from '../support/steps.ts';
 
 const { arrive, openPage } = openMemberPages();
@@ -48,12 +47,6 @@ async function makeGroup(...marks: string[]): Promise<string> {
   return name;
 }
 
-/** Resets the list of servers, because a server that is already in it can't be added again. */
-async function forgetServers(name: MemberName): Promise<void> {
-  const list = memberNamed(name).sign({ kind: GROUP_LIST_KIND, created_at: nowSeconds(), content: '', tags: [] });
-  await Promise.all(inject('network').relays.map((relay) => publish(relay, list)));
-}
-
 /** Adds the server by its URL. */
 async function findServer(page: Page): Promise<void> {
   await page.goto(`${inject('network').app}/discover?tab=communities`);
@@ -66,7 +59,8 @@ async function findServer(page: Page): Promise<void> {
 }
 
 test('somebody finds a server, joins a group there and takes part in it as in any channel', async () => {
-  const [group] = await Promise.all([makeGroup(), forgetServers('ines')]);
+  // A server that is already in the list can't be added again.
+  const [group] = await Promise.all([makeGroup(), setServers('ines')]);
   const [ines, alice] = await Promise.all([arrive('ines'), arrive('alice')]);
   await Promise.all([findServer(ines), alice.goto(addressOf(group))]);
   await ines.getByRole('main').getByRole('link', { name: group }).click();

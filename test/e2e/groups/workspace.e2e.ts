@@ -1,15 +1,19 @@
 // Channels of a workspace server: what they contain besides messages, and who can change it.
 import type { Page } from 'playwright-core';
-import { expect, inject, test } from 'vitest';
+import { beforeAll, expect, inject, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { addToRelay } from '../../network/relay.ts';
 import { memberNamed } from '../../network/seed-members.ts';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
+import { setServers } from '../support/set-servers.ts';
 import { pageFaults, typeUntilSeen } from '../support/steps.ts';
 
 const { arrive } = openMemberPages();
+beforeAll(async () => {
+  await Promise.all((['ines', 'lin', 'amara', 'sven'] as const).map((name) => setServers(name, workspace())));
+});
 
 const workspace = () => inject('network').groups.workspace as RelayUrl;
 const open = (page: Page, groupId: string) =>

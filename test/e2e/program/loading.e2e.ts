@@ -54,6 +54,14 @@ test('what is written at once and without a network waits in the conversation, a
   await expect.poll(() => message.count()).toBe(0);
 });
 
+test('the landing page and the login form are there without the code of the pages behind them', async () => {
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await page.route(/\/assets\/(reading|following|page)-[^/]*\.js$/, (route) => route.abort());
+  await page.goto(inject('network').app);
+  await page.getByRole('button', { name: 'Enter OSTREL' }).click();
+  await page.getByLabel('Secret key or bunker URI').waitFor();
+});
+
 test('"Enter OSTREL" says that it needs a network, and works with the next one', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
   await page.route(/\/assets\/.*(login-screen|toaster-view|-parts).*\.js$/, (route) =>

@@ -84,6 +84,9 @@ export function splitGroupListTags(
   return { publicTags: nextPublic, privateTags: nextPrivate };
 }
 
+export const namesServer = ({ groups, servers }: GroupList, url: string): boolean =>
+  [...servers, ...groups.map(({ relay }) => relay)].some((server) => serverKey(server) === serverKey(url));
+
 /** Equal for different spellings of one server's address. */
 export const serverKey = (url: string): string => normalizeRelayUrl(url) ?? url;
 

@@ -1,6 +1,7 @@
 import { skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useRemoveFromRail } from '#src/core/config/use-remove-from-rail.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import { introduceTo } from '#src/core/relay/strange-relays.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useListAccess } from '../own/use-list-access.ts';
@@ -45,6 +46,8 @@ export function useUserGroupListMutation() {
     networkMode: 'always',
     mutationFn: async (action: GroupListAction) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
+      if (action.type === 'add-server') introduceTo(action.url);
+      if (action.type === 'add-group') introduceTo(action.ref.relay);
       const { changeGroupList } = await loadChange();
       return changeGroupList(access, action);
     },
