@@ -45,22 +45,21 @@ export function useConfigDocSync(name: ConfigDocName): void {
     { delayMs: DELAY_MS, failure: `Config sync failed for ${name}; retrying:` },
   );
 
+  const writeIfNeeded = useEffectEvent(() => {
+    // Always called, because the first call records the settings from which changes are detected.
+    configDoc?.noteChanges();
+    if ((configDoc?.hasUnsent() || isMisplaced) && mayWrite) job.request();
+    else job.cancel();
+  });
   const adopt = useEffectEvent(async () => {
     await configDoc?.takeIn(versions);
     if (name === 'notifications') markNotificationSettingsReady(pubkey);
+    writeIfNeeded();
   });
   useEffect(() => {
     if (isOn && versionIds) void adopt();
   }, [isOn, versionIds]);
 
-  const noteUnsent = useEffectEvent(() => {
-    configDoc?.noteChanges();
-    return configDoc?.hasUnsent() === true;
-  });
   const snapshot = useFromSettings((config) => JSON.stringify(pickDocFields(config, name)));
-  useEffect(() => {
-    // Always called, because the first call records the settings from which changes are detected.
-    if ((noteUnsent() || isMisplaced) && mayWrite) job.request();
-    else job.cancel();
-  }, [job, isMisplaced, mayWrite, versionIds, snapshot]);
+  useEffect(() => writeIfNeeded(), [isMisplaced, mayWrite, versionIds, snapshot]);
 }
