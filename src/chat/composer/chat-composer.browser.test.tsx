@@ -267,10 +267,12 @@ test('a poll that was begun waits with its options, even without a question', as
   update(composer({ sendPoll }));
   await page.getByRole('textbox', { name: 'Ask a question…' }).click();
   await userEvent.keyboard('What shall we eat?{Enter}');
-  await expect.poll(() => sendPoll.mock.lastCall?.[0]).toMatchObject({
-    question: 'What shall we eat?',
-    options: [{ label: 'Pizza' }, { label: 'Pasta' }],
-  });
+  await expect
+    .poll(() => sendPoll.mock.lastCall?.[0])
+    .toMatchObject({
+      question: 'What shall we eat?',
+      options: [{ label: 'Pizza' }, { label: 'Pasta' }],
+    });
   expect(sent()).toEqual([]);
   await expect.element(box).toHaveValue('');
   expect(readComposerDraft(composerKeyOf(undefined, `chat ${chat}`)).poll).toBeUndefined();
