@@ -9,7 +9,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import type { VoiceVerb } from '../signals/directives.ts';
-import type { OtherTransportMember, VoicePresent } from '../signals/presence.ts';
+import type { VoiceRoster } from '../signals/presence.ts';
 import { useVoiceModeration } from '../signals/use-voice-moderation.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -38,7 +38,7 @@ const ICONS = {
 export function useVoiceActions(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
-  members: readonly (VoicePresent | OtherTransportMember)[],
+  { otherTransport, present }: Pick<VoiceRoster, 'otherTransport' | 'present'>,
 ): (author: Pubkey) => readonly ModerationAction[] {
   const { formatMessage } = useAppIntl();
   const { data: state } = useControlState(community, false);
@@ -49,9 +49,9 @@ export function useVoiceActions(
     return channels.filter(({ idHex, view }) => view === 'voice' && idHex !== channel.idHex);
   }, [community, channel, state]);
 
-  const byAuthor = new Map(members.map((member) => [member.author, member]));
   return (author) => {
-    const member = byAuthor.get(author);
+    const isAuthor = (each: { readonly author: Pubkey }) => each.author === author;
+    const member = present.find(isAuthor) ?? otherTransport.find(isAuthor);
     if (!member) return [];
     const order = (verb: VoiceVerb, to?: Pick<CommunityChannel, 'idHex' | 'name'>): ModerationAction => ({
       id: `voice-${verb}${to ? `-${to.idHex}` : ''}`,

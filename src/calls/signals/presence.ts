@@ -383,87 +383,89 @@ export interface OtherTransportMember {
   readonly ms: number;
 }
 
+/** Which members claim each connection as theirs. */
+export type Claims = ReadonlyMap<MediaIdentity, readonly Pubkey[]>;
+
 export interface VoiceRoster {
   readonly present: readonly VoicePresent[];
-  /** Which members claim each connection as theirs. */
-  readonly claims: ReadonlyMap<MediaIdentity, readonly Pubkey[]>;
+  readonly claims: Pick<Claims, 'get' | 'has'>;
   readonly otherTransport: readonly OtherTransportMember[];
 }
 
 export const EMPTY_VOICE_ROSTER: VoiceRoster = { present: [], claims: new Map(), otherTransport: [] };
 
-/** Sorted by when this device first heard of each session, because members can date their signals back. */
-export function buildVoiceRoster(entries: Iterable<VoiceRosterEntry>, nowMs: number): VoiceRoster {
+/** What the roster says about one member. */
+export interface RosterMember {
+  /** Undefined if the member only takes part by another transport. */
+  readonly present?: VoicePresent;
+  readonly other?: OtherTransportMember;
+  readonly identities: readonly MediaIdentity[];
+}
+
+/** Returns `undefined` if the member isn't in the call. */
+export function readRosterMember(entry: VoiceRosterEntry, nowMs: number): RosterMember | undefined {
+  if (!isPresent(entry, nowMs)) return undefined;
+  const { author, ms, serverDeafened = false, serverMuted = false } = entry;
+  const brokered = brokeredHalf(entry, nowMs);
+  const other = otherTransportHalf(entry, nowMs);
+  if (brokered?.identity) {
+    const present = {
+      author,
+      identity: brokered.identity,
+      ...(brokered.broker && { broker: brokered.broker }),
+      screenShareIdentities: brokered.screenShareIdentities,
+      hand: brokered.hand,
+      recording: brokered.recording,
+      noRecord: brokered.noRecord,
+      muted: brokered.muted,
+      deafened: brokered.deafened,
+      screen: brokered.screen,
+      camera: brokered.camera,
+      serverMuted,
+      serverDeafened,
+      ...(other && { alsoOn: other.transport }),
+      ...(other && brokered.bridge === other.transport && { bridge: other.transport }),
+      ms,
+    };
+    return { present, identities: brokered.identities };
+  }
+  if (!other) return undefined;
+  const { deafened, muted, transport } = other;
+  return { other: { author, transport, muted, deafened, serverMuted, serverDeafened, ms }, identities: [] };
+}
+
+/** Members keep the order of the entries: that in which this device first heard of them. */
+export function buildVoiceRoster(
+  entries: Iterable<VoiceRosterEntry>,
+  nowMs: number,
+  read: typeof readRosterMember = readRosterMember,
+): VoiceRoster & { readonly claims: Claims } {
   const present: VoicePresent[] = [];
   const otherTransport: OtherTransportMember[] = [];
   const claims = new Map<MediaIdentity, Pubkey[]>();
-  for (const entry of Array.from(entries).toSorted(byArrival)) {
-    if (!isPresent(entry, nowMs)) continue;
-    const { author, ms, serverDeafened = false, serverMuted = false } = entry;
-    const brokered = brokeredHalf(entry, nowMs);
-    const other = otherTransportHalf(entry, nowMs);
-    if (brokered?.identity) {
-      for (const identity of brokered.identities) claims.set(identity, [...(claims.get(identity) ?? []), author]);
-      present.push({
-        author,
-        identity: brokered.identity,
-        ...(brokered.broker && { broker: brokered.broker }),
-        screenShareIdentities: brokered.screenShareIdentities,
-        hand: brokered.hand,
-        recording: brokered.recording,
-        noRecord: brokered.noRecord,
-        muted: brokered.muted,
-        deafened: brokered.deafened,
-        screen: brokered.screen,
-        camera: brokered.camera,
-        serverMuted,
-        serverDeafened,
-        ...(other && { alsoOn: other.transport }),
-        ...(other && brokered.bridge === other.transport && { bridge: other.transport }),
-        ms,
-      });
-    } else if (other) {
-      const { deafened, muted, transport } = other;
-      otherTransport.push({ author, transport, muted, deafened, serverMuted, serverDeafened, ms });
+  for (const entry of entries) {
+    const member = read(entry, nowMs);
+    if (member?.present) present.push(member.present);
+    if (member?.other) otherTransport.push(member.other);
+    for (const identity of member?.identities ?? []) {
+      const authors = claims.get(identity);
+      if (authors) authors.push(entry.author);
+      else claims.set(identity, [entry.author]);
     }
   }
   return { present, claims, otherTransport };
 }
 
-const byArrival = (a: VoiceRosterEntry, b: VoiceRosterEntry): number =>
-  a.sinceHeard - b.sinceHeard || a.sinceMs - b.sinceMs || (a.author < b.author ? -1 : 1);
-
-/** When this device first received each claim that is still being made. */
-export type ClaimTimes = Map<MediaIdentity, Map<Pubkey, number>>;
-
-export const noteClaimTimes = (before: ClaimTimes, { claims }: VoiceRoster, heardMs: number): ClaimTimes =>
-  new Map(
-    Array.from(claims, ([identity, authors]) => {
-      const known = before.get(identity);
-      return [identity, new Map(authors.map((author) => [author, known?.get(author) ?? heardMs]))];
-    }),
-  );
-
-/** Anybody with the channel's key can claim the connection of another member, so only the earliest claim counts. */
-export const firstClaims = (times: ClaimTimes): VoiceRoster['claims'] =>
-  new Map(
-    Array.from(times, ([identity, authors]) => {
-      const firstMs = Math.min(...authors.values());
-      return [identity, [...authors.keys()].filter((author) => authors.get(author) === firstMs)];
-    }),
-  );
-
 /** The member who owns a connection. Returns `undefined` if two claimed it first. */
-export function claimedAuthor({ claims }: VoiceRoster, identity: MediaIdentity): Pubkey | undefined {
+export function claimedAuthor({ claims }: Pick<VoiceRoster, 'claims'>, identity: MediaIdentity): Pubkey | undefined {
   const authors = claims.get(identity);
   return authors?.length === 1 ? authors[0] : undefined;
 }
 
 export function isScreenShareIdentity(roster: VoiceRoster, identity: MediaIdentity): boolean {
   const owner = claimedAuthor(roster, identity);
-  return roster.present.some(
-    ({ author, screenShareIdentities }) => author === owner && screenShareIdentities.includes(identity),
-  );
+  const member = owner && roster.present.find(({ author }) => author === owner);
+  return member?.screenShareIdentities.includes(identity) ?? false;
 }
 
 /** Transports whose participants can be heard in the room. */

@@ -14,6 +14,7 @@ import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.
 import type { Community, CommunityChannel, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { deferredFoldOf, subscribeDeferredFolds } from '#src/community/sync/control/deferred-folds.ts';
 import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/wire/watch-group-wraps.ts';
+import { ClaimOrder } from './claim-order.ts';
 import {
   applyVoiceDirective,
   directiveApplies,
@@ -24,18 +25,16 @@ import {
 import {
   applyVoicePresence,
   buildVoiceRoster,
-  type ClaimTimes,
   EMPTY_VOICE_ROSTER,
-  firstClaims,
   isNewVoiceJoin,
-  noteClaimTimes,
   parseVoicePresence,
   parseVoiceReaction,
   PRESENCE_LIFETIME_MS,
   pruneVoiceEntries,
-  type VoicePresence,
   type VoiceRoster,
+  type VoiceRosterEntry,
 } from './presence.ts';
+import { RosterMembers } from './roster-members.ts';
 import {
   emitVoiceDirective,
   emitVoiceJoin,
@@ -47,11 +46,6 @@ import {
 type Pool = Pick<RelayPool, 'relay'>;
 
 const CHECK_MS = PRESENCE_LIFETIME_MS / 6;
-/**
- * By then, everybody in the call has announced themselves. For claims made before that, it can't be known which came
- * first.
- */
-const LISTENED_LONG_ENOUGH_MS = 35_000;
 /**
  * Each change renders the people in the call, and any member can cause any number of changes. So after a change, others
  * wait this long: longer if there are more people than lists show.
@@ -96,10 +90,10 @@ class RosterWatch {
   readonly #releases: readonly Release[];
   /** Each relay delivers its own copy of a signal. */
   readonly #seen = new Map<string, number>();
-  #claims: ClaimTimes;
-  #knowsOrderFromMs: number;
-  #lastClaimMs = 0;
-  #signature: string;
+  readonly #claims: ClaimOrder;
+  readonly #members = new RosterMembers();
+  /** Whether people may join, as long as the community's state is the same. */
+  readonly #welcome = new Map<Pubkey, boolean>();
   #state: ControlState | undefined;
   #linger: ReturnType<typeof setTimeout> | undefined;
   #pause: ReturnType<typeof setTimeout> | undefined;
@@ -110,9 +104,8 @@ class RosterWatch {
     this.#channel = channel;
     this.#listeners = former ? former.#listeners : new Listeners();
     this.roster = former ? former.roster : EMPTY_VOICE_ROSTER;
-    this.#signature = signatureOf(this.roster);
-    this.#claims = former ? former.#claims : new Map();
-    this.#knowsOrderFromMs = former ? former.#knowsOrderFromMs : nowMs() + LISTENED_LONG_ENOUGH_MS;
+    this.#claims = former ? former.#claims : new ClaimOrder();
+    this.#claims.begin();
     const { group } = channel.current;
     this.#releases = [
       lendStreamAuthKeys([group], community.relays),
@@ -159,7 +152,7 @@ class RosterWatch {
   /** After a long time without relays, this device knows as little as one that has just joined. */
   #listenAgain(): void {
     this.#rebuild();
-    if (this.#claims.size === 0) this.#knowsOrderFromMs = nowMs() + LISTENED_LONG_ENOUGH_MS;
+    this.#claims.begin();
   }
 
   #rebuildSoon(): void {
@@ -184,15 +177,20 @@ class RosterWatch {
     for (const [id, ms] of this.#seen) if (!isWithinClockWindow(ms, now)) this.#seen.delete(id);
     const map = voicePresenceMapFor(current.group.pk);
     pruneVoiceEntries(map, now);
-    this.#state = shownControlState(this.#community);
-    const state = this.#state;
-    const allowed = [...map.values()].filter(({ author }) => canJoinVoiceChannel(state, idHex, isPrivate, author));
-    const built = buildVoiceRoster(allowed, now);
-    this.#claims = noteClaimTimes(this.#claims, built, Math.max(now, this.#knowsOrderFromMs));
-    const roster = { ...built, claims: firstClaims(this.#claims) };
-    const signature = signatureOf(roster);
-    if (signature === this.#signature) return;
-    this.#signature = signature;
+    const state = shownControlState(this.#community);
+    if (state !== this.#state || this.#welcome.size > map.size) this.#welcome.clear();
+    this.#state = state;
+    const isWelcome = ({ author }: VoiceRosterEntry) => {
+      const known = this.#welcome.get(author);
+      if (known !== undefined) return known;
+      const mayJoin = canJoinVoiceChannel(state, idHex, isPrivate, author);
+      this.#welcome.set(author, mayJoin);
+      return mayJoin;
+    };
+    this.#members.keep(map);
+    const built = buildVoiceRoster([...map.values()].filter(isWelcome), now, this.#members.read);
+    const roster = { ...built, claims: this.#claims.firstOf(built.claims) };
+    if (isSameRoster(roster, this.roster)) return;
     this.roster = roster;
     this.#listeners.notify();
   }
@@ -236,7 +234,7 @@ class RosterWatch {
     const now = nowMs();
     const isNew = isNewVoiceJoin(map.get(presence.author), presence, now);
     if (applyVoicePresence(map, presence, now)) {
-      this.#noteClaims(presence);
+      this.#claims.note(presence);
       this.#rebuildSoon();
       if (isNew) emitVoiceJoin(pk, presence.author);
       if (presence.status === 'left') emitVoiceLeave(pk, presence.author);
@@ -246,29 +244,11 @@ class RosterWatch {
     const isWelcome = canJoinVoiceChannel(shownControlState(this.#community), idHex, isPrivate, presence.author);
     if (reaction && isWelcome && isWithinClockWindow(reaction.ms, now)) emitVoiceReaction(pk, reaction);
   }
-
-  /** Notes the order of claims as they arrive, since the roster is only built after several of them. */
-  #noteClaims({ author, identities }: VoicePresence): void {
-    for (const identity of identities) {
-      const claimants = this.#claims.get(identity) ?? new Map<Pubkey, number>();
-      this.#claims.set(identity, claimants);
-      if (!claimants.has(author)) claimants.set(author, this.#nextClaimMs());
-    }
-  }
-
-  /** Unique, because two claims can arrive in the same millisecond. */
-  #nextClaimMs(): number {
-    if (nowMs() < this.#knowsOrderFromMs) return this.#knowsOrderFromMs;
-    this.#lastClaimMs = Math.max(nowMs(), this.#knowsOrderFromMs + 1, this.#lastClaimMs + 1);
-    return this.#lastClaimMs;
-  }
 }
 
-/**
- * Everything in a roster except times, to compare two rosters. Members repeat their presence all the time, which
- * changes nothing else.
- */
-const signatureOf = ({ claims, otherTransport, present }: VoiceRoster): string =>
-  JSON.stringify([present.map(withoutTime), [...claims], otherTransport.map(withoutTime)]);
+/** Members are the same objects until something in them changes, and claims only change with them. */
+const isSameRoster = (a: VoiceRoster, b: VoiceRoster): boolean =>
+  isSameList(a.present, b.present) && isSameList(a.otherTransport, b.otherTransport);
 
-const withoutTime = (member: { readonly ms: number }) => ({ ...member, ms: undefined });
+const isSameList = (a: readonly object[], b: readonly object[]): boolean =>
+  a.length === b.length && a.every((member, at) => member === b[at]);

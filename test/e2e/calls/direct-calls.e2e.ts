@@ -56,6 +56,26 @@ describe('a call between two people', needs('livekit-server'), () => {
     await mark(laptop).waitFor({ state: 'detached' });
   });
 
+  test('of two who call at once, both reach the person, one after the other', async () => {
+    const [bob, alice, owner] = await Promise.all([
+      meet('bob', 'Alice', 'Oona'),
+      meet('alice', 'Bob'),
+      meet('owner', 'Bob'),
+    ]);
+    await Promise.all([alice, owner].map((page) => button(page, 'Start voice call').click()));
+    const names = [];
+    for (const answer of ['Decline call', 'Accept call']) {
+      names.push(
+        await ringing(bob)
+          .getByText(/^(Alice|Oona Vale)$/)
+          .innerText(),
+      );
+      await button(bob, answer).click();
+    }
+    expect(names.toSorted()).toEqual(['Alice', 'Oona Vale']);
+    await hears(bob, names[1] === 'Alice' ? 'alice' : 'owner');
+  });
+
   test('two who call each other at once are in one call, and whoever calls then hears that they talk', async () => {
     const [alice, bob, owner] = await Promise.all([
       meet('alice', 'Oona', 'Bob'),

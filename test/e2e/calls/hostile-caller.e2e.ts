@@ -46,7 +46,9 @@ describe('a call that a member tries to spoil', needs('livekit-server'), () => {
     await hears(alice!, 'bob', 'owner', 'ines');
     await stop();
     for (const page of [...talking, ines!]) {
-      const notices = page.getByText(/is recording this call|on another voice server|peer to peer$/);
+      const notices = page.getByText(
+        /is recording this call|on another voice server|peer to peer$|^(Unverified|Verifying…)$/,
+      );
       expect(await notices.allInnerTexts()).toEqual([]);
     }
   });

@@ -1,4 +1,5 @@
 import { useContext } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
@@ -11,6 +12,7 @@ import { type ChannelCall, channelCallPeople } from '../../signals/channel-call.
 import { voiceTransportBadges } from '../../signals/other-calls.ts';
 import type { VoiceRoster } from '../../signals/presence.ts';
 import { useVoiceRoster } from '../../signals/use-voice-roster.ts';
+import { listPeople } from '../list-people.ts';
 import { useIsInCallOf } from '../use-is-in-call-of.ts';
 import { useJoinVoice } from '../use-join-voice.ts';
 import { useVoiceActions } from '../use-voice-actions.ts';
@@ -69,14 +71,20 @@ interface ListedPeopleProps extends PeopleProps {
 }
 
 function ListedPeople({ activity, channel, community, people, roster }: ListedPeopleProps) {
-  const actions = useVoiceActions(community, channel, [...roster.present, ...roster.otherTransport]);
-  const { members } = useCommunityPage();
+  const { me, members: everybody } = useCommunityPage();
+  const members = new Set(everybody);
+  const listed = new Set(listPeople(people.participants, { members, self: me }));
+  const isListed = ({ author }: { readonly author: Pubkey }) => listed.has(author);
+  const actions = useVoiceActions(community, channel, {
+    present: roster.present.filter(isListed),
+    otherTransport: roster.otherTransport.filter(isListed),
+  });
   return (
     <VoiceMenuActionsContext value={actions}>
       <div className="ps-6">
         <VoicePresenceList
           {...people}
-          members={new Set(members)}
+          members={members}
           {...(activity && { speaking: activity.speakingPubkeys })}
           transports={voiceTransportBadges(roster)}
           canWatch={activity !== undefined}

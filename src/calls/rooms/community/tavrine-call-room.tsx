@@ -19,6 +19,7 @@ import { claimedAuthor, isScreenShareIdentity } from '../../signals/presence.ts'
 import { useVoicePresence, type VoiceFlags } from '../../signals/use-voice-presence.ts';
 import { useVoiceReactions } from '../../signals/use-voice-reactions.ts';
 import { useVoiceRoster } from '../../signals/use-voice-roster.ts';
+import { withoutStrangers } from '../../signals/without-strangers.ts';
 import type { CallIdentityResolver, MediaIdentity, TavrineCallTarget } from '../../types.ts';
 import { logCallEnd } from '../connection/use-encrypted-room.ts';
 import { CallErrorBar, ChannelCallLabel, type RoomProps } from '../host/call-bars.tsx';
@@ -50,13 +51,12 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   const { error, renewToken, session } = useMediaSession(followed.channel, ctx.broker, communityBrokers);
   const channel = session?.channel ?? followed.channel;
   const { room, token } = session ?? {};
-  const roster = useVoiceRoster(community, channel);
+  const announced = useVoiceRoster(community, channel);
   const isMember = useIsMember(community, self);
-  /** Members can announce people who don't exist. Only the media room or the member list shows that somebody does. */
-  const present = roster.present.filter(
-    ({ author, identity }) => isMember(author) || room?.remoteParticipants.has(identity),
-  );
-  const otherTransport = roster.otherTransport.filter(({ author }) => isMember(author));
+  const roster = withoutStrangers(announced, {
+    isMember,
+    isInRoom: (identity) => room?.remoteParticipants.has(identity) ?? false,
+  });
 
   const [hand, setHand] = useState(false);
   const [shellIdentities, setShellIdentities] = useState(NO_IDENTITIES);
@@ -81,9 +81,11 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   });
   const nameOf = useChannelNames();
   const names = { host: control?.metadata?.name ?? community.name, channel: nameOf(channel) };
-  const recording = useRecordingSignals({ present, self, names, announceRecording });
-  const reactions = useVoiceReactions(community, channel, (author) => present.some((each) => each.author === author));
-  const actionsFor = useVoiceActions(community, channel, [...roster.present, ...roster.otherTransport]);
+  const recording = useRecordingSignals({ roster, self, names, announceRecording });
+  const reactions = useVoiceReactions(community, channel, (author) =>
+    roster.present.some((each) => each.author === author),
+  );
+  const actionsFor = useVoiceActions(community, channel, roster);
   useSentAlong(room, hevcScreenShare);
   useFrameAccess(session, shellIdentities, roster);
   useBarredListeners(room, roster, (member) => canJoinVoiceChannel(control, channel.idHex, channel.isPrivate, member));
@@ -91,13 +93,13 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   useNewerDevice(room, roster.present.find(({ author }) => author === self)?.identity, onLeave);
   useVoiceOrders({ community, channel, control, room, onLeave });
   useOtherCallsNotice({
-    roster: { ...roster, present, otherTransport },
+    roster,
     broker: token?.origin,
     hasOwnBrokers: communityBrokers.length > 0,
     onJoin: (broker) => joinTavrineCall({ community, channel, broker }),
   });
   const raised = [
-    ...present.filter((member) => member.hand).map(({ author }) => author),
+    ...roster.present.filter((member) => member.hand).map(({ author }) => author),
     ...(hand && self ? [self] : []),
   ];
   useEffect(() => setRaisedHands(new Set(raised)));

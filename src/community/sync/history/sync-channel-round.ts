@@ -173,7 +173,7 @@ function listRing(intervalMs: number) {
     changed.add(id);
     throttle.ring();
   };
-  return { ring, flush: throttle.flush, clear: () => changed.clear() };
+  return { ring, flush: () => throttle.flush(), clear: () => changed.clear() };
 }
 
 /** Prepares the channel's cursor for these streams. `reopen`: whether the device has no messages of the channel. */
