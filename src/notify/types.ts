@@ -19,6 +19,8 @@ export interface PushContextValue {
   readonly permission: NotificationPermission;
   /** For this account on this device. */
   readonly enabled: boolean;
+  /** Whether only some of the account's rooms notify, because there are too many. */
+  readonly isIncomplete?: boolean | undefined;
   readonly busy: boolean;
   enable(): Promise<void>;
   disable(): Promise<void>;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ReadStateMap } from './read-state-context.ts';
-import { planReadStateSync, syncedReadState } from './plan-read-state-sync.ts';
+import { furtherReadState, planReadStateSync, syncedReadState } from './plan-read-state-sync.ts';
 
 const rooms = (count: number): ReadStateMap =>
   Object.fromEntries(Array.from({ length: count }, (_, at) => [`t2t:${String(at).padStart(64, '0')}`, 1_000 + at]));
@@ -20,4 +20,15 @@ test('a document holds the rooms that were read last', () => {
   expect(text.length).toBeGreaterThan(39_000);
   expect(text.length).toBeLessThan(40_960);
   expect(Math.min(...Object.values(synced))).toBe(3_000 - Object.keys(synced).length);
+});
+
+test('another document holds the rooms that were read before, and threads if there is space', () => {
+  const channels = Object.fromEntries(
+    Array.from({ length: 300 }, (_, at) => [`t2:${String(at).padStart(64, '0')}`, at + 1]),
+  );
+  const further = furtherReadState({ ...rooms(2_000), ...channels });
+  expect(further).toMatchObject(channels);
+  expect(Object.keys(further).length).toBeGreaterThan(450);
+  expect(JSON.stringify({ readState: further }).length).toBeLessThan(40_960);
+  expect(furtherReadState(rooms(100))).toEqual({});
 });

@@ -1,4 +1,5 @@
-// Read positions are synced in two documents: a full copy, and the changes since then. So most writes are small.
+// Read positions are synced in two documents: a copy, and the changes since then. So most writes are small. A third
+// document, which older versions don't know, has positions for which the copy has no space.
 import { jsonBytes, MAX_VALUES_BYTES } from '../settings/documents/document-size.ts';
 import type { ReadStateMap } from './read-state-context.ts';
 
@@ -19,12 +20,30 @@ export function planReadStateSync(local: ReadStateMap, full: ReadStateMap, recen
 export const readStateDelta = (local: ReadStateMap, full: ReadStateMap): ReadStateMap =>
   Object.fromEntries(Object.entries(local).filter(([key, secs]) => secs > (full[key] ?? 0)));
 
-/** The positions that fit into a document. Those of rooms read longest ago stay on this device. */
-export function syncedReadState(local: ReadStateMap): ReadStateMap {
-  if (jsonBytes(local) <= MAX_VALUES_BYTES) return local;
+/**
+ * The positions that fit into the copy: those of the rooms and threads read last. Older versions choose the same ones,
+ * and would replace others.
+ */
+export const syncedReadState = (local: ReadStateMap): ReadStateMap =>
+  jsonBytes(local) <= MAX_VALUES_BYTES ? local : fitting(Object.entries(local).toSorted(latestFirst));
+
+/** The positions for the third document. Rooms come before threads, and what doesn't fit stays on this device. */
+export function furtherReadState(local: ReadStateMap): ReadStateMap {
+  const synced = syncedReadState(local);
+  if (synced === local) return NOTHING;
+  const others = Object.entries(local).filter(([key]) => !(key in synced));
+  return fitting(others.toSorted((a, b) => Number(isThread(a)) - Number(isThread(b)) || latestFirst(a, b)));
+}
+
+type Position = readonly [key: string, secs: number];
+
+const NOTHING: ReadStateMap = {};
+const THREAD = /^t2t:|:t:/;
+const isThread = ([key]: Position): boolean => THREAD.test(key);
+const latestFirst = ([, a]: Position, [, b]: Position): number => b - a;
+
+function fitting(positions: readonly Position[]): ReadStateMap {
   let bytes = 0;
-  const fitting = Object.entries(local)
-    .toSorted(([, a], [, b]) => b - a)
-    .filter((entry) => (bytes += jsonBytes(entry)) <= MAX_VALUES_BYTES);
-  return Object.fromEntries(fitting);
+  const end = positions.findIndex((entry) => (bytes += jsonBytes(entry)) > MAX_VALUES_BYTES);
+  return Object.fromEntries(end < 0 ? positions : positions.slice(0, end));
 }

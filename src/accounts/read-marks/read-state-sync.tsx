@@ -6,7 +6,7 @@ import { useReadState, type ReadStateMap } from './read-state-context.ts';
 import { mergeReadState } from './read-state.ts';
 import { useDelayedJob } from '../settings/sync/delayed-job.ts';
 import { isSameValue } from '../settings/sync/merge-settings.ts';
-import { planReadStateSync, readStateDelta, syncedReadState } from './plan-read-state-sync.ts';
+import { furtherReadState, planReadStateSync, readStateDelta, syncedReadState } from './plan-read-state-sync.ts';
 import { useIsSettingsSyncOn } from '../settings/sync/use-is-settings-sync-on.ts';
 
 const DELAY_MS = 4_000;
@@ -17,9 +17,14 @@ export function ReadStateSync(): null {
   const { readState, hydrate } = useReadState();
   const full = useSettingsDoc('read-state');
   const recent = useSettingsDoc('read-state-recent');
+  const more = useSettingsDoc('read-state-more');
   const metadata = useMetadataSettingsDoc();
   const isOn = useIsSettingsSyncOn();
   const plan = planReadStateSync(readState, readStateOf(full), readStateOf(recent));
+  const synced = [full, recent, more].map(readStateOf);
+  const isMoreMissing = Object.entries(furtherReadState(readState)).some(([key, secs]) =>
+    synced.every((positions) => secs > (positions[key] ?? 0)),
+  );
 
   const job = useDelayedJob(
     async () => {
@@ -31,16 +36,19 @@ export function ReadStateSync(): null {
         const changed = readStateDelta(allRead(editions), copied);
         return isSameValue(changed, editions[0]?.doc.readState) ? undefined : { readState: changed };
       });
+      if (!isMoreMissing) return;
+      await more.update((editions) => ({ readState: furtherReadState(withEditions(readState, editions)) }));
     },
     { delayMs: DELAY_MS, failure: 'Read-state sync failed:' },
   );
-  const isDue = isOn && full.isFetched && recent.isFetched && plan !== 'none';
+  const areFetched = full.isFetched && recent.isFetched && more.isFetched;
+  const isDue = isOn && areFetched && (plan !== 'none' || isMoreMissing);
   useEffect(() => {
     if (isDue) job.request();
     else job.cancel();
   }, [job, isDue, readState]);
 
-  const versions = [...full.sources, ...recent.sources, ...metadata.sources.slice(0, 1)];
+  const versions = [...full.sources, ...recent.sources, ...more.sources, ...metadata.sources.slice(0, 1)];
   const adopt = useEffectEvent(() => {
     for (const { doc } of versions) if (doc.readState) hydrate(doc.readState);
   });

@@ -49,6 +49,8 @@ export const PUSH_IDENTITY_KEY = 'ostrel:nostr-push2-identity:v1';
 export const PUSH_CLIENT_KEY = 'ostrel:nostr-push2-client:v1';
 /** The last push registration, and its account. */
 export const PUSH_LAST_SET_KEY = 'ostrel:push-last-set:v1';
+/** The addresses chosen for a push registration that has no room for all. */
+export const PUSH_CHOICE_KEY = 'ostrel:push-choice:v1';
 /** Whether the Android app's background service is wanted. */
 export const NATIVE_INTENT_KEY = 'ostrel:native-notif-intent';
 /** "1" once the user was asked on this device. The same goes for the next two keys. */

@@ -72,13 +72,14 @@ function Push({ session, self }: { readonly session: PushSession; readonly self:
 
   const state = useSyncExternalStore(session.subscribe, session.getState);
   useEffect(() => {
-    const { busy, configError, enabled, error = configError, permission, ready } = state;
+    const { busy, configError, enabled, error = configError, isIncomplete, permission, ready } = state;
     return publishPush({
       supported: true,
       ready,
       error,
       permission,
       enabled,
+      isIncomplete,
       busy: busy || (!ready && !error),
       enable: () => session.enable(),
       disable: () => session.disable(),

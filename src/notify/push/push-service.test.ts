@@ -1,7 +1,7 @@
 // Tests this device and the push service over a real relay.
 import 'fake-indexeddb/auto';
 import { getPublicKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { sleep } from '#src/core/clock.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -16,6 +16,7 @@ import { syncPushWatches } from './sync/sync-push-watches.ts';
 import type { PushSync } from './sync/types.ts';
 import { retireWebPushEndpoint } from './sync/web-push-endpoint.ts';
 import { webPushTarget } from './sync/web-push-target.ts';
+import { SERVICE_PUSH_LIMITS } from './watches/fit-push-watches.ts';
 
 const ME = 'e'.repeat(64) as Pubkey;
 const RELAY = 'wss://a.example' as RelayUrl;
@@ -84,6 +85,7 @@ function newSync(registration = newBrowser(), changes: Partial<PushSync> = {}): 
     target: webPushTarget(client, () => ({ registration, identity, options })),
     pubkey: ME,
     specs: [DM_SPEC],
+    lastRead: () => new Map(),
     notificationSettingsReady: true,
     planes: READY,
     prepareConfig: async () => {},
@@ -182,4 +184,35 @@ test('an address that a closed page did not give up in time is given up before t
   localStorage.setItem('ostrel:web-push-retirement:v1', '{"unsubscribeSucceeded":false}');
   expect(await syncPushWatches(newSync(browser), isCurrent)).toMatchObject({ activated: true });
   expect(registered()?.registration).toMatchObject({ endpoint: 'https://push.example/2' });
+});
+
+test('of too many channels those read last are watched, and the choice stays for a day', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const channels = Array.from({ length: 800 }, (_, at) => String(at).padStart(64, '0'));
+  const spec = { id: 'sarvik-t2-x', relays: DM_SPEC.relays, filter: { kinds: [1059], authors: channels } };
+  const watched = async (read: readonly string[]) => {
+    let authors: readonly string[] = [];
+    const target = {
+      kind: 'web',
+      limits: SERVICE_PUSH_LIMITS,
+      set: async (subscriptions) => {
+        authors = subscriptions.flatMap(({ filters }) => filters.flatMap((filter) => filter.authors ?? []));
+        return true;
+      },
+      clear: async () => {},
+      activate: async () => true,
+    } satisfies PushSync['target'];
+    const lastRead = () => new Map(read.map((channel, at) => [channel, at + 1]));
+    const result = await syncPushWatches(newSync(undefined, { target, specs: [spec], lastRead }), isCurrent);
+    expect(result.dropped).toBe(1);
+    return authors;
+  };
+  const latest = channels.slice(300);
+  const first = await watched(latest);
+  expect(first.length).toBeGreaterThan(500);
+  expect(first.filter((channel) => latest.includes(channel))).toHaveLength(Math.min(first.length, latest.length));
+  expect(await watched(channels.slice(0, 500))).toEqual(first);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 90_000_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await watched(channels.slice(0, 500))).toEqual(expect.arrayContaining(channels.slice(0, 500)));
 });

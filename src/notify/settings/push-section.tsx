@@ -31,6 +31,11 @@ const MESSAGES = messageDescriptorMap({
     id: 'notificationSettings.webPushInfo',
     defaultMessage: 'OSTREL repairs expired browser subscriptions whenever you return.',
   },
+  incomplete: {
+    id: 'notificationSettings.incomplete',
+    defaultMessage:
+      'You have more channels and conversations than can notify you while OSTREL is closed. Those that you have read last do.',
+  },
   blockedIos: {
     id: 'notificationSettings.blockedIos',
     defaultMessage: 'Notifications are blocked. Allow OSTREL in iPhone Settings → Notifications.',
@@ -109,11 +114,12 @@ function PushToggle({ push }: PushProps) {
   const { busy, enabled, permission, ready } = push;
   const isPreparing = !ready && permission !== 'denied';
   const isExplained = ready && !hasHostPush();
+  const explanation = isExplained && formatMessage(isIosPushAvailable() ? MESSAGES.iosPushInfo : MESSAGES.webPushInfo);
   return (
     <NotificationToggleSection
       title={formatMessage(MESSAGES.enablePush)}
       description={formatMessage(isPreparing ? MESSAGES.preparing : MESSAGES.notifiedWhenClosed)}
-      info={isExplained && formatMessage(isIosPushAvailable() ? MESSAGES.iosPushInfo : MESSAGES.webPushInfo)}
+      info={enabled && push.isIncomplete ? formatMessage(MESSAGES.incomplete) : explanation}
       enabled={enabled}
       busy={busy}
       blockedMessage={

@@ -28,6 +28,7 @@ import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { ToneTile } from '#src/shell/ui/overlays/dialog.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
+import { noteLogout } from '#src/onboarding/logout/note-logout.ts';
 import { askMissing, requestToVanish, type VanishRequest } from './request-to-vanish.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -78,15 +79,17 @@ export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
   const [confirmed, setConfirmed] = useState<readonly string[]>([]);
   const { nostr } = useNostr();
   const vanishing = useRequestToVanish();
-  const [request, setRequest] = useState<VanishRequest>();
-  const asking = useMutation({ networkMode: 'always', mutationFn: (sent: VanishRequest) => askMissing(nostr, sent) });
-  const [leave] = useState(() => once(() => void logOut()));
+  const [request, setRequest] = useState<SentRequest>();
+  const asking = useMutation({
+    networkMode: 'always',
+    mutationFn: async (sent: VanishRequest) => withLogout(await askMissing(nostr, sent)),
+  });
   const close = () => {
     if (!vanishing.isPending) onClose();
   };
-  const note = (sent: VanishRequest) => {
+  const note = (sent: SentRequest) => {
     setRequest(sent);
-    if (sent.missing.length === 0) void sleep(READING_MS).then(leave);
+    if (sent.missing.length === 0) void sleep(READING_MS).then(sent.leave);
   };
   const vanish = () =>
     vanishing.mutate(undefined, {
@@ -99,7 +102,7 @@ export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
         }),
     });
   if (request) {
-    const { missing } = request;
+    const { leave, missing } = request;
     const isWhole = missing.length === 0;
     const relays = new Intl.ListFormat(locale, { type: 'conjunction' }).format(missing.map(displayHost));
     return (
@@ -183,6 +186,21 @@ export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
   );
 }
 
+interface SentRequest extends VanishRequest {
+  /** Logs out. */
+  readonly leave: () => void;
+}
+
+/**
+ * Once all relays have accepted the request, the logout also happens if the page is closed first. Until then the user can
+ * try again.
+ */
+async function withLogout(request: VanishRequest): Promise<SentRequest> {
+  const isDone = request.missing.length === 0;
+  const leave = isDone ? await noteLogout().catch(() => logOut) : logOut; // Without the note, it only happens here.
+  return { ...request, leave: once(() => void leave()) };
+}
+
 function useRequestToVanish() {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
@@ -194,7 +212,7 @@ function useRequestToVanish() {
       if (!user) throw new Error(translate(MESSAGES.notLoggedIn));
       const written = [...allAccountRelays(settings, user.pubkey), ...selfStateRelays(settings, user.pubkey)];
       const { appRelays, dmRelays } = settings;
-      return requestToVanish(nostr, user, [...written, ...servers, ...appRelays, ...dmRelays]);
+      return withLogout(await requestToVanish(nostr, user, [...written, ...servers, ...appRelays, ...dmRelays]));
     },
   });
 }

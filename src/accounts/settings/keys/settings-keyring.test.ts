@@ -29,6 +29,7 @@ test('the phone service gets the keys of read positions and no others', () => {
   expect(opened.map(({ pubkey }) => pubkey)).toEqual([
     settings['read-state'].pubkey,
     settings['read-state-recent'].pubkey,
+    settings['read-state-more'].pubkey,
   ]);
 });
 

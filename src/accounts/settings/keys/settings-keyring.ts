@@ -17,6 +17,7 @@ export const SETTINGS_DOC_NAMES = [
   'rail',
   'read-state',
   'read-state-recent',
+  'read-state-more',
   'notifications',
   'dms',
   'reactions',

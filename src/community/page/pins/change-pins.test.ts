@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test } from 'vitest';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
-import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { CHAT_MESSAGE_KIND, DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
@@ -60,6 +60,47 @@ test("a pin follows its author's last words when it is refreshed", async () => {
   };
   expect([await refresh(), await refresh()]).toEqual([1, 0]);
   expect(await textsSeen()).toEqual(['one']);
+});
+
+test.each([
+  ['public', false],
+  ['private', true],
+])(
+  'a %s list without room for an edit still loses deleted messages, and says so to who pins more',
+  async (_, isPrivate) => {
+    channel = { ...channel, isPrivate };
+    const long = 'x'.repeat(isPrivate ? 2_500 : 4_000);
+    const rows = [
+      await write(long, undefined, [], nowMs() - 3_000),
+      await write('secret', undefined, [], nowMs() - 2_000),
+    ];
+    for (const row of rows) await pinMessage(device.access(), { channel, row });
+    const pinMore = async () => pinMessage(device.access(), { channel, row: await write(long) });
+    let refusal = '';
+    while (!refusal)
+      refusal = await pinMore().then(
+        () => '',
+        (error: Error) => error.message,
+      );
+    expect(refusal).toContain('have no room for such a long message');
+
+    const count = (await seen()).pins.length;
+    const edit = await write(`${long}${long}`, CHANNEL_EDIT_KIND, [['e', rows[0]!.rumorId]], nowMs() + 1_000);
+    const deletion = await write('', DELETION_KIND, [['e', rows[1]!.rumorId]], nowMs() + 1_000);
+    const refresh = async () =>
+      refreshPins(device.access(), {
+        channel,
+        changes: findPinChanges((await seen()).pins, [edit, deletion], nowSeconds()),
+      });
+    expect([await refresh(), await refresh()]).toEqual([1, 0]);
+    const texts = await textsSeen();
+    expect([texts.length, texts.includes('secret'), texts.includes(long)]).toEqual([count - 1, false, true]);
+  },
+);
+
+test('a message that is too long for an empty list can not be pinned', async () => {
+  const row = await write('x'.repeat(30_000));
+  await expect(pinMessage(device.access(), { channel, row })).rejects.toThrow('too long to be pinned');
 });
 
 test('pins of a private channel come back for who joins after its key has changed', async () => {

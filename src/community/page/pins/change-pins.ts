@@ -14,7 +14,7 @@ import { type CommunityAccess, newestControlState } from '#src/community/admin/c
 import { withSeal } from './find-message-seal.ts';
 import { mayPin, type PinChanges, readChannelPins } from './proof/channel-pins.ts';
 import { attachPinEdit, buildPinEntry, type PinFailure, type SealedRow } from './proof/pin-entry.ts';
-import { MAX_PINS, writePinList } from './proof/pin-list.ts';
+import { fitsPinList, MAX_PINS, writePinList } from './proof/pin-list.ts';
 import type { PinEntry, VerifiedPin } from './proof/types.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -23,6 +23,11 @@ const TEXTS = messageDescriptorMap({
     id: 'usePins.limitReached',
     defaultMessage: 'This channel already has {max} pins. Unpin one first.',
   },
+  noRoom: {
+    id: 'usePins.noRoom',
+    defaultMessage: 'The pins of this channel have no room for such a long message. Unpin another one first.',
+  },
+  tooLong: { id: 'usePins.tooLong', defaultMessage: 'This message is too long to be pinned.' },
 });
 const FAILURES = messageDescriptorMap({
   'no-seal': {
@@ -56,7 +61,9 @@ export const pinMessage = (
   editPins(access, channel, async (pins) => {
     if (pins.some(({ rumorId }) => rumorId === row.rumorId)) return undefined;
     if (pins.length >= MAX_PINS) throw new Error(translate(TEXTS.limitReached, { max: MAX_PINS }));
-    return [await proveMessage(access, streamsOf(channel, row), row), ...entriesOf(pins)];
+    const next = [await proveMessage(access, streamsOf(channel, row), row), ...entriesOf(pins)];
+    if (!fitsPinList(next, sealOf(channel))) throw new Error(translate(pins.length > 0 ? TEXTS.noRoom : TEXTS.tooLong));
+    return next;
   });
 
 export const unpinMessage = (
@@ -64,7 +71,10 @@ export const unpinMessage = (
   { channel, rumorId: unpinned }: OfChannel & { readonly rumorId: EventId },
 ): Promise<void> => editPins(access, channel, (pins) => entriesOf(pins.filter(({ rumorId }) => rumorId !== unpinned)));
 
-/** Updates the pins after authors have edited or deleted their messages. Resolves to the number of changed pins. */
+/**
+ * Updates the pins after authors have edited or deleted their messages. Edits for which the list has no room are left
+ * out, because deleted messages must disappear from it in any case. Resolves to the number of changed pins.
+ */
 export async function refreshPins(
   access: CommunityAccess,
   { changes: { deleted, edits }, channel }: OfChannel & { readonly changes: PinChanges },
@@ -78,10 +88,13 @@ export async function refreshPins(
   let changed = 0;
   await editPins(access, channel, (pins) => {
     const kept = pins.filter(({ rumorId }) => !deleted.has(rumorId));
-    const entries = kept.map(({ entry, rumorId }) => {
+    let entries = entriesOf(kept);
+    for (const [index, { entry, rumorId }] of kept.entries()) {
       const edit = sealed.get(rumorId);
-      return edit ? attachWithAny(entry, edit, streamsOf(channel, edit)) : entry;
-    });
+      if (!edit) continue;
+      const edited = entries.with(index, attachWithAny(entry, edit, streamsOf(channel, edit)));
+      if (fitsPinList(edited, sealOf(channel))) entries = edited;
+    }
     changed = pins.length - kept.length + entries.filter((entry, index) => entry !== kept[index]?.entry).length;
     return changed > 0 ? entries : undefined;
   });
@@ -113,10 +126,14 @@ const editPins = (
       ...nextEditionFields(state, community.id, user.pubkey, entityId),
       vsk: EDITION.pins,
       entityId,
-      content: writePinList(entries, channel.isPrivate ? channel.current : undefined),
+      content: writePinList(entries, sealOf(channel)),
     });
     await publishControlEdition(pool, community, user.signer, edition);
   });
+
+/** The key that encrypts a private channel's list. */
+const sealOf = ({ current, isPrivate }: CommunityChannel): ChannelStream | undefined =>
+  isPrivate ? current : undefined;
 
 const entriesOf = (pins: readonly VerifiedPin[]): PinEntry[] => pins.map(({ entry }) => entry);
 

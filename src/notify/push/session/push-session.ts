@@ -7,12 +7,14 @@ import { reasonOf } from '#src/core/reason-of.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { DeviceReadState } from '#src/accounts/read-marks/read-state.ts';
 import { onBeforeAccountExit, watchAccountExit } from '#src/accounts/login/account-exit.ts';
 import {
   isNotificationApiAvailable,
   notificationPermission,
   writeForegroundIntent,
 } from '../../foreground/foreground-intent.ts';
+import { lastReadAddresses } from '../watches/last-read-addresses.ts';
 import { PushSyncQueue } from '../sync/push-sync-queue.ts';
 import { syncPushWatches } from '../sync/sync-push-watches.ts';
 import type { IsCurrent, PushSyncResult, PushTarget } from '../sync/types.ts';
@@ -49,6 +51,8 @@ export interface PushSessionState {
   readonly permission: NotificationPermission;
   readonly enabled: boolean;
   readonly busy: boolean;
+  /** Whether there was no room for all rooms. */
+  readonly isIncomplete?: boolean;
 }
 
 /** What the page can tell before anything is prepared. */
@@ -233,6 +237,7 @@ export class PushSession {
         target,
         pubkey: this.#self,
         specs,
+        lastRead: () => lastReadAddresses(config, new DeviceReadState(this.#self).read()),
         notificationSettingsReady,
         planes,
         prepareConfig: (isCurrent) => this.#writeConfig(isCurrent),
@@ -241,6 +246,7 @@ export class PushSession {
       if (result?.completed) {
         this.#synced = fingerprint;
         this.#failures = 0;
+        this.#set({ isIncomplete: result.dropped > 0 });
       }
       return result;
     } finally {

@@ -28,6 +28,8 @@ export interface PushSync {
   readonly target: PushTarget;
   readonly pubkey: Pubkey;
   readonly specs: readonly PushWatch[];
+  /** When the rooms behind the watched addresses were last read. If not all fit, the latest ones are watched. */
+  readonly lastRead: () => ReadonlyMap<string, number>;
   readonly notificationSettingsReady: boolean;
   readonly planes: PushPlanes;
   readonly prepareConfig: PrepareConfig;

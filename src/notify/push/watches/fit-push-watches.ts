@@ -18,31 +18,49 @@ interface FittedWatches {
 
 /**
  * Packs the watches into subscriptions that a backend accepts. Private messages come first, then communities, then
- * relay groups. If all together are too long, the longest lists are shortened.
+ * relay groups. If all together are too long, the least important addresses are left out; of equally important ones,
+ * each watch keeps some.
  */
-export function fitPushWatchesToLimits(watches: readonly PushWatch[], limits: PushLimits): FittedWatches {
+export function fitPushWatchesToLimits(
+  watches: readonly PushWatch[],
+  limits: PushLimits,
+  importanceOf: (address: string) => number = () => 0,
+): FittedWatches {
   const { bytes = Infinity } = limits;
-  let fitted = packWatches(watches, limits);
-  let longest = Math.max(0, ...watches.map(({ filter }) => longestListOf(filter)));
-  while (longest > 1 && jsonBytes(fitted.subscriptions) > bytes) {
-    longest = Math.floor(longest * 0.9);
+  const all = packWatches(watches, limits);
+  if (jsonBytes(all.subscriptions) <= bytes) return all;
+  const addresses = watches
+    .flatMap(({ filter }) => addressesIn(filter).map((address, place) => ({ address, place })))
+    .toSorted((a, b) => importanceOf(b.address) - importanceOf(a.address) || a.place - b.place)
+    .map(({ address }) => address);
+  for (let count = addresses.length; ; count = Math.floor(count * STEP)) {
+    const kept = new Set(addresses.slice(0, count));
+    const shortened = watches.map((watch) => ({ ...watch, filter: withAddresses(watch.filter, kept) }));
+    const cutCount = shortened.filter(({ filter }, at) => filter !== watches[at]?.filter).length;
     const { dropped, subscriptions } = packWatches(
-      watches.map((watch) => ({ ...watch, filter: withListsUpTo(watch.filter, longest) })),
+      shortened.filter(({ filter }, at) => filter === watches[at]?.filter || addressesIn(filter).length > 0),
       limits,
     );
-    const cutCount = watches.filter(({ filter }) => longestListOf(filter) > longest).length;
-    fitted = { subscriptions, dropped: dropped + cutCount };
+    if (count === 0 || jsonBytes(subscriptions) <= bytes) return { subscriptions, dropped: dropped + cutCount };
   }
-  return fitted;
 }
 
-const longestListOf = (filter: NostrFilter): number =>
-  Math.max(0, ...Object.values(filter).map((value) => (Array.isArray(value) ? value.length : 0)));
+/** The fields whose values are rooms or people. */
+const ADDRESS_FIELDS = ['#h', 'authors'] as const;
+const STEP = 0.95;
 
-const withListsUpTo = (filter: NostrFilter, length: number): NostrFilter =>
-  Object.fromEntries(
-    Object.entries(filter).map(([name, value]) => [name, Array.isArray(value) ? value.slice(0, length) : value]),
-  );
+export const addressesIn = (filter: NostrFilter): readonly string[] =>
+  ADDRESS_FIELDS.flatMap((field) => filter[field] ?? []);
+
+/** Returns the same filter if nothing is left out. */
+function withAddresses(filter: NostrFilter, kept: ReadonlySet<string>): NostrFilter {
+  if (addressesIn(filter).every((address) => kept.has(address))) return filter;
+  const fields = ADDRESS_FIELDS.flatMap((field) => {
+    const values = filter[field];
+    return values ? [[field, values.filter((address) => kept.has(address))]] : [];
+  });
+  return { ...filter, ...(Object.fromEntries(fields) as NostrFilter) };
+}
 
 function packWatches(watches: readonly PushWatch[], limits: PushLimits): FittedWatches {
   const groups = new Map<string, { readonly relays: readonly RelayUrl[]; readonly filters: NostrFilter[] }>();

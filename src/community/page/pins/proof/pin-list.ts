@@ -1,7 +1,7 @@
 // The format of a channel's pins: plain for a public channel, encrypted with its key for a private one.
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
-import { decryptNip44 } from '#src/core/nostr/nip44.ts';
+import { decryptNip44, payloadLength } from '#src/core/nostr/nip44.ts';
 import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
 import type { ChannelStream, CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
@@ -50,6 +50,15 @@ export function readPinList(
 function entriesOf(list: Readonly<Record<string, unknown>> | undefined): readonly unknown[] {
   const entries = list?.['entries'];
   return Array.isArray(entries) && entries.length <= MAX_PINS ? entries : [];
+}
+
+/** Whether `writePinList` accepts the list. */
+export function fitsPinList(entries: readonly PinEntry[], seal?: ChannelStream): boolean {
+  const openBytes = utf8ToBytes(JSON.stringify({ entries })).length;
+  const bytes = seal
+    ? JSON.stringify({ epoch: String(seal.epoch), sealed: '' }).length + payloadLength(openBytes)
+    : openBytes;
+  return entries.length <= MAX_PINS && bytes <= MAX_LIST_BYTES;
 }
 
 /** Throws if the list exceeds the limits that readers enforce. `seal`: the stream of a private channel. */
