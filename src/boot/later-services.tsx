@@ -11,6 +11,7 @@ import { hasMeshRadio } from '#src/core/native/bluetooth-mesh.ts';
 import { KnownNames } from '#src/core/profiles/known-names.ts';
 import { TabKeyPastMessages } from '#src/chat/timeline/message/row/tab-key.ts';
 import { WorkspaceMedia } from '#src/media/sources/workspace-media-service.tsx';
+import { OwedCopies } from '#src/media/upload/send-owed-copies.ts';
 import { CustomEmojisSync } from '#src/personal/emoji/custom-emojis-sync.tsx';
 import { FavoriteGifsSync } from '#src/personal/gifs/favorite-gifs-sync.tsx';
 import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-join-retry.ts';
@@ -27,6 +28,7 @@ import { DissolvedCommunities } from '#src/community/sync/duties/keep-dissolved.
 import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { MessageTextsAhead } from '#src/community/view/message-texts-ahead.ts';
+import { UnfinishedDissolutions } from '#src/community/page/column/unfinished-dissolutions.tsx';
 import { UnfinishedBans } from '#src/community/moderation/actions/unfinished-bans.tsx';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
@@ -96,9 +98,11 @@ const SERVICES: readonly ComponentType[] = [
   UnfinishedBlocks,
   BlockedAuthors,
   DissolvedCommunities,
+  UnfinishedDissolutions,
   FirstMessageLinks, // Adds links to the first message of closed dialogs, if no relay had that message yet.
   LearnSignerRelays,
   PaymentChecks,
+  OwedCopies, // Asks media servers that were down for copies of uploaded files.
   UnsavedRecordings, // Saves recordings of calls that were interrupted by closing the page.
   InviteBundlesAhead, // Loads the invites of the communities that Discover shows first.
   DesktopUnreadBadge,

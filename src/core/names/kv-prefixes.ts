@@ -228,6 +228,10 @@ export const FAVORITE_GIFS_PREFIX = 'favorite-gifs-merged:';
 export const ONCHAIN_ZAPS_PREFIX = 'onchain-zaps:';
 /** The conversations in which an account has written lately. */
 export const SHARE_SENT_PREFIX = 'share-sent:';
+/** Copies of uploaded files that media servers still lack. */
+export const OWED_COPIES_PREFIX = 'owed-copies:';
+/** Relay groups that an account has begun to create. */
+export const NEW_GROUPS_PREFIX = 'new-groups:';
 /** What Discover shows before any relay has answered. */
 export const DISCOVER_DIRECTORY_KEY = 'discover:seed:directory';
 /** The members of the lists of one or several curators. */

@@ -51,6 +51,8 @@ export const notificationSoundLock = (eventId: string) => `ostrel:notification-s
 export const paymentNotesLock = (pubkey: string) => `ostrel:payment-notes:${pubkey}`;
 /** Held by the tab that spends an account's coins. */
 export const coinsLock = (pubkey: string) => `ostrel:coins:${pubkey}`;
+/** Held by the tab that asks media servers for the copies that they lack. */
+export const owedCopiesLock = (pubkey: string) => `ostrel:owed-copies:${pubkey}`;
 /** Held by the tab that makes a payment or checks its result. */
 export const paymentLock = (id: string) => `ostrel:payment:${id}`;
 /** Held by the tab that is recording or exporting the recording. */

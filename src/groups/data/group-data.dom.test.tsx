@@ -13,9 +13,9 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
-import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { NostrProvider, useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { getEventStore } from '#src/core/store/event-store.ts';
-import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { EventStoreProvider, useEventStore } from '#src/core/store/use-event-store.tsx';
 import { until } from '#src/core/until.fixture.ts';
 import {
   pubkey as me,
@@ -23,6 +23,7 @@ import {
   user,
   type AccountNetwork,
 } from '#src/accounts/lists/own/account-device.fixture.ts';
+import type { GroupListAction } from '#src/accounts/lists/groups/group-list.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import type { CalendarEventInput } from '#src/chat/timeline/fold/types.ts';
@@ -37,6 +38,7 @@ import { startMediaServer, type MediaServer } from '../../../test/network/media-
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { memberNamed, type MemberName } from '../../../test/network/seed-members.ts';
 import { foldRelayInbox, mentionsFilter } from '../model/relay-inbox.ts';
+import { finishNewGroups, noteNewGroup } from './new-groups.ts';
 import { useCreateGroup } from './use-create-group.ts';
 import { useGroupCalendar } from './use-group-calendar.ts';
 import { useGroupModeration } from './use-group-moderation.ts';
@@ -406,6 +408,22 @@ test('a second try to make a group goes on where the first one failed', async ()
   relay.add(described('g', 'g'));
   await act(() => create.current(group));
   expect(sent(9007)).toHaveLength(1);
+});
+
+test.each([
+  ['without a name', 'g', 1],
+  ['that has got a name since', 'Deckhands', 0],
+])('a new group whose page was closed before it had its settings, %s', async (_, name, edits) => {
+  noteNewGroup({ pubkey: me, relay: relay.url, id: 'g', patch: { name: 'Crew', isPrivate: true } });
+  relay.add(described('g', name));
+  const changeList = vi.fn<(action: GroupListAction) => Promise<void>>(async () => {});
+  const device = await show(() => ({ ...useNostr(), eventStore: useEventStore() }));
+  const access = { ...device.current, queryClient, user: user as SignedInUser, changeList };
+  await finishNewGroups(access);
+  await finishNewGroups(access);
+  const settings = sent(9002).map(({ tags }) => tags.filter(([tag]) => tag === 'name' || tag === 'private'));
+  expect(settings).toEqual(Array.from({ length: edits }, () => [['name', 'Crew'], ['private']]));
+  expect(changeList.mock.calls).toEqual([[{ type: 'add-group', ref: { id: 'g', relay: relay.url } }]]);
 });
 
 test('the groups of a relay stay when it fails, and those that are gone go', async () => {

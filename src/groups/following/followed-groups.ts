@@ -1,6 +1,7 @@
-import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext, useEffect, useEffectEvent, useSyncExternalStore } from 'react';
 import { useCachedGroups } from '#src/accounts/lists/groups/group-list-copy.ts';
+import { useUserGroupListMutation } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
@@ -15,6 +16,7 @@ import { countWireFocusChanges, subscribeWireFocus } from '#src/core/wire/wire-f
 import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
 import { markVelkHost } from '#src/media/sources/workspace-media.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { finishNewGroups } from '../data/new-groups.ts';
 import { readStored } from '../data/read-from-relay.ts';
 import { groupsOnRelay } from '../model/relay-group.ts';
 import { catchUpWithServer } from './catch-up-with-server.ts';
@@ -64,9 +66,23 @@ export function FollowedGroups(): null {
         : undefined,
     [eventStore, self],
   );
+  useNewGroupsOfLastPage();
   // Images from these servers are shown on other pages too.
   useEffect(() => servers.forEach(({ isVelk, relay }) => isVelk && markVelkHost(relay)), [servers]);
   return null;
+}
+
+function useNewGroupsOfLastPage(): void {
+  const { nostr } = useNostr();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  const { user } = useContext(CurrentUserContext);
+  const { mutateAsync: changeList } = useUserGroupListMutation();
+  const finish = useEffectEvent(() => finishNewGroups({ nostr, eventStore, queryClient, user, changeList }));
+  const self = user?.pubkey;
+  useEffect(() => {
+    if (self) void finish();
+  }, [self]);
 }
 
 /** Includes the account's groups that their relay doesn't list for everyone. */

@@ -20,6 +20,7 @@ import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } f
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
+import { forgetNewGroup, noteNewGroup } from '../data/new-groups.ts';
 import { useCreateGroup } from '../data/use-create-group.ts';
 import { useGroupModeration } from '../data/use-group-moderation.ts';
 import { relayKeyOf } from '../model/relay-key.ts';
@@ -105,6 +106,7 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
   const fieldId = useId();
   const navigate = useNavigate();
   const isOpen = useIsMounted();
+  const { user } = useCurrentUser();
   const { data: info } = useRelayInfo(relayUrl);
   const nips = info?.supported_nips ?? [];
   const { isVelk } = useIsVelkServer(relayUrl);
@@ -137,8 +139,12 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
       });
       return;
     }
+    const patch = { name, ...(about && { about }), isPrivate, isClosed };
+    const begun = { pubkey: user?.pubkey ?? '', relay: relayUrl, id: groupId, patch };
+    noteNewGroup(begun);
     await create({ groupId, verify: { relaySelf: relayKeyOf(info) } });
-    await editMetadata({ patch: { name, ...(about && { about }), isPrivate, isClosed } });
+    await editMetadata({ patch });
+    forgetNewGroup(begun);
   };
   const submit = async (event: FormEvent) => {
     event.preventDefault();

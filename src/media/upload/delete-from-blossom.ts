@@ -1,6 +1,7 @@
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { forgetOwedCopies } from './owed-copies.ts';
 import { authorize } from './upload-to-blossom.ts';
 
 const AUTHORIZED_MS = 600_000;
@@ -17,6 +18,7 @@ export async function deleteBlossomBlobs(signer: Signer, urls: readonly string[]
     if (url?.protocol !== 'https:' || !hash) continue;
     hashesByOrigin.set(url.origin, (hashesByOrigin.get(url.origin) ?? new Set()).add(hash));
   }
+  await forgetOwedCopies([...hashesByOrigin.values()].flatMap((hashes) => [...hashes]));
   const counts = await Promise.allSettled(
     Array.from(hashesByOrigin, async ([origin, hashes]) => {
       const host = new URL(origin).hostname;

@@ -1,11 +1,14 @@
+import 'fake-indexeddb/auto';
 import { generateSecretKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { startMediaServer, type MediaFault, type MediaServer } from '../../../test/network/media-server.ts';
 import { finishBlobUrl, readBlossomUploadReply } from './blossom-reply.ts';
 import { copyToMediaServers } from './copy-to-media-servers.ts';
 import { blossomErrorReason, preflightMediaServers, preflightRefusalText } from './refusals.ts';
+import { owedCopiesOf } from './owed-copies.ts';
+import { sendOwedCopies } from './send-owed-copies.ts';
 import { uploadToBlossom, uploadTimeoutMs } from './upload-to-blossom.ts';
 
 // The test servers run on this machine, whose addresses are normally blocked.
@@ -48,6 +51,22 @@ test('a server that refuses is no reason to fail; when all do, the person reads 
   expect(reasonOr(error, 'Upload failed.')).toBe('Upload failed.');
   const refusal = await preflightMediaServers(urls(), { size: 5 });
   expect(refusal && preflightRefusalText(refusal)).toBe('Only small files');
+});
+
+test('a server that was down gets its copy when it is back', async () => {
+  servers[0].refuseUploads({ status: 503, reason: 'Out for lunch' });
+  const [away = '', preferred = ''] = urls();
+  const hash = new Map(await uploadToBlossom(file, urls(), signer, { preferred })).get('x');
+  const pubkey = await signer.getPublicKey();
+  const isThere = async () => (await fetch(`${away}${hash}`)).ok;
+  await expect.poll(() => owedCopiesOf(pubkey)).toMatchObject([{ hash, server: away }]);
+
+  servers[0].refuseUploads();
+  expect(await isThere()).toBe(false);
+  vi.setSystemTime(Date.now() + 60_000);
+  onTestFinished(() => void vi.useRealTimers());
+  await sendOwedCopies(pubkey, urls());
+  expect([await isThere(), owedCopiesOf(pubkey)]).toEqual([true, []]);
 });
 
 test.each<MediaFault>(['cuts uploads', 'stores another file'])(

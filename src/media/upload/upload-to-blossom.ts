@@ -1,7 +1,8 @@
 // A file is uploaded to all of the account's media servers at once. One of them provides its URL, the others keep
 // copies.
-import { nowMs, sleep } from '#src/core/clock.ts';
+import { deviceMs, nowMs, sleep } from '#src/core/clock.ts';
 import { bytesToBase64 } from '#src/core/base64.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { sha256OfBlob } from '#src/core/media/blob-hash.ts';
 import {
@@ -11,6 +12,7 @@ import {
   readBlossomUploadReply,
   type BlossomUploadTags,
 } from './blossom-reply.ts';
+import { dropOwedCopy, oweCopy, type OwedCopy } from './owed-copies.ts';
 
 const AUTHORIZATION_KIND = 24_242;
 const BASE_TIMEOUT_MS = 30_000;
@@ -19,6 +21,8 @@ const MIN_BYTES_PER_SECOND = 51_200;
 const RETRY_DELAY_MS = 1_000;
 const MIN_GRACE_MS = 5_000;
 const MIRROR_TIMEOUT_MS = 30_000;
+/** 30 days. A server that was down during an upload is asked for this long to fetch a copy. */
+export const OWED_FOR_MS = 2_592_000_000;
 
 export interface BlossomUploadOptions {
   /** Its URL is used if it answers soon enough. */
@@ -78,7 +82,8 @@ export async function uploadToBlossom(
   servers.forEach((server, index) => {
     if (taken.has(server)) return;
     attempts[index]?.catch((error: unknown) => {
-      if (!isRefusal(error) && !signal?.aborted) void mirrorToServers(url, hash, [server], signer, expiration);
+      if (isRefusal(error) || signal?.aborted) return;
+      copyLater({ url, hash, server, expiration }, signer).catch(() => {}); // The file has a URL already.
     });
   });
   return [...winner.tags, ...[...new Set(copies)].map((copy): [string, string] => ['fallback', copy])];
@@ -117,17 +122,40 @@ async function tryTwice<Result>(attempt: () => Promise<Result>, signal: AbortSig
 }
 
 /** The server has understood the request, but doesn't want the file. */
-const isRefusal = (error: unknown): boolean => error instanceof BlossomRequestError && error.status < 500;
+export const isRefusal = (error: unknown): boolean => error instanceof BlossomRequestError && error.status < 500;
 
-/** Asks servers to fetch a copy of the file themselves. Ignores errors, because the file already has a URL. */
-async function mirrorToServers(
-  url: string,
-  hash: string,
-  servers: readonly string[],
-  signer: Signer,
-  expiration?: number,
-): Promise<void> {
-  await Promise.allSettled(await askForMirrors(url, hash, servers, signer, expiration));
+type Mirror = Pick<OwedCopy, 'expiration' | 'hash' | 'server' | 'url'>;
+
+/** Asks the server to fetch a copy of the file itself. If it is still down, it is asked again later. */
+async function copyLater(mirror: Mirror, signer: Signer): Promise<void> {
+  const event = await signAuthorization(signer, 'upload', 'Mirror a file', [mirror.hash], OWED_FOR_MS);
+  const now = deviceMs();
+  const progress = { sinceMs: now, attempts: 0, dueMs: now + MIRROR_TIMEOUT_MS };
+  const copy = { ...mirror, ...progress, pubkey: event.pubkey, authorization: headerOf(event) };
+  oweCopy(copy); // The page may close before the server has answered.
+  try {
+    await askForMirror(copy);
+  } catch (error) {
+    if (!isRefusal(error)) return;
+  }
+  dropOwedCopy(copy);
+}
+
+/** Resolves to the URL of the copy. */
+export async function askForMirror({
+  authorization,
+  expiration,
+  hash,
+  server,
+  url,
+}: Mirror & Pick<OwedCopy, 'authorization'>): Promise<string> {
+  const headers = { authorization, 'content-type': 'application/json' };
+  const response = await fetchWithExpirationHeader(
+    new URL('/mirror', server),
+    { method: 'PUT', body: JSON.stringify({ url }), headers, signal: AbortSignal.timeout(MIRROR_TIMEOUT_MS) },
+    expiration,
+  );
+  return publicBlobUrl((await readBlossomUploadReply(response, hash))[0]?.[1] ?? '', server);
 }
 
 /** For each server, a promise for the URL of its copy. */
@@ -136,31 +164,25 @@ export async function askForMirrors(
   hash: string,
   servers: readonly string[],
   signer: Signer,
-  expiration?: number,
 ): Promise<Promise<string>[]> {
   const authorization = await authorize(signer, 'upload', 'Mirror a file', [hash], 2 * MIRROR_TIMEOUT_MS);
-  const headers = { authorization, 'content-type': 'application/json' };
-  return servers.map(async (server) => {
-    const response = await fetchWithExpirationHeader(
-      new URL('/mirror', server),
-      { method: 'PUT', body: JSON.stringify({ url }), headers, signal: AbortSignal.timeout(MIRROR_TIMEOUT_MS) },
-      expiration,
-    );
-    return publicBlobUrl((await readBlossomUploadReply(response, hash))[0]?.[1] ?? '', server);
-  });
+  return servers.map(async (server) => askForMirror({ server, url, hash, authorization }));
 }
 
 /** Authorises media servers to act for the account. `hashes`: the files. `server`: the only host that may use it. */
-export async function authorize(
+export const authorize = async (...request: Parameters<typeof signAuthorization>): Promise<string> =>
+  headerOf(await signAuthorization(...request));
+
+function signAuthorization(
   signer: Signer,
   action: string,
   content: string,
   hashes: readonly string[],
   lifetimeMs: number,
   server?: string,
-): Promise<string> {
+): Promise<NostrEvent> {
   const now = nowMs();
-  const event = await signer.signEvent({
+  return signer.signEvent({
     kind: AUTHORIZATION_KIND,
     content,
     created_at: Math.floor(now / 1000),
@@ -171,6 +193,9 @@ export async function authorize(
       ...hashes.map((hash) => ['x', hash]),
     ],
   });
+}
+
+function headerOf(event: NostrEvent): string {
   const encoded = bytesToBase64(new TextEncoder().encode(JSON.stringify(event)));
   return `Nostr ${encoded.replaceAll('+', '-').replaceAll('/', '_')}`;
 }
