@@ -32,8 +32,8 @@ export class TooLargeError extends Error {
   override readonly name = 'TooLargeError';
   /** Whether relays refuse the event, or the account's remote signer can't receive it. */
   readonly limitedBy: 'relays' | 'signer';
-  constructor(limitedBy: TooLargeError['limitedBy'], message: string) {
-    super(message);
+  constructor(limitedBy: TooLargeError['limitedBy'], message: string, options?: ErrorOptions) {
+    super(message, options);
     this.limitedBy = limitedBy;
   }
 }

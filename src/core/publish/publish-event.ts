@@ -4,7 +4,12 @@ import { nowSeconds } from '../clock.ts';
 import { APP_NAME } from '../config/build-config.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
 import type { SignedInUser } from '../contracts/account.ts';
-import { isPublishOutboxConflictError, isPublishQueuedError, PublishQueuedError } from '../contracts/errors.ts';
+import {
+  isPublishOutboxConflictError,
+  isPublishQueuedError,
+  isTooLargeError,
+  PublishQueuedError,
+} from '../contracts/errors.ts';
 import type { EventTemplate, NostrEvent, Rumor } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { EventStore } from '../contracts/store.ts';
@@ -93,7 +98,7 @@ export async function publishEvent(publisher: Publisher, request: PublishRequest
 
 /** Whether a relay refused an event because of its timestamp. Relays word this differently. */
 export function isDateRefused(error: unknown): boolean {
-  const cause = isPublishQueuedError(error) ? error.cause : error;
+  const cause = isPublishQueuedError(error) || isTooLargeError(error) ? error.cause : error;
   const reasons = cause instanceof AggregateError ? cause.errors : [cause];
   return reasons.some((reason) => reason instanceof Error && DATE_REFUSAL.test(reason.message));
 }

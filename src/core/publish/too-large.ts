@@ -40,9 +40,10 @@ export async function requireAcceptedSize(
   timeoutMs: number,
 ): Promise<void> {
   if (!isLargeEvent(event)) return;
-  const isAccepted = await deliverEvent(pool, event, targets, timeoutMs).then(
-    ({ accepted }) => !targets.relays || accepted.length > 0,
-    () => false,
+  const refusal = await deliverEvent(pool, event, targets, timeoutMs).then(
+    ({ accepted, errors }) => (targets.relays && accepted.length === 0 ? new AggregateError(errors) : undefined),
+    (error: unknown) => error,
   );
-  if (!isAccepted && isTooLarge(pool, event, targets)) throw new TooLargeError('relays', translate(TOO_LARGE));
+  if (!refusal || !isTooLarge(pool, event, targets)) return;
+  throw new TooLargeError('relays', translate(TOO_LARGE), { cause: refusal });
 }

@@ -6,7 +6,7 @@ import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
-import { isLargeEvent } from '#src/core/publish/large-event.ts';
+import { wasRefused } from '#src/core/publish/large-event.ts';
 import { hasSignature } from '#src/core/publish/outbox-record.ts';
 import { enqueueOutbox, signedCopyForRetry } from '#src/core/publish/outbox.ts';
 import { publishTimeoutFor } from '#src/core/publish/publish-to-relay-set.ts';
@@ -76,9 +76,7 @@ export async function copySetup(
     queryEachRelay(pool, [...relays, ...targets], filters),
     copyCommunities(access, targets),
   ]);
-  const held = new Set(events.map(({ id }) => id));
-  // Older versions could store lists that are too large for the relays.
-  const own = stored.filter((event) => held.has(event.id) || !isLargeEvent(event));
+  const own = stored.filter((event) => !wasRefused(event, events));
   const newest = newestRecords<Rumor>([...events, ...found, ...own], user.pubkey, keys);
   const records: NostrEvent[] = [];
   for (const event of newest) records.push(...(await signedRecord(access, event, failed.length === 0)));

@@ -122,16 +122,9 @@ async function moveRelayList(
 ): Promise<void> {
   const { settings } = access;
   const { answered, discovery } = await findRelayListOn(access, access.relays);
-  const isSignUps = discovery?.relays.every(({ read, write }) => read && write);
-  if (
-    !discovery ||
-    !isSignUps ||
-    !isSameSet(
-      discovery.relays.map(({ url }) => url),
-      former,
-    )
-  )
-    return;
+  if (!discovery?.relays.every(({ read, write }) => read && write)) return;
+  const published = discovery.relays.map(({ url }) => url);
+  if (!isSameSet(published, former)) return;
   // A former relay must have been read, unless it is gone. That shows after a few failed connections.
   const silent = former.filter((url) => !answered.includes(url));
   for (let waits = 0; waits < MAX_WAITS && !silent.every(isRelayCoolingDown); waits++) await sleep(WAIT_MS);

@@ -27,7 +27,11 @@ export async function publishDmRelayList(
     unconfirmed: UNCONFIRMED,
     known: () => cache.get()?.event,
     edit({ newest }) {
-      relays = withUnseen(chosen, shown && normalizeRelayList(shown), dmRelayListUrls(newest));
+      relays = withUnseen(chosen, {
+        shown: shown && normalizeRelayList(shown),
+        read: cache.get()?.relays,
+        published: dmRelayListUrls(newest),
+      });
       return {
         tags: [...tagsWithout(newest, 'relay'), ...relays.map((url) => ['relay', url])],
         content: newest?.content ?? '',

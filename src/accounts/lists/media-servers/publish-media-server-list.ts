@@ -26,7 +26,11 @@ export async function publishMediaServerList(
     unconfirmed: UNCONFIRMED,
     known: () => cache.get()?.event,
     edit({ newest }) {
-      servers = withUnseen(normalized(urls), shown && normalized(shown), newest ? blossomServerTags(newest) : []);
+      servers = withUnseen(normalized(urls), {
+        shown: shown && normalized(shown),
+        read: cache.get()?.servers,
+        published: newest ? blossomServerTags(newest) : [],
+      });
       return {
         tags: [...tagsWithout(newest, 'server'), ...servers.map((url) => ['server', url])],
         content: newest?.content ?? '',

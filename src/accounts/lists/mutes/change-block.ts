@@ -1,4 +1,5 @@
 import { isTooLargeError } from '#src/core/contracts/errors.ts';
+import { isSignerSilent } from '../../signers/signer-silence.ts';
 import { ListUnreadError } from '../own/change-list.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import { changeLocalBlocks, type LocalBlock, readLocalBlocks } from './local-blocks.ts';
@@ -28,23 +29,25 @@ export async function changeBlock(
 }
 
 /** Publishes what earlier visits have left. */
-export async function finishBlocks(access: ListAccess): Promise<void> {
-  const blocks = await readLocalBlocks(access.user.pubkey);
-  for (const [person, { isBlocked, isOnlyHere }] of Object.entries(blocks)) {
-    if (isOnlyHere) continue;
+export async function finishBlocks(access: ListAccess, show: Show): Promise<void> {
+  const { pubkey } = access.user;
+  for (const person of Object.keys(await readLocalBlocks(pubkey))) {
+    // The user may have changed it while others were being published.
+    const block = (await readLocalBlocks(pubkey))[person];
+    if (!block || block.isOnlyHere) continue;
     try {
-      await publishBlock(access, person, isBlocked);
+      await publishBlock(access, person, block.isBlocked, show);
     } catch (error) {
-      if (error instanceof ListUnreadError) return; // The next start tries again.
-      await forget(access, person, isBlocked);
+      if (error instanceof ListUnreadError || isSignerSilent(error)) return; // The next start tries again.
+      await forget(access, person, block.isBlocked);
     }
   }
 }
 
-async function publishBlock(access: ListAccess, person: string, isBlocked: boolean, show?: Show): Promise<boolean> {
+async function publishBlock(access: ListAccess, person: string, isBlocked: boolean, show: Show): Promise<boolean> {
   try {
     const updated = await updateMuteList(access, isBlocked ? withBlocked(person) : withoutBlocked(person));
-    if (updated) await show?.(updated.pubkeys);
+    if (updated) await show(updated.pubkeys);
   } catch (error) {
     if (!isBlocked || !isTooLargeError(error)) throw error;
     await note(access, person, { isBlocked, isOnlyHere: true });

@@ -1,3 +1,4 @@
+import type { QueryClient } from '@tanstack/react-query';
 import { isNewerReplaceable } from '../own/editions.ts';
 import { readList, type ListAccess, type ListReading } from '../own/read-list.ts';
 import { keepRefusedEdition, loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-list-copy.ts';
@@ -31,6 +32,17 @@ export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Pr
   const isAdopted = data.pubkeys === pubkeys;
   if (isAdopted && reading.newest) void saveMuteListCopy(pubkey, pubkeys, reading.newest);
   return data;
+}
+
+/** Shows a list that has just been published, until it is read again. */
+export async function showMuteList(
+  queryClient: QueryClient,
+  { relays, user }: ListAccess,
+  pubkeys: readonly string[],
+): Promise<void> {
+  const queryKey = muteListKey(user.pubkey, relays);
+  await queryClient.cancelQueries({ queryKey });
+  queryClient.setQueryData<MuteListData>(queryKey, { pubkeys, wireReady: false, configReady: true });
 }
 
 interface ReadMutes extends Pick<ListReading, 'newest' | 'isComplete'> {

@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
+import { SignerSilentError } from '../../signers/signer-silence.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import {
   edition,
@@ -23,6 +24,8 @@ import { updateMuteList } from './update-mute-list.ts';
 
 const kind = 10_000;
 const [ana, ben, cem] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
+
+const show = async () => {};
 
 let network: AccountNetwork;
 beforeEach(async () => {
@@ -149,7 +152,6 @@ describe('a full block list', () => {
     const refuseEvents = (event: object) => (JSON.stringify(event).length > 65_536 ? 'no, thanks' : undefined);
     for (const relay of network.relays) relay.script({ refuseEvents });
   };
-  const show = async () => {};
   const blockedOn = async (device: ListAccess) => {
     const { pubkeys } = await loadMuteList(device);
     return withLocalBlocks(pubkeys, await readLocalBlocks(pubkey));
@@ -169,7 +171,7 @@ describe('a full block list', () => {
     const blocked = await blockedOn(device);
     expect([blocked.size, blocked.has(ana)]).toEqual([count + 1, true]);
     // The next start can't publish it either.
-    await finishBlocks(device);
+    await finishBlocks(device, show);
     await changeBlock(device, ana, false, show);
     expect((await blockedOn(device)).has(ana)).toBe(false);
   });
@@ -194,20 +196,23 @@ describe('a full block list', () => {
     await changeBlock(device, people(1, 1)[0]!, false, show);
     expect(await unseal(newestOn(network.relays, kind))).toEqual([['p', people(1)[0]], ...tagsOf(people(498, 2))]);
     // Unblocked in the refused edition.
-    await finishBlocks(device);
+    await finishBlocks(device, show);
     expect(await unseal(newestOn(network.relays, kind))).toEqual(tagsOf(people(498, 2)));
     expect(await blockedOn(device)).toEqual(new Set(people(599, 2)));
   });
 });
 
-test('a block is published at the next start if the page was closed before, and as soon as a relay answers', async () => {
+test('a block is published later if the page was closed before, as soon as a relay and the signer answer', async () => {
   const device = await network.openDevice();
   await changeLocalBlocks(pubkey, () => ({ [ana]: { isBlocked: true } }));
   for (const relay of network.relays) relay.script({ silent: true });
-  await finishBlocks(device);
+  await finishBlocks(device, show);
   expect(await readLocalBlocks(pubkey)).toEqual({ [ana]: { isBlocked: true } });
   for (const relay of network.relays) relay.script();
-  await finishBlocks(device);
+  vi.spyOn(user.signer, 'signEvent').mockRejectedValueOnce(new SignerSilentError('Signer timed out'));
+  await finishBlocks(device, show);
+  expect(await readLocalBlocks(pubkey)).toEqual({ [ana]: { isBlocked: true } });
+  await finishBlocks(device, show);
   expect(await unseal(newestOn(network.relays, kind))).toEqual([['p', ana]]);
   expect(await readLocalBlocks(pubkey)).toEqual({});
 });

@@ -4,7 +4,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { changeBlock } from './change-block.ts';
-import { MUTE_LISTS_KEY, muteListKey, type MuteListData } from './load-mute-list.ts';
+import { MUTE_LISTS_KEY, showMuteList } from './load-mute-list.ts';
 import { NO_NIP44 } from './update-mute-list.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -24,17 +24,14 @@ export const useUnblockMutation = () => useMuteListMutation(false);
 function useMuteListMutation(isBlocked: boolean) {
   const access = useListAccess();
   const queryClient = useQueryClient();
-  const queryKey = muteListKey(access?.user.pubkey, access?.relays);
   return useMutation({
     mutationKey: MUTE_LISTS_KEY,
     networkMode: 'always',
     mutationFn: async (pubkey: string) => {
       if (!access) throw new Error(translate(isBlocked ? MESSAGES.loginToBlock : MESSAGES.loginToUnblock));
       if (isBlocked && !access.user.signer.nip44) throw new Error(translate(NO_NIP44));
-      const isPublished = await changeBlock(access, pubkey, isBlocked, async (pubkeys) => {
-        await queryClient.cancelQueries({ queryKey });
-        queryClient.setQueryData<MuteListData>(queryKey, { pubkeys, wireReady: false, configReady: true });
-      });
+      const show = (pubkeys: readonly string[]) => showMuteList(queryClient, access, pubkeys);
+      const isPublished = await changeBlock(access, pubkey, isBlocked, show);
       if (isPublished) return;
       toast({ title: translate(MESSAGES.onlyHere), description: translate(MESSAGES.onlyHereText) });
     },

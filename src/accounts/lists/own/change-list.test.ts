@@ -2,16 +2,20 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
 import type { RelayScript } from '../../../../test/network/relay.ts';
+import type { DmRelayListData } from '../dm-relays/dm-relay-list.ts';
 import { publishDmRelayList } from '../dm-relays/publish-dm-relay-list.ts';
 import { changeFollow } from '../follows/change-follow.ts';
 import { changeGroupList } from '../groups/change-group-list.ts';
+import type { MediaServerListData } from '../media-servers/media-server-list.ts';
 import { publishMediaServerList } from '../media-servers/publish-media-server-list.ts';
 import { withBlocked, withoutBlocked } from '../mutes/mute-list.ts';
 import { updateMuteList } from '../mutes/update-mute-list.ts';
 import { publishPaymentTargets } from '../payments/payment-targets.ts';
 import { publishSearchRelayList } from '../search-relays/publish-search-relay-list.ts';
+import type { SearchRelayListData } from '../search-relays/search-relay-list.ts';
 import {
   edition,
   loseRelay,
@@ -22,6 +26,7 @@ import {
   seal,
   startAccountNetwork,
   unseal,
+  user,
   type AccountNetwork,
 } from './account-device.fixture.ts';
 import { repairList } from './change-list.ts';
@@ -243,6 +248,26 @@ test('a list that is too long for the relays is not stored, and can still get sh
   expect(ownTags(newestOn(network.relays, 3))).toEqual(people.slice(1));
 });
 
+test('a signer is asked once for a list that is too long, also while a relay is silent', async () => {
+  const [full, silent] = network.relays;
+  full.add(edition({ kind: 3, tags: Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]) }));
+  full.script({ refuseEvents: 'no, thanks' });
+  silent.script({ silent: true });
+  const device = await network.openDevice();
+  const sign = vi.spyOn(user.signer, 'signEvent');
+  onTestFinished(() => sign.mockRestore());
+  await expect(changeFollow(device, { pubkey: ana, follows: true })).rejects.toThrow('Your follow list is full');
+  expect(sign.mock.calls.filter(([{ kind }]) => kind === 3)).toHaveLength(1);
+});
+
+test('a long list that the relays have lost continues from the copy on the device', async () => {
+  const people = Array.from({ length: 900 }, (_, at) => ['p', String(at).padStart(64, '0')]);
+  const device = await network.openDevice();
+  await (await device.eventStore).event(edition({ kind: 3, tags: people }));
+  await changeFollow(device, { pubkey: ana, follows: true });
+  expect(ownTags(newestOn(network.relays, 3))).toHaveLength(901);
+});
+
 test('what another device takes back is not made again', async () => {
   for (const relay of network.relays) relay.add(edition({ kind: 3 }));
   const device = await network.openDevice();
@@ -263,12 +288,21 @@ test('what another device takes back is not made again', async () => {
   expect(await repairList(device, 3, later)).toBe(false);
 });
 
-test.each<[string, number, (access: ListAccess, urls: string[], shown: string[]) => Promise<unknown>]>([
-  ['relay', 10_050, (access, ...lists) => publishDmRelayList(access, memoryCache(), ...lists)],
-  ['relay', 10_007, (access, ...lists) => publishSearchRelayList(access, memoryCache(), ...lists)],
-  ['server', 10_063, (access, ...lists) => publishMediaServerList(access, memoryCache(), ...lists)],
+/** What a screen shows of a list with these entries. */
+function cacheOf(urls: readonly string[]) {
+  const cache = memoryCache<DmRelayListData & MediaServerListData & SearchRelayListData>();
+  const relays = urls as RelayUrl[];
+  const parts = { publicRelays: relays, privateRelays: [], privateTags: [], decryptFailed: false };
+  cache.set({ event: null, wireReady: true, relays, servers: urls, ...parts }, true);
+  return cache;
+}
+
+test.each<[string, number, typeof publishDmRelayList | typeof publishSearchRelayList | typeof publishMediaServerList]>([
+  ['relay', 10_050, publishDmRelayList],
+  ['relay', 10_007, publishSearchRelayList],
+  ['server', 10_063, publishMediaServerList],
 ])(
-  'a %s that another device has added to list %i since it was shown stays, and one that it has removed is gone',
+  'a %s that another device has added to list %i or removed stays so, and no choice is lost',
   async (name, kind, publish) => {
     const urlsOf = (...hosts: string[]) =>
       hosts.map((host) => (name === 'relay' ? `wss://${host}.example` : `https://${host}.example/`));
@@ -277,8 +311,11 @@ test.each<[string, number, (access: ListAccess, urls: string[], shown: string[])
     takes.add(edition({ kind, tags: tagsOf('first', 'second', 'theirs') }));
     // The other relays have the list, so this doesn't count as a failure.
     refuses.script({ refuseEvents: 'blocked: members only' });
-    await publish(await network.openDevice(), urlsOf('second', 'gone', 'new'), urlsOf('first', 'second', 'gone'));
-    expect(ownTags(newestOn(network.relays, kind))).toEqual(tagsOf('second', 'new', 'theirs'));
+    const cache = cacheOf(urlsOf('first', 'second', 'gone'));
+    // Before, this device could only save `unsent` for itself.
+    const shown = urlsOf('first', 'second', 'gone', 'unsent');
+    await publish(await network.openDevice(), cache, urlsOf('second', 'gone', 'unsent', 'new'), shown);
+    expect(ownTags(newestOn(network.relays, kind))).toEqual(tagsOf('second', 'unsent', 'new', 'theirs'));
   },
 );
 

@@ -1,5 +1,5 @@
 import { nowSeconds } from '#src/core/clock.ts';
-import { isPublishQueuedError, isTooLargeError } from '#src/core/contracts/errors.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { madeChangeName } from '#src/core/names/kv-prefixes.ts';
 import { readOutboxRecord } from '#src/core/publish/outbox.ts';
@@ -102,9 +102,7 @@ export async function publishMarked(
       await keepOnce(event);
       return event;
     } catch (error) {
-      // A relay that refuses a long list may mean its date.
-      const mayBeDate = isDateRefused(error) || isTooLargeError(error);
-      if (index === dates.length - 1 || !mayBeDate) throw error;
+      if (index === dates.length - 1 || !isDateRefused(error)) throw error;
     } finally {
       await keeping;
     }

@@ -3,7 +3,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Publisher } from '#src/core/publish/publish-event.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
-import { isLargeEvent } from '#src/core/publish/large-event.ts';
+import { wasRefused } from '#src/core/publish/large-event.ts';
 import { isReturnVisit } from '#src/core/sync/return-visit.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { editionsOf, queryStoreByAuthor } from './editions.ts';
@@ -59,8 +59,7 @@ export async function readList(
     queryAccountRelays(pool, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
     queryStoreByAuthor(eventStore, pubkey, [kind], stop),
   ]);
-  const onRelays = new Set(events.map(({ id }) => id));
-  const refused = stored.events.find((event) => isComplete && !onRelays.has(event.id) && isLargeEvent(event));
+  const refused = isComplete ? stored.events.find((event) => wasRefused(event, events)) : undefined;
   const found = editionsOf<Rumor>([...events, ...stored.events], pubkey, kind);
   const all = known ? editionsOf([...found, known], pubkey, kind) : found;
   const editions = all.filter(({ id }) => id !== refused?.id);

@@ -44,7 +44,11 @@ export async function publishSearchRelayList(
     edit: async ({ newest }) => {
       const current = await readPrivateRelayList(newest, access.user.signer);
       if (current.decryptFailed) throw new Error(translate(DECRYPT_FAILED));
-      relays = withUnseen(normalizeRelayList(urls), shown && normalizeRelayList(shown), current.relays);
+      relays = withUnseen(normalizeRelayList(urls), {
+        shown: shown && normalizeRelayList(shown),
+        read: cache.get()?.relays,
+        published: current.relays,
+      });
       published = splitRelays(relays, current, Boolean(newest?.content));
       const { privateTags, publicRelays } = published;
       return {

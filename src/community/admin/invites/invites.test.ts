@@ -7,10 +7,11 @@ import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { buildBanListEdition, buildInviteLinksEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { isRootVouched } from '#src/community/protocol/fold/root-voucher.ts';
-import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
+import { buildInviteBundleEvent, buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { buildInviteLink, parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
+import { newLinkKeyPair } from '#src/community/protocol/invites/invite-secrets.ts';
 import type { CreatorInviteList, InviteBundle, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import { banListEntityId, inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
@@ -193,6 +194,26 @@ test('the community still counts the links that another device of the account ha
   await keepInvites(access, { entries: [{ ...entry!, token: 'b', url }] });
   await updateInviteRegistry(access, (links) => [...links, ofLaptop]);
   expect(await registered()).toEqual([signerOf(ofPhone), ofLaptop]);
+});
+
+test('links that only another device lists stay counted when one is created or revoked, unless they are old', async () => {
+  const access = device.access();
+  const { id, owner } = device.community;
+  const [ofPhone, old] = await Promise.all(
+    [0, 31].map(async (days) => {
+      const { pk, sk } = newLinkKeyPair();
+      const secs = nowSeconds() - days * 86_400;
+      device.relays[0].add(await buildInviteBundleEvent({} as InviteBundle, new Uint8Array(16), sk, secs));
+      return pk;
+    }),
+  );
+  const fields = nextEditionFields(await device.state(), id, owner, inviteLinksEntityId(id, parseHex32(owner)));
+  await device.writeByHand(device.owner, buildInviteLinksEdition(id, owner, [ofPhone!, old!], fields));
+  expect(await registered()).toHaveLength(2);
+  const url = await createInviteLink(access);
+  await vi.waitFor(async () => expect(new Set(await registered())).toEqual(new Set([ofPhone, signerOf(url)])));
+  await revokeInviteLink(access, { url });
+  expect(await registered()).toEqual([ofPhone]);
 });
 
 test('a link leads to the new keys, unless it was revoked, and goes when somebody is cut off', async () => {

@@ -9,7 +9,7 @@ import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { nextBundleSecs, writeBundleHead } from '../join/bundle-heads.ts';
 import { forgetRevokedLinks } from '../listings/forget-revoked-links.ts';
-import { readInviteCopy } from './creator-invite-copy.ts';
+import { keepInvites, readInviteCopy } from './creator-invite-copy.ts';
 import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
 import { updateInviteRegistry } from './invite-registry.ts';
@@ -37,12 +37,12 @@ export async function revokeInviteLink(access: InviteAccess, { url }: { readonly
   const entry = known?.list.entries.find(isMeant) ?? (await readCreatorInviteList(access)).entries.find(isMeant);
   if (!entry) throw new Error(translate(TEXTS.noSigningSecret));
   await publishRevocation(access, entry);
-  try {
-    await updateCreatorInviteList(access, { tombstones: [inviteTombstoneOf(entry)] });
-  } finally {
-    // The link no longer works, even if the account's own relays couldn't be updated.
-    await updateInviteRegistry(access, (links) => links.filter((link) => link !== signer));
-  }
+  const tombstones = [inviteTombstoneOf(entry)];
+  await keepInvites(access, { tombstones }).catch(() => {}); // Tried again below.
+  // Before the account's list is published: that may fail, and it drops expired links, which the community may still
+  // count.
+  await updateInviteRegistry(access, (links) => links.filter((link) => link !== signer));
+  await updateCreatorInviteList(access, { tombstones });
 }
 
 export interface RevokedLinks {
@@ -77,7 +77,8 @@ export async function revokeOwnInviteLinks(
   } finally {
     const signers = new Set(revoked.map(linkSignerOf));
     if (!skipRegistry) {
-      delisted = await updateInviteRegistry(access, (links) => links.filter((link) => !signers.has(link)));
+      const change = (links: readonly Hex64[]) => links.filter((link) => !signers.has(link));
+      delisted = await updateInviteRegistry(access, change, { endsUnlisted: true });
     }
   }
   return { revoked: revoked.length, delisted, failed };

@@ -141,6 +141,7 @@ test('what others change in a role while a form is open stays as they have chang
     color: 0x112233,
     display: true,
     position: 5,
+    scope: { kind: 'channel', channelId: 'c'.repeat(64) },
     permissions: P.KICK,
     extra: { 'app.ostrel.moveMessages': false },
   };

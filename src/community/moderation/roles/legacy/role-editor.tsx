@@ -115,7 +115,7 @@ export function RoleEditor({
   const [name, setName] = useState(role.name);
   const [color, setColor] = useState(role.color);
   const [pickedBlack, setPickedBlack] = useState(false);
-  const startScope = role.scope.kind === 'channel' ? role.scope.channelId.toLowerCase() : SERVER;
+  const startScope = opened.scope.kind === 'channel' ? opened.scope.channelId.toLowerCase() : SERVER;
   const [scope, setScope] = useState(startScope);
   const [display, setDisplay] = useState(role.display === true);
   const [permissions, setPermissions] = useState(role.permissions);
