@@ -233,6 +233,8 @@ export interface ControlState {
   readonly channels: ReadonlyMap<Hex64, FoldedChannel>;
   readonly banned: ReadonlySet<Pubkey>;
   readonly bannedAt: ReadonlyMap<Pubkey, number>;
+  /** Earlier ban lists that some bans rely on, because the author of the last one may not ban all of its members. */
+  readonly banBasis?: readonly ControlEdition[];
   readonly liveInviteLinks: ReadonlySet<Hex64>;
   readonly registriesByCreator: ReadonlyMap<Pubkey, readonly string[]>;
   readonly pinLists: ReadonlyMap<Hex64, { readonly content: string; readonly author: Pubkey }>;

@@ -133,6 +133,8 @@ export const restorePositionName = (pubkey: Pubkey, communityId: CommunityId) =>
   `restore-position:${pubkey}:${communityId}`;
 /** The wraps of this account's messages and entries that another app has sent, by rumor id. */
 export const STANDING_WRAPS_PREFIX = 't2stands:';
+/** Since when a relay has been silent while others answered, in milliseconds of device time, by its URL. */
+export const SILENT_RELAYS_PREFIX = 't2silent:';
 /** An announcement of new keys with its signature. `place` is its address followed by its rumor id. */
 export const announcementKey = (communityId: CommunityId, place: string) => `t2announced:${communityId}:${place}`;
 /** When delayed messages were sent, in Unix seconds, by rumor id. */

@@ -164,7 +164,7 @@ export class CachingQueryLayer implements RelayPool {
       let query = this.#inflightQueries.get(key);
       if (!query) {
         logRelayReq(relays, filters, scope);
-        query = client[mode](filters, { ...options, signal: AbortSignal.timeout(queryTimeoutMs(options.turn)) });
+        query = client[mode](filters, { ...options, signal: AbortSignal.timeout(queryTimeoutMs(options)) });
         this.#inflightQueries.set(key, query);
         query
           .then((events) => this.cacheEvents(events, relay))

@@ -1,7 +1,7 @@
 // Several relays that act as one. None of them can delay, empty or end what the others send.
 import { sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
-import type { RelayClient, RelayMessage, RequestOptions, RequestTurn } from '../contracts/relay.ts';
+import type { RelayClient, RelayMessage, RequestOptions } from '../contracts/relay.ts';
 import { totalLimit } from './filter-limit.ts';
 import { MessageQueue } from './message-queue.ts';
 import { newestEditions } from './newest-editions.ts';
@@ -13,8 +13,14 @@ const MAX_HANDED_ON = 10_000;
 /** Readers of a merged stream see one subscription id for all requests behind it. */
 const MERGED_ID = 'merged';
 
-/** The longest time for a query. Background requests can be sent half a minute late. */
-export const queryTimeoutMs = (turn: RequestTurn | undefined): number => (turn ? 60_000 : 30_000);
+/**
+ * The longest time for a query. Background requests can be sent half a minute late. Long answers, which are timed by
+ * silence, can take minutes on slow networks.
+ */
+export function queryTimeoutMs({ silentMs, turn }: Pick<RequestOptions, 'silentMs' | 'turn'>): number {
+  if (silentMs !== undefined) return 180_000;
+  return turn ? 60_000 : 30_000;
+}
 
 /**
  * The relays' stored events, newest first. Rejects when no relay has answered completely, unless a partial answer is
@@ -33,7 +39,11 @@ export async function queryRelays(
   // Only for lookups by id is it certain that no relay has a better answer.
   const complete = filters.every(({ ids }) => ids) ? limit : Infinity;
   const done = new AbortController();
-  const stop = AbortSignal.any([done.signal, AbortSignal.timeout(queryTimeoutMs(turn)), ...(signal ? [signal] : [])]);
+  const stop = AbortSignal.any([
+    done.signal,
+    AbortSignal.timeout(queryTimeoutMs({ turn })),
+    ...(signal ? [signal] : []),
+  ]);
 
   const answers = relays.map(async (relay) => {
     for await (const message of relay.req(filters, { signal: stop, turn })) {

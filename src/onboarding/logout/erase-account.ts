@@ -17,6 +17,7 @@ import {
   PLANE_FLOORS,
   sealKey,
   SEEN_WRAPS_PREFIX,
+  SILENT_RELAYS_PREFIX,
   STREAM_KEYS_KEY,
 } from '#src/core/names/kv-prefixes.ts';
 import {
@@ -47,7 +48,7 @@ const OWNED_BY_VALUE = [
   DISSOLVED_PREFIX,
 ];
 /** Caches shared by all accounts. Their entries don't name an owner. */
-const SHARED_CACHES = [DECRYPTED_PREFIX, STREAM_KEYS_KEY];
+const SHARED_CACHES = [DECRYPTED_PREFIX, SILENT_RELAYS_PREFIX, STREAM_KEYS_KEY];
 /** Marks of what was read from relays. Without them, data that is removed here can be fetched again. */
 const READ_MARKS = [SEEN_WRAPS_PREFIX, JUNK_WRAPS_PREFIX, foldedKey(PLANE_FLOORS)];
 const PAGE_SIZE = 500;

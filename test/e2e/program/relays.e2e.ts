@@ -69,6 +69,18 @@ test('a tab shows what another one has got, also after a reload without any rela
   }
 });
 
+test('a member reads that changes may be missing while the only relay that shows them is down', async () => {
+  const page = await arrive('greta');
+  const notice = page.getByText('Recent changes to this community may be missing.');
+  const [open] = network.relays;
+  open.script({ down: true });
+  await page.reload();
+  await seesChat(page);
+  await notice.waitFor();
+  open.script();
+  await notice.waitFor({ state: 'detached' });
+});
+
 test('on a new device the chat comes with the second answer, the first being the list of communities', async () => {
   const page = await (await openDevice()).newPage();
   const { received } = network.relays[0];

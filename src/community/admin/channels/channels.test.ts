@@ -7,11 +7,13 @@ import { buildBanListEdition, buildChannelEdition } from '#src/community/protoco
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
+import { presentToasts } from '#src/shell/ui/toasts/toast.ts';
 import { AdminDevice, userOf } from '../admin-device.fixture.ts';
 import type { CommunityAccess } from '../community-access.ts';
 import { setStaffTier } from '../roles/edits/member-roles.ts';
@@ -183,6 +185,32 @@ test('channels are filed and take over what the category allows', async () => {
   expect((await channels()).filter(({ category }) => category === 'Ocean')).toHaveLength(2);
   const inside = await create('waves', { category: sea.idHex });
   expect((await device.state()).roster.syncs?.get(inside)).toBe(sea.idHex);
+});
+
+test('a category where only staff write has no channel that is open to all, also while relays fail', async () => {
+  const access = device.access();
+  const category = await createCategory(access, { name: 'Announcements' });
+  const everyone = { kind: 'everyone' } as const;
+  await setOverwrite(access, { scope: category, target: everyone, allow: 0n, deny: PERMISSIONS.SEND_MESSAGES });
+  const mayWrite = async (id: ChannelId) => maySendInChannel(await device.state(), id, member.pubkey);
+  expect(await mayWrite(await create('news', { category }))).toBe(false);
+
+  const before = await names();
+  const taken = new Set<string>();
+  const refuseEvents = ({ id }: { readonly id: string }) =>
+    taken.size < 1 || taken.has(id) ? void taken.add(id) : 'error: full';
+  for (const relay of device.relays) relay.script({ refuseEvents });
+  await expect(create('rules', { category })).rejects.toThrow('full');
+  expect(await names()).toEqual(before);
+
+  for (const relay of device.relays) relay.script();
+  const channelIdHex = await create('square');
+  taken.clear();
+  for (const relay of device.relays) relay.script({ refuseEvents });
+  const shown: unknown[] = [];
+  presentToasts({ show: ({ title }) => void shown.push(title), dismiss: () => {} });
+  await setChannelCategory(access, { channelIdHex, category });
+  expect([shown, await mayWrite(channelIdHex)]).toEqual([['#square keeps its own permissions'], true]);
 });
 
 test('channels are moved within their category, and into another one', async () => {

@@ -11,19 +11,19 @@ import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { mayWriteChannelSync } from '#src/community/protocol/roster/may-write-overwrite.ts';
 import { setChannelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
 import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
-import type { ChannelKey, ChannelMetadata, ControlState, Hex64 } from '#src/community/protocol/types.ts';
+import type { ChannelKey, ChannelMetadata, ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { withChannelView } from '#src/community/sync/channels/legacy-placement.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { adoptOwnKeys } from '#src/community/sync/rekey/rekey-channel.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import { planSetSync } from '../roles/ranked/plan-channel-permissions.ts';
 import { planAccessRole } from './access-role.ts';
 import { channelNameOf } from './channel-name.ts';
 import { newAttachment, type RepositoryInput } from './channel-repositories.ts';
 import { requireChannelManager } from './channel-rights.ts';
 import { deliverChannelKey } from './deliver-channel-key.ts';
 import { requireShortDescription, requireTopicParent } from './topics.ts';
-import { syncChannel } from './sync-channel.ts';
 
 const TEXTS = messageDescriptorMap({
   noSuchCategory: { id: 'rankedWrites.noSuchCategory', defaultMessage: 'No such category.' },
@@ -63,13 +63,33 @@ export async function createChannel(access: CommunityAccess, input: NewChannelIn
     const id = randomKey32();
     const channelIdHex = bytesToHex(id) as ChannelId;
     if (!metadata.private) {
+      const sync = metadata.category && planFirstSync(access, state, channelIdHex, metadata);
+      // Published first, so that the channel is never open to members whom the category excludes.
+      if (sync) await publishControlEdition(access.pool, access.community, access.user.signer, sync);
       await publishPlain(access, state, id, metadata);
-      if (metadata.category) await syncChannel(access, channelIdHex, metadata.category);
       return { channelIdHex };
     }
     const minted = await publishPrivateChannel(access, state, id, metadata, input.accessRoleName);
     return { channelIdHex, minted };
   });
+}
+
+/** Syncs the new channel with its category. `undefined` if the user may not do that and the category has no permissions. */
+function planFirstSync(
+  { community, user }: CommunityAccess,
+  state: ControlState,
+  channelIdHex: ChannelId,
+  metadata: ChannelMetadata,
+): StreamRumor | undefined {
+  const channel = { channelIdHex, name: metadata.name, isPrivate: false, deleted: false, metadata };
+  const withChannel = { ...state, channels: new Map(state.channels).set(channelIdHex, channel) };
+  const edit = { state: withChannel, communityId: community.id, actor: user.pubkey };
+  try {
+    return planSetSync(edit, new Set(), channelIdHex, metadata.category);
+  } catch (error) {
+    if (state.roster.overwrites?.some(({ scope }) => scope === metadata.category)) throw error;
+    return undefined;
+  }
 }
 
 /** Saves the key in the account's list before the channel is published. The caller must hold the community's lock. */

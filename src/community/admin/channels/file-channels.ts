@@ -99,8 +99,8 @@ export async function syncChannelsToCategory(
       const channel = channels.get(channelId);
       const isSettled = !channel || channel.deleted || channel.isPrivate || roster.syncs?.get(channelId) === categoryId;
       if (isSettled) continue;
-      if (roster.overwrites?.some(({ scope }) => scope === channelId)) named.push(`#${channel.name}`);
-      else await syncChannel(access, channelId, categoryId);
+      const hasOwnRules = roster.overwrites?.some(({ scope }) => scope === channelId);
+      if (hasOwnRules || !(await syncChannel(access, channelId, categoryId))) named.push(`#${channel.name}`);
     }
     return named;
   });

@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { expect, onTestFinished, test } from 'vitest';
 import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -21,10 +22,12 @@ import { emptyDeletedAnchors } from './empty-deleted-anchors.ts';
 import { anchorsAmong, readEntries } from './read-dialogs.ts';
 
 test.each([
-  ['loses it after a deletion by a moderator', 'moderator', false, false],
-  ['keeps it if the moderator may have been locked out', 'moderator', true, true],
-  ['always loses it after a deletion by its author', 'member', true, false],
-] as const)('the entry that names the first message of a dialog %s', async (_, by, isDoubtful, isKept) => {
+  ['loses it after a deletion by a moderator', 'moderator', {}, false],
+  ['keeps it after a deletion in another channel', 'moderator', { channelId: 'c'.repeat(64) as ChannelId }, true],
+  ['keeps it if the moderator may have been locked out', 'moderator', { isDoubtful: true }, true],
+  ['always loses it after a deletion by its author', 'member', { isDoubtful: true }, false],
+] as const)('the entry that names the first message of a dialog %s', async (_, by, circumstances, isKept) => {
+  const { channelId, isDoubtful }: { readonly channelId?: ChannelId; readonly isDoubtful?: boolean } = circumstances;
   const relay = await startTestRelay();
   const fixture = new SenderFixture([relay.url]);
   onTestFinished(async () => {
@@ -46,7 +49,7 @@ test.each([
   const anchor = { id: rumorId, source: channel.idHex };
   const entry = { type: 'anchor', dialogId: 'd'.repeat(64), anchor, proof };
   await publishAppData(access, APP_DATA.dialogs, entry);
-  const tags = [...channelBindingTags(channel.idHex, 0n), ['e', rumorId]];
+  const tags = [...channelBindingTags(channelId ?? channel.idHex, 0n), ['e', rumorId]];
   const deletion = { kind: DELETION_KIND, content: '', tags, pubkey: people[by].pubkey, ms: nowMs() };
   await communityStore(community.idHex).event(buildStreamRumor(deletion));
   if (isDoubtful) relay.add(deletedAnnouncement(community));

@@ -38,7 +38,11 @@ export async function emptyDeletedAnchors(access: AnchorAccess): Promise<void> {
   const replaced = new Set(replacedAnchors(all, mayDelete));
   const isLeft = (anchor: ReadAnchor) => anchor.rumor.author === me || !replaced.has(anchor);
   const anchors = all.filter((anchor) => holdsMessage(anchor) && isLeft(anchor));
-  const messages = anchors.map(({ entry }) => ({ rumorId: entry.anchor.id, kind: CHAT_MESSAGE_KIND, tags: [] }));
+  const messages = anchors.map(({ entry: { anchor } }) => ({
+    rumorId: anchor.id,
+    kind: CHAT_MESSAGE_KIND,
+    tags: [['channel', anchor.source]],
+  }));
   const findDeletedBy = (staff: { readonly control?: ControlState }) =>
     findDeleted({ community, me, ...staff }, messages as unknown as PlainRumor[]);
   let deleted = await findDeletedBy({ control });

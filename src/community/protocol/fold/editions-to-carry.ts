@@ -28,6 +28,7 @@ export function editionsToCarry(
     // A change of a channel's category is judged by the edition that it replaced.
     ...headsOf(new Set([EDITION.channelSync])).flatMap(before),
     ...headsOf(FOUNDATIONS).flatMap((head) => (isSecret(head) ? [] : (lastBy(ownerHex, head, before) ?? []))),
+    ...(state.banBasis ?? []).map(linkOf),
     ...firstOfEveryone(known, entityIdsOf(communityId).everyone, ownerHex),
     // Without ranked roles, the heads include the grants of banned members. Under the new root the highest version
     // counts, so any other grant could replace them.

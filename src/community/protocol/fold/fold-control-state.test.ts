@@ -283,16 +283,43 @@ describe('bans', () => {
     },
   );
 
-  test('a list bans whom its author outranks, and so a banned moderator must lose the roles too', () => {
-    const town = new Town();
-    town.role(owner, idOf('d'), 3, P.BAN);
-    town.grant(owner, other, idOf('d'));
+  /** The moderator and `other` have the same rank, so neither may ban the other. */
+  const townOfEquals = (isRanked: boolean): Town => {
+    const town = new Town(isRanked);
+    town.grant(owner, other, idOf('b'));
+    return town;
+  };
+
+  test.each([true, false])('a ban stays when somebody without a right to it bans others (ranked: %s)', (isRanked) => {
+    const town = townOfEquals(isRanked);
     town.ban(admin, moderator);
-    const listed = town.ban(other, moderator, member);
-    expect([...town.fold().banned]).toEqual([member]);
-    town.grant(admin, moderator);
-    town.ban(other, ...(JSON.parse(listed.content) as string[]));
+    town.ban(other, moderator, member);
     expect([...town.fold().banned].sort()).toEqual([moderator, member]);
+    town.ban(admin, member);
+    town.ban(other, moderator, member);
+    expect([...town.fold().banned]).toEqual([member]);
+  });
+
+  test.each([true, false])('nobody renews a ban by continuing the list from before it was lifted (%s)', (isRanked) => {
+    const town = townOfEquals(isRanked);
+    const ban = town.ban(owner, admin);
+    town.ban(owner);
+    const names = JSON.stringify([admin]);
+    const first = town.write(other, EDITION.banList, town.ids.banList, names, { after: ban });
+    town.write(other, EDITION.banList, town.ids.banList, names, { after: first });
+    const state = town.fold();
+    expect([state.heads.get(town.ids.banList)?.version, state.banned.size]).toEqual([3n, 0]);
+  });
+
+  test('the first two lists may be written at the same time', () => {
+    const town = new Town();
+    for (let createdAtSecs = 1; createdAtSecs <= 5; createdAtSecs++) {
+      const rival = { after: null, fields: { createdAtSecs } };
+      town.write(moderator, EDITION.banList, town.ids.banList, JSON.stringify([other]), rival);
+    }
+    town.write(owner, EDITION.banList, town.ids.banList, JSON.stringify([member]), { after: null });
+    town.ban(owner, member, other);
+    expect([...town.fold().banned].sort()).toEqual([member, other]);
   });
 
   test('what others made of a banned admin’s work stays', () => {

@@ -74,7 +74,7 @@ function regroup(
 function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validUntilMs'> {
   const first = foldControlEntities(source);
   noteMissing(first);
-  const { bannedAt, incomplete, tenure } = first.state;
+  const { banBasis, bannedAt, incomplete, tenure } = first.state;
   const banned = new Set(first.state.banned);
   banned.delete(source.owner);
   if (!haveWritten(source.groups, banned)) return takeRoles(first, banned);
@@ -89,7 +89,7 @@ function foldWithoutBanned(source: FoldSource): Pick<FoldPass, 'state' | 'validU
   replaceEntry(second.heads, banList, first.heads.get(banList));
   replaceEntry(second.headEditions, banList, first.headEditions.get(banList));
   return {
-    state: { ...second.state, banned, bannedAt, incomplete },
+    state: { ...second.state, banned, bannedAt, banBasis, incomplete },
     validUntilMs: Math.min(first.validUntilMs, second.validUntilMs),
   };
 }

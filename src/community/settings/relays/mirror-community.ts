@@ -53,6 +53,8 @@ export interface MirrorOptions {
   readonly signal: AbortSignal;
   /** Only copies what has arrived since then. */
   readonly sinceSecs?: number;
+  /** Copies on even if no relay can have everything, because the community doesn't depend on it. */
+  readonly isRefill?: boolean;
   readonly onProgress?: (progress: MirrorProgress) => void;
 }
 
@@ -123,7 +125,7 @@ class CommunityMirror {
   /** Whether copying the rest would be pointless. */
   get isHopeless(): boolean {
     const { complete, readToEnd } = this.result;
-    return complete.length === 0 || readToEnd.length === 0;
+    return readToEnd.length === 0 || (complete.length === 0 && !this.#options.isRefill);
   }
 
   async copy(part: MirrorPart): Promise<void> {

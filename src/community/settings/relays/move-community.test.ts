@@ -12,6 +12,8 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
+import { forgetControlFloors, relaysWithFewEntries } from '#src/community/sync/control/planes/plane-floors.ts';
+import { readControlPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
@@ -103,6 +105,29 @@ test('a relay that stays gets what it lacked, and what nobody can read holds up 
   expect(refusals).toMatch(/^localhost:\d+ refused 1 of (\d+) events; localhost:\d+ refused \1 of \1 events$/);
   expect(idsOn(kept)).toContain(message!.id);
   expect((await device.state()).metadata?.relays).toEqual(normalizeRelayList([kept.url, closed.url]));
+});
+
+test('a relay that has lost its data gets it back when the same relays are saved', async () => {
+  const [kept, emptied] = device.relays;
+  const [message, refused] = await messages(channels[0]!, [NOW - 50, NOW - 60]);
+  kept.add(message!, refused!);
+  emptied.clear();
+  const find = async () => {
+    await forgetControlFloors(device.community);
+    await readControlPlane(device.pool, device.community);
+    return relaysWithFewEntries(device.community);
+  };
+  expect(await find()).toEqual(normalizeRelayList([emptied.url]));
+
+  emptied.script({ refuseEvents: ({ id }) => (id === refused!.id ? 'invalid: not here' : undefined) });
+  const phases = new Set<string>();
+  const refusals = await moveCommunity(device.access(), {
+    relays: device.community.relays,
+    onProgress: ({ phase }) => phases.add(phase),
+  });
+  expect([refusals, [...phases]]).toEqual([expect.stringMatching(/ refused 1 of \d+ events$/), ['fetch', 'publish']]);
+  expect(new Set([...idsOn(emptied), refused!.id])).toEqual(new Set(idsOn(kept)));
+  expect(await find()).toEqual([]);
 });
 
 test('others change the keys while it moves, and the new relay has what they wrote with them', async () => {

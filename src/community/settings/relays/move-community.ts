@@ -8,6 +8,7 @@ import { newestControlState } from '#src/community/admin/community-access.ts';
 import { updateCommunityMetadata } from '#src/community/admin/metadata/update-community-metadata.ts';
 import type { OpenCommunityAccess } from '#src/community/admin/use-community-change.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { forgetControlFloors } from '#src/community/sync/control/planes/plane-floors.ts';
 import { communityFromEntry, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { getListData } from '#src/community/sync/list/list-access.ts';
 import {
@@ -62,8 +63,9 @@ interface Move {
 }
 
 /**
- * Moves a community to other relays as soon as one of them has everything. Resolves to a text about what the others
- * lack. Rejects with a text for the user; the community then keeps its relays.
+ * Moves a community to other relays as soon as one of them has everything. If the relays stay the same, sends each of
+ * them what it lacks. Resolves to a text about what they refused. Rejects with a text for the user; the community then
+ * keeps its relays.
  */
 export async function moveCommunity(
   access: OpenCommunityAccess,
@@ -84,16 +86,23 @@ export async function moveCommunity(
     return copied;
   };
   const now = communityNow(access);
-  const isOtherOrder = relays.length === now.relays.length && relays.every((url) => now.relays.includes(url));
-  const { community, refusals } = isOtherOrder
-    ? { community: now, refusals: '' }
-    : await copyEverything(access, isWithoutFew, (present, sinceSecs) => copy(present, { onProgress, sinceSecs }));
+  if (relays.length === now.relays.length && relays.every((url) => now.relays.includes(url))) {
+    const isKnown = (known: readonly string[]) => known.join() === relays.join();
+    await updateCommunityMetadata(access, (metadata) => (isKnown(metadata.relays) ? undefined : { relays }));
+    const filled = await copy(now, { onProgress, isRefill: true });
+    if (filled.readToEnd.length === 0) throw new Error(translate(TEXTS.unread));
+    await forgetControlFloors(now);
+    return refusalsOf(filled);
+  }
+  const { community, refusals } = await copyEverything(access, isWithoutFew, (present, sinceSecs) =>
+    copy(present, { onProgress, sinceSecs }),
+  );
   signal.throwIfAborted();
   onProgress?.({ phase: 'edition', relay: '', done: 0, total: 0 });
   const publishedSecs = nowSeconds();
   await updateCommunityMetadata({ ...access, community }, { relays });
   // Copies the new list itself and the latest events. Later ones are copied by their authors' devices.
-  if (!isOtherOrder) await copy(community, { sinceSecs: publishedSecs - OVERLAP_SECS }).catch(() => {});
+  await copy(community, { onProgress, sinceSecs: publishedSecs - OVERLAP_SECS }).catch(() => {});
   return refusals;
 }
 

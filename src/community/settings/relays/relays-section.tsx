@@ -13,11 +13,13 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { RelayListEditor } from '#src/shell/ui/relays/relay-list-editor.tsx';
 import { Alert } from '#src/shell/ui/status/alert.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { relaysWithFewEntries } from '#src/community/sync/control/planes/plane-floors.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { MirrorProgress } from './mirror-community.ts';
 import { FewRefusedError, moveCommunity, withoutScheme } from './move-community.ts';
@@ -53,6 +55,16 @@ const MESSAGES = messageDescriptorMap({
     id: 'communitySettingsView.relays.publishing',
     defaultMessage: 'Publishing the new relay list…',
   },
+  stayOpen: {
+    id: 'communitySettingsView.relays.stayOpen',
+    defaultMessage: 'You can leave the settings, but keep this tab open until it is done.',
+  },
+  incomplete: { id: 'communitySettingsView.relays.incompleteRelay', defaultMessage: 'Incomplete' },
+  incompleteHint: {
+    id: 'communitySettingsView.relays.incompleteHint',
+    defaultMessage:
+      "An incomplete relay lacks some of the community's channels, roles or bans. To send it what it lacks, edit the relays and save them, even without a change.",
+  },
   updated: { id: 'communitySettingsView.relays.updated', defaultMessage: 'Relays updated' },
   failed: { id: 'communitySettingsView.relays.failed', defaultMessage: "Couldn't update relays." },
 });
@@ -60,6 +72,7 @@ const MAX_RELAYS = 5;
 
 /** A move can take long and continues while the pane is closed. */
 const moveKey = (communityId: string) => ['tavrine', 'move', communityId] as const;
+const incompleteKey = (communityId: string) => ['tavrine', 'incomplete-relays', communityId] as const;
 
 /** The community's relays, with a form to move it to others. */
 export function RelaysSection() {
@@ -67,6 +80,10 @@ export function RelaysSection() {
   const { can, community, communityId, control, isDissolved } = useCommunityPage();
   const queryClient = useQueryClient();
   const { data: progress } = useQuery<MirrorProgress | null>({ queryKey: moveKey(communityId), queryFn: skipToken });
+  const { data: incomplete = [] } = useQuery({
+    queryKey: incompleteKey(communityId),
+    queryFn: community && can.manageMetadata ? () => relaysWithFewEntries(community) : skipToken,
+  });
   const { mutateAsync: move } = useCommunityChange(community, moveCommunity);
   const [edited, setEdited] = useState<readonly string[]>();
   const [error, setError] = useState<string>();
@@ -84,10 +101,6 @@ export function RelaysSection() {
     setError(undefined);
     if (edited.length === 0) {
       setError(formatMessage(MESSAGES.needOne));
-      return;
-    }
-    if (edited.join() === shown.join()) {
-      setEdited(undefined);
       return;
     }
     const isReplaced = shown.length > 0 && !edited.some((url) => shown.includes(url));
@@ -116,6 +129,7 @@ export function RelaysSection() {
       if (!isMounted()) toastFailure(failed, cause);
     } finally {
       setProgress(null);
+      void queryClient.invalidateQueries({ queryKey: incompleteKey(communityId) });
     }
     if (!fewRefused || !isMounted()) return;
     const question = {
@@ -152,11 +166,15 @@ export function RelaysSection() {
           readOnly={!edited}
           disabled={isMoving}
           onChange={setEdited}
+          noteOf={(url) => incomplete.some((each) => each === url) && <Pill>{formatMessage(MESSAGES.incomplete)}</Pill>}
           min={1}
           max={MAX_RELAYS}
           maxText={formatMessage(MESSAGES.max, { max: MAX_RELAYS })}
         />
       </div>
+      {incomplete.length > 0 && !isMoving && (
+        <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.incompleteHint)}</p>
+      )}
       {error && <Alert variant="destructive">{error}</Alert>}
       {progress && <MoveProgress {...progress} />}
       {edited && (
@@ -189,5 +207,10 @@ function MoveProgress({ done, phase, relay, total }: MirrorProgress) {
     publish: () => formatMessage(MESSAGES.copying, { relay: withoutScheme(relay), done, total }),
     edition: () => formatMessage(MESSAGES.publishing),
   }[phase]();
-  return <ProgressStatusBar label={label} {...(phase === 'publish' && { done, total })} />;
+  return (
+    <>
+      <ProgressStatusBar label={label} {...(phase === 'publish' && { done, total })} />
+      <p className="text-center text-sm text-muted-foreground">{formatMessage(MESSAGES.stayOpen)}</p>
+    </>
+  );
 }

@@ -32,10 +32,9 @@ test('a ban that had lost before the keys were changed counts for nobody afterwa
     const wrap = await wrapControlEdition(rumor, controlWriteKey(community), new SecretKeySigner(sk));
     for (const relay of relays) relay.add(wrap);
   };
-  // Of two competing first lists, the one with the smaller id wins, and so do its successors.
+  // Of two competing first lists, the one by the higher rank wins, and so do its successors.
   const won = listOf(members.owner, banned, {});
-  let lost = won;
-  for (let createdAtSecs = 1; lost.id <= won.id; createdAtSecs++) lost = listOf(members.mod, spared, { createdAtSecs });
+  const lost = listOf(members.mod, spared, {});
   const prevHash = decodeControlEdition(openedOf(lost)).selfHash;
   await send(members.owner, won);
   await send(members.mod, lost);

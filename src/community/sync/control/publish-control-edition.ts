@@ -13,7 +13,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
-import { RANKED_EDITION_KINDS } from '#src/community/protocol/kinds.ts';
+import { EDITION, RANKED_EDITION_KINDS } from '#src/community/protocol/kinds.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
 import { isRankedRoster, rosterSource } from '#src/community/protocol/roster/fold-ranked-roster.ts';
@@ -66,7 +66,7 @@ export async function publishControlEdition(
   const isRanked = stateBefore?.rankedRoster ?? (await isStoredRosterRanked(community));
   const rumor = isRanked ? addEditionBinding(editionRumor, editionBindingKey(id)) : editionRumor;
   const streamKey = controlWriteKey(community);
-  const isOfRoster = RANKED_EDITION_KINDS.has(tagValue(rumor.tags, 'vsk') ?? '');
+  const isOfRoster = RANKED_EDITION_KINDS.has(tagValue(rumor.tags, 'vsk') ?? '') || isNewChannel(rumor);
   const isFollowedUp = isOfRoster && areDutiesOwed(stateBefore, community, rumor.pubkey);
   const noting = isFollowedUp ? new SettleJournal(idHex).owe(stateBefore) : undefined;
   const wrap = await signInTime(rumor, streamKey, signer);
@@ -88,7 +88,11 @@ export async function publishControlEdition(
   if (isOfRoster) rosterChanges.notify(idHex);
 }
 
-/** Notifies about each change of roles, grants, bans or permissions that this page has published. */
+/** A new channel needs a writer key immediately if its category lets only some members write. */
+const isNewChannel = ({ tags }: StreamRumor): boolean =>
+  tagValue(tags, 'vsk') === EDITION.channel && tagValue(tags, 'ev') === '1';
+
+/** Notifies about each change of roles, grants, bans or permissions, and each new channel, that this page has published. */
 export const onRosterEditionPublished = rosterChanges.subscribe.bind(rosterChanges);
 
 const isKnownDissolved = async (community: Community): Promise<boolean> =>

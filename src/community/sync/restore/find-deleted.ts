@@ -24,8 +24,10 @@ export async function findDeleted(
     if (deleter === me || deleter === community.owner) return true;
     return control !== undefined && canManageMessagesOf(control, deleter, me, channelOf(deletion));
   });
-  const deleted = new Set<string>(rightful.flatMap(({ tags }) => targetsOf(tags)));
-  return new Set(own.filter((rumor) => namesOf(rumor).some((id) => deleted.has(id))).map(({ rumorId }) => rumorId));
+  // A deletion only applies to its own channel, because staff can have the right to it in that channel alone.
+  const deleted = new Set(rightful.flatMap(({ tags }) => targetsOf(tags).map((id) => `${channelOf({ tags })} ${id}`)));
+  const isDeleted = (rumor: PlainRumor) => namesOf(rumor).some((id) => deleted.has(`${channelOf(rumor)} ${id}`));
+  return new Set(own.filter(isDeleted).map(({ rumorId }) => rumorId));
 }
 
 const targetsOf = (tags: PlainRumor['tags']): string[] =>

@@ -1,5 +1,8 @@
+import { deviceMs } from '#src/core/clock.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { SILENT_RELAYS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { lendStreamAuthKeys, isStreamOpen } from '#src/core/relay/stream-auth.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
 import { quorumOf } from '../control/planes/plane-status.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
@@ -7,6 +10,10 @@ import { type OwedRumor, placeOfOwed, type RestoreContext } from './types.ts';
 
 /** The rumors that a relay has, identified by `placeOf`. */
 export type StandingThere = ReadonlySet<string>;
+
+/** Relays that have been silent in all checks of this time are gone, and wait for staff to replace them. */
+const GONE_MS = 86_400_000;
+const silentSinceMs = new KvPrefixMap<number>({ prefix: SILENT_RELAYS_PREFIX });
 
 /** Relays that have returned a stream's events without a login for that stream. */
 const unlocked = new Set<RelayUrl>();
@@ -21,7 +28,8 @@ export async function findOnNoRelay<Owed extends OwedRumor>(
   ask: (relay: RelayUrl, owed: readonly Owed[]) => Promise<StandingThere>,
 ): Promise<readonly Owed[] | undefined> {
   const { relays } = community;
-  const quorum = quorumOf(relays.length);
+  await silentSinceMs.ready();
+  const silent = new Set<RelayUrl>();
   const first = Math.floor(Math.random() * relays.length);
   /** The number of relays that don't have it. */
   const lacking = new Map<Owed, number>();
@@ -32,10 +40,13 @@ export async function findOnNoRelay<Owed extends OwedRumor>(
     signal.throwIfAborted();
     const streams = streamsOf(missing);
     const giveBackKeys = lendStreamAuthKeys(streams, [relay]);
+    silent.add(relay);
     try {
       if (!(await waitForStreamAuth(relay, () => streams))) continue;
       const standing = await ask(relay, missing);
       answers++;
+      silent.delete(relay);
+      silentSinceMs.delete(relay);
       const shown = new Set(Array.from(standing, (place) => place.split(':')[0]!));
       if ([...shown].some((pk) => !isStreamOpen(relay, pk))) unlocked.add(relay);
       const isShown = ({ pk }: StreamKey) => shown.has(pk) || unlocked.has(relay) || isStreamOpen(relay, pk);
@@ -47,6 +58,12 @@ export async function findOnNoRelay<Owed extends OwedRumor>(
       giveBackKeys();
     }
   }
+  // If no relay answers, this device may be offline.
+  if (answers > 0 && !signal.aborted) {
+    for (const relay of silent) if (silentSinceMs.get(relay) === undefined) silentSinceMs.set(relay, deviceMs());
+  }
+  const gone = [...silent].filter((relay) => deviceMs() - (silentSinceMs.get(relay) ?? Infinity) >= GONE_MS);
+  const quorum = quorumOf(relays.length - gone.length);
   return answers < quorum ? undefined : missing.filter((thing) => (lacking.get(thing) ?? 0) >= quorum);
 }
 

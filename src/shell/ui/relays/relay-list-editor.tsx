@@ -32,6 +32,8 @@ export interface RelayListEditorProps {
   readonly pinned?: readonly string[];
   readonly pinnedLabel?: string;
   readonly onReset?: () => void;
+  /** Shown beside a relay. */
+  readonly noteOf?: (url: string) => ReactNode;
   readonly emptyText?: ReactNode;
   readonly placeholder?: string;
   readonly readOnly?: boolean;
@@ -49,6 +51,7 @@ export function RelayListEditor({
   pinned = [],
   pinnedLabel,
   onReset,
+  noteOf,
   emptyText,
   placeholder = EXAMPLE,
   readOnly,
@@ -75,6 +78,7 @@ export function RelayListEditor({
           <div className="flex min-w-0 flex-1 items-center gap-3">
             <RelayRowIdentity url={url} phase={at} />
             {pinned.includes(url) && <Pill className="flex-none">{pinnedLabel ?? formatMessage(MESSAGES.pinned)}</Pill>}
+            {noteOf?.(url)}
           </div>
         </SettingsRow>
       ))}
@@ -87,7 +91,12 @@ export function RelayListEditor({
         <TextListRows
           isCode
           entries={relays}
-          drawEntry={(url) => <RelayRowIdentity url={url} phase={pinned.length + relays.indexOf(url)} />}
+          drawEntry={(url) => (
+            <>
+              <RelayRowIdentity url={url} phase={pinned.length + relays.indexOf(url)} />
+              {noteOf?.(url)}
+            </>
+          )}
           removeLabel={(url) => formatMessage(MESSAGES.remove, { url })}
           onRemove={(url) => onChange?.(relays.filter((other) => other !== url))}
           onAdd={add}

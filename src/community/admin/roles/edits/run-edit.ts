@@ -7,6 +7,7 @@ import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-who
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../../community-access.ts';
+import { changesRoles, planKeptBans } from '../ranked/plan-kept-bans.ts';
 import type { RankedEdit } from '../ranked/ranked-edit.ts';
 import type { EditProgress } from '../switch/ranked-switch.ts';
 import { planTenureWrite, tenureRefusedMessage } from '../tenure/plan-tenure-write.ts';
@@ -62,8 +63,12 @@ export const basisOf = ({ community, user }: EditAccess, state: ControlState): E
 });
 
 /** Sequential, because later editions may depend on earlier ones. */
-export async function publishEditions(access: EditAccess, rumors: readonly StreamRumor[]): Promise<void> {
+export async function publishEditions(access: EditAccess, planned: readonly StreamRumor[]): Promise<void> {
   const { community, pool, progress, user } = access;
+  const keptBans = planned.some(changesRoles)
+    ? planKeptBans(basisOf(access, await newestControlState(community)), planned)
+    : undefined;
+  const rumors = keptBans ? [keptBans, ...planned] : planned;
   progress?.planned(rumors.length);
   for (const rumor of rumors) {
     await publishControlEdition(pool, community, user.signer, rumor);

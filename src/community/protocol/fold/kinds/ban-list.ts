@@ -1,49 +1,23 @@
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
-import { admitWithAncestors, byVersion, type EditionLink } from '../../editions/edition-link.ts';
-import { MAX_BANNED } from '../../editions/kind-editions.ts';
-import { perEdition, perObject } from '../../editions/per-object.ts';
-import { parseStringArray } from '../../json/strict-json.ts';
+import { admitWithAncestors, type EditionLink } from '../../editions/edition-link.ts';
 import { EDITION } from '../../kinds.ts';
-import { hasCommunityPermission, permissionsAbovePosition } from '../../roster/member-permissions.ts';
-import { canActOnMember, positionOf } from '../../roster/outranks.ts';
-import { holdsAll, LOWEST_POSITION, PERMISSIONS } from '../../roster/permissions.ts';
-import { tenureBitsFor } from '../../roster/tenure.ts';
-import type { ControlState } from '../../types.ts';
+import type { ControlEdition, ControlState } from '../../types.ts';
 import type { FoldPass } from '../fold-pass.ts';
-import { rolesWithout } from '../roles-without.ts';
+import { bannedBy, banListJudge, readTargets } from './judge-ban-lists.ts';
 
-const { BAN } = PERMISSIONS;
-
-const readTargets = perEdition(({ content }) =>
-  parseStringArray(content)?.map((target) => target.toLowerCase() as Pubkey),
-);
-
-/** Determines who is banned, and since when. The latest list counts, as far as its author may ban the members on it. */
+/**
+ * Determines who is banned, and since when. The latest list counts, as far as its author may ban the members on it or
+ * they were banned before.
+ */
 export function foldBanList(pass: FoldPass): Partial<ControlState> {
   const { groups, hints, ids } = pass.source;
   const links = editionsOf(groups, EDITION.banList).get(ids.banList) ?? [];
-
-  // Goes through the versions in order: a list only counts if its author wasn't banned by the one before it and doesn't
-  // owe their role to a banned member.
-  const passWithout = rolesWithout(pass);
-  /** The lists that count, with the members that each of them bans. */
-  const lists = new Map<EditionLink, readonly Pubkey[]>();
-  const vouched = new Set<EditionLink>();
-  let bannedLast: ReadonlySet<Pubkey> = new Set();
-  const isBanned = ({ author }: EditionLink) => bannedLast.has(author) || hints.banned?.has(author) === true;
-  for (const rivals of byVersion(links).toReversed()) {
-    const judge = judgeOf(passWithout(bannedLast));
-    for (const link of rivals) if (judge.isVouchedFor(link)) vouched.add(link);
-    const counted = rivals.filter((link) => judge.mayWrite(link) && (vouched.has(link) || !isBanned(link)));
-    for (const link of counted) lists.set(link, judge.targetsOf(link));
-    const [first] = counted.toSorted((a, b) => pass.rankOf(a.author) - pass.rankOf(b.author));
-    if (first) bannedLast = bannedBy(lists.get(first));
-  }
-
-  // Otherwise, banned members could backdate a list to a version before their ban.
-  const counts = (link: EditionLink) => lists.has(link) && (vouched.has(link) || !isBanned(link));
-  const head = pass.pickHead(pass.candidatesOf(EDITION.banList, ids.banList, links, counts), counts);
+  const judge = banListJudge(pass);
+  const { counts, lists } = judge(links);
+  const eligible = withoutRivalStarts(links, counts, pass.rankOf);
+  const head = pass.pickHead(pass.candidatesOf(EDITION.banList, ids.banList, eligible, counts), counts);
   const bannedAt = new Map(Object.entries(hints.banMarks ?? {}) as [Pubkey, number][]);
   // Lists that are present are judged again, since an author's role may have arrived in the meantime.
   for (const { edition } of links) {
@@ -57,43 +31,48 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
       bannedAt.set(member, Math.max(link.edition.createdAt, bannedAt.get(member) ?? 0));
     }
   }
-  return { banned: head ? bannedBy(lists.get(head)) : new Set(hints.banned), bannedAt };
+  if (!head) return { banned: new Set(hints.banned), bannedAt };
+  return { banned: bannedBy(lists.get(head)), bannedAt, banBasis: basisOf(head, lists, judge) };
 }
 
-const bannedBy = (targets: readonly Pubkey[] = []): ReadonlySet<Pubkey> =>
-  new Set(targets.slice(0, MAX_BANNED).filter(isHex64));
+/**
+ * The first two lists may be written at the same time. Devices that have both continue that of the higher rank, so only
+ * its successors may count.
+ */
+function withoutRivalStarts(
+  links: readonly EditionLink[],
+  counts: (link: EditionLink) => boolean,
+  rankOf: FoldPass['rankOf'],
+): readonly EditionLink[] {
+  const starts = links.filter((link) => link.version === 1n && counts(link));
+  if (starts.length < 2) return links;
+  const [, ...rivals] = starts.toSorted((a, b) => rankOf(a.author) - rankOf(b.author) || compareTexts(a.id, b.id));
+  return links.filter((link) => !rivals.includes(link));
+}
 
-/** Judges lists by the roles in a pass. */
-const judgeOf = perObject((pass: FoldPass) => {
-  const { owner } = pass.source;
-  const { rankedRoster, roster, tenure } = pass.state;
-  const vouchedBits = ({ author, hash }: EditionLink, position = LOWEST_POSITION) =>
-    tenureBitsFor(tenure, author, hash, position);
-  const isVouchedFor = (link: EditionLink) => holdsAll(vouchedBits(link), BAN);
-  const holdsRight = ({ author }: EditionLink): boolean => {
-    if (!rankedRoster) return hasCommunityPermission(roster, author, owner, BAN);
-    return author === owner || holdsAll(permissionsAbovePosition(roster, author, LOWEST_POSITION), BAN);
-  };
-  const rolesLet = twoKeyed((author: Pubkey, member: Pubkey) => canActOnMember(roster, author, owner, member, BAN));
-  const mayBan = (link: EditionLink, member: Pubkey): boolean =>
-    rolesLet(link.author, member) || (member !== owner && holdsAll(vouchedBits(link, positionOf(roster, member)), BAN));
-  return {
-    isVouchedFor,
-    mayWrite: (link: EditionLink): boolean =>
-      readTargets(link.edition) !== undefined && (isVouchedFor(link) || (holdsRight(link) && pass.hasAuthority(link))),
-    targetsOf: (link: EditionLink): readonly Pubkey[] =>
-      readTargets(link.edition)?.filter((member) => mayBan(link, member)) ?? [],
-  };
-});
-
-/** Caches decisions by both keys, because each list names nearly the same members as the one before it. */
-function twoKeyed(decide: (author: Pubkey, member: Pubkey) => boolean): (author: Pubkey, member: Pubkey) => boolean {
-  const known = new Map<Pubkey, Map<Pubkey, boolean>>();
-  return (author, member) => {
-    let verdicts = known.get(author);
-    if (!verdicts) known.set(author, (verdicts = new Map()));
-    let verdict = verdicts.get(member);
-    if (verdict === undefined) verdicts.set(member, (verdict = decide(author, member)));
-    return verdict;
-  };
+/** The earlier lists without which the last one would ban other members, because its author may not ban all of them. */
+function basisOf(
+  head: EditionLink,
+  lists: ReadonlyMap<EditionLink, readonly Pubkey[]>,
+  judge: ReturnType<typeof banListJudge>,
+): readonly ControlEdition[] {
+  const newestFirst = [...lists.keys()].filter(({ version }) => version < head.version).toReversed();
+  const bansBy = (last: EditionLink, basis: ReadonlySet<EditionLink> = new Set()) =>
+    new Set(judge([last, ...newestFirst.filter((link) => basis.has(link))]).lists.get(last));
+  const bans = new Set(lists.get(head));
+  const basis = new Set<EditionLink>();
+  for (let size = -1; size < basis.size;) {
+    size = basis.size;
+    const found = bansBy(head, basis);
+    for (const member of new Set(readTargets(head.edition))) {
+      const isBanned = bans.has(member);
+      if (found.has(member) === isBanned) continue;
+      // The list that banned the member, or the one that lifted the ban.
+      const decides = (link: EditionLink) =>
+        isBanned ? bansBy(link).has(member) : !readTargets(link.edition)?.includes(member);
+      const decisive = newestFirst.find((link) => !basis.has(link) && decides(link));
+      if (decisive) basis.add(decisive);
+    }
+  }
+  return Array.from(basis, ({ edition }) => edition);
 }

@@ -14,6 +14,8 @@ interface PlaneFloor {
   readonly newest: number;
   /** When the last read started, in seconds of relay time. */
   readonly readAt: number;
+  /** The number of control entries that the relay had when everything was last read. */
+  readonly count?: number | undefined;
 }
 
 export interface ControlRead {
@@ -21,8 +23,15 @@ export interface ControlRead {
   readonly isTruncated: boolean;
   readonly newest: number;
   readonly startedSecs: number;
+  /** How many entries the relay returned. */
+  readonly count: number;
 }
 
+/**
+ * Relays normally differ a little: entries that were sent again are there twice, and others may have been added between
+ * two reads.
+ */
+const MIN_SHARE = 0.9;
 const FULL_READ_INTERVAL_MS = 21_600_000;
 const SAVE_DELAY_MS = 2_000;
 /** Tolerance for differing clocks. */
@@ -44,15 +53,31 @@ export function controlAnchor(scope: string): number | undefined {
   return Math.max(...[0, floor.newest, floor.readAt].filter((secs) => secs <= latestSecs)) || undefined;
 }
 
-export function noteControlRead(scope: string, { isTruncated, isWhole, newest, startedSecs }: ControlRead): void {
+export function noteControlRead(
+  scope: string,
+  { count, isTruncated, isWhole, newest, startedSecs }: ControlRead,
+): void {
   const known = floors.get(scope);
   if (isWhole && isTruncated) {
     floors.delete(scope);
   } else if (isWhole || known) {
     const fullAt = isWhole || !known ? deviceMs() : known.fullAt;
-    floors.set(scope, { fullAt, newest: Math.max(newest, known?.newest ?? 0), readAt: startedSecs });
+    floors.set(scope, {
+      fullAt,
+      newest: Math.max(newest, known?.newest ?? 0),
+      readAt: startedSecs,
+      count: isWhole ? count : known?.count,
+    });
   }
   saveSoon();
+}
+
+/** The relays that had clearly fewer control entries than another one when they were last read completely. */
+export async function relaysWithFewEntries(community: ReadCommunity): Promise<RelayUrl[]> {
+  await planeFloorsReady();
+  const counts = controlScopeNames(community).map((scope) => floors.get(scope)?.count);
+  const most = Math.max(0, ...counts.filter((count) => count !== undefined));
+  return community.relays.filter((_, index) => (counts[index] ?? Infinity) < most * MIN_SHARE);
 }
 
 /** Makes the next read of each relay a complete one. */

@@ -15,6 +15,13 @@ const controls = new Map<string, ControlStatus>();
 const walks = new Map<string, boolean>();
 /** Communities under one root for which no relay has returned any control entries since the device asked for the first. */
 const withoutControl = new Set<string>();
+/**
+ * Whether a relay shows this account any control entries. Only staff have the key that signs them, so a relay that shows
+ * events only to their authors sends other members nothing.
+ */
+const showsEntries = new Map<string, boolean>();
+/** Relays that didn't answer the last request for control entries. */
+const silent = new Set<string>();
 const listeners = new Listeners();
 let version = 0;
 
@@ -62,6 +69,27 @@ export function noteControlMissing(scope: string, isMissing: boolean): void {
   else withoutControl.delete(communityIn(scope));
 }
 
+/** `undefined` until the relay has been asked for any of them. */
+export const showsControl = (scope: string): boolean | undefined => showsEntries.get(scope);
+
+/** Whether no relay can tell this account what has changed: each is silent or doesn't show it any control entries. */
+export function isControlHidden(community: ReadCommunity): boolean {
+  const scopes = controlScopeNames(community);
+  return scopes.length > 0 && scopes.every((scope) => silent.has(scope) || showsEntries.get(scope) === false);
+}
+
+/** `isShown`: `undefined` if the answer was only about the latest entries. */
+export function noteControlAnswer(scope: string, isShown: boolean | undefined): void {
+  silent.delete(scope);
+  if (isShown !== undefined) showsEntries.set(scope, isShown);
+  changed();
+}
+
+export function noteControlSilent(scope: string): void {
+  silent.add(scope);
+  changed();
+}
+
 /** Without the relay. */
 const communityIn = (scope: string): string => scope.slice(0, scope.indexOf('|'));
 
@@ -81,6 +109,8 @@ export function resetPlaneStatus(): void {
   controls.clear();
   walks.clear();
   withoutControl.clear();
+  showsEntries.clear();
+  silent.clear();
   changed();
 }
 

@@ -39,7 +39,15 @@ import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
-import { isControlMissing, noteControlMissing, setControlStatus, setWalkStatus } from './plane-status.ts';
+import {
+  isControlMissing,
+  noteControlAnswer,
+  noteControlMissing,
+  noteControlSilent,
+  setControlStatus,
+  setWalkStatus,
+  showsControl,
+} from './plane-status.ts';
 import { noteGuestbookPage, shareGuestbookWalk } from './share-guestbook-walk.ts';
 import { askForWraps, mayBeCutOff, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
 
@@ -118,7 +126,7 @@ export async function readPlaneBatch(
       const summary = `${elapsedText(startMs)} (${reads.length} scope(s), attempt ${attempt}): ${reason}`;
       syncLog('sweep', `${url} sweep FAILED in ${summary}`);
       if (attempt < ATTEMPTS) await sleep(RETRY_MS);
-      else for (const { scope } of reads) if (scope.plane !== 'control') setWalkStatus(scope.scope, undefined);
+      else for (const { scope } of reads) noteSilence(scope);
     }
     if (attempt < ATTEMPTS) await waitForStreamAuth(url, () => scopes.flatMap(({ groups }) => groups));
   }
@@ -251,11 +259,33 @@ async function tryBatch(
 
     read.isTruncated = walk.isTruncated;
     read.isReached = isLoggedIn || walk.total > 0;
-    if (scope.plane === 'control') settleControl(read, firstPage, startedSecs);
+    if (scope.plane === 'control') settleControl(read, firstPage, startedSecs, walk.total);
     else await settleWalk(read, walk);
     announceNews(read);
   }
+  void askIfShown(relay, reads);
   return true;
+}
+
+function noteSilence({ plane, scope }: PlaneScope): void {
+  if (plane === 'control') noteControlSilent(scope);
+  else setWalkStatus(scope, undefined);
+}
+
+/** If nothing is new, the answer is empty, whether the relay shows this account the entries or not. */
+async function askIfShown(relay: RelayClient, reads: readonly ScopeRead[]): Promise<void> {
+  const unknown = reads.filter(
+    ({ filter, scope }) => scope.plane === 'control' && filter.since !== undefined && !showsControl(scope.scope),
+  );
+  if (unknown.length === 0) return;
+  const filters = unknown.map(({ filter: { authors, kinds } }) => ({ authors, kinds, limit: 1 }));
+  const wraps = await askForWraps(relay, filters).catch(() => undefined); // The next read asks again.
+  for (const { filter, scope } of wraps ? unknown : []) {
+    noteControlAnswer(
+      scope.scope,
+      wraps?.some(({ pubkey }) => filter.authors?.includes(pubkey)),
+    );
+  }
 }
 
 function modeText({ filter: { since, until }, scope }: ScopeRead, { stoppedAt }: PlaneWalkResult): string {
@@ -315,18 +345,20 @@ async function store(
   return isStored;
 }
 
-function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number): void {
+function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], startedSecs: number, total: number): void {
   const { filter, fresh, isReached, isTruncated, junkCount, scope, storeFailed } = read;
   setControlStatus(scope.scope, { isReached, isTruncated, junkCount });
   // Another relay may have sent the same entries before. Damaged copies aren't marked as junk.
   const hasEntries = fresh.size > 0 || firstPage.some((wrap) => !isJunkWrap(wrap) && eventIdMatches(wrap));
   if (hasEntries) noteControlMissing(scope.scope, false);
+  noteControlAnswer(scope.scope, hasEntries || (filter.since === undefined ? false : undefined));
   // Rows that couldn't be stored have to be requested again.
   if (!isReached || storeFailed || scope.isOver?.()) return;
   // An entry dated in the future must not hide those that arrive before that date.
   const dates = firstPage.map(({ created_at }) => Math.min(created_at, startedSecs));
   const newest = dates.reduce((latest, date) => Math.max(latest, date), 0);
-  noteControlRead(scope.scope, { isWhole: filter.since === undefined, isTruncated, newest, startedSecs });
+  const isWhole = filter.since === undefined;
+  noteControlRead(scope.scope, { isWhole, isTruncated, newest, startedSecs, count: total - junkCount });
 }
 
 async function settleWalk(

@@ -35,8 +35,9 @@ import { nextKeyStreams } from '../../wire/gather-wire-planes.ts';
 import { loadStoredControl } from '../fold-control.ts';
 import { controlWriteKey } from '../wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
-import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
-import { readAppDataPlane, readControlPlane, readGuestbookPlane } from './read-planes.ts';
+import { controlScopeNames } from './plane-scope.ts';
+import { hasControlPlaneQuorum, isControlHidden, isControlPlaneTruncated, showsControl } from './plane-status.ts';
+import { readAppDataPlane, readControlPlane, readGuestbookPlane, readMissingControl } from './read-planes.ts';
 import { readWholeControlPlane } from './read-whole-control-plane.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
@@ -133,6 +134,24 @@ test.each([500, 1_000])(
     expect([await storedCount(), isControlPlaneTruncated(community)]).toEqual([30, false]);
   },
 );
+
+test('a member notices when no relay answers that shows control entries to others than staff', async () => {
+  const { controlRoot: _, ...member } = community;
+  const entries = await writeEditions(2, (index) => NOW - index * 10_000);
+  for (const relay of relays) relay.add(...entries);
+  relays[1].script({ login: 'streams' });
+  const isHiddenAfterReading = async () => {
+    await readControlPlane(pool, member);
+    await vi.waitFor(() => expect(showsControl(controlScopeNames(member)[1] ?? '')).toBe(false));
+    return isControlHidden(member);
+  };
+  expect(await isHiddenAfterReading()).toBe(false);
+  relays[0].script({ closeRequests: 'error: busy' });
+  expect(await isHiddenAfterReading()).toBe(true);
+  relays[0].script();
+  await readMissingControl(pool, member);
+  expect(isControlHidden(member)).toBe(false);
+});
 
 test('callers of one moment share a request, and later ones ask only for what is new', async () => {
   const [newest, ...older] = await writeEditions(3, (index) => NOW - index * 10_000);

@@ -21,7 +21,7 @@ import {
   type PlaneCallbacks,
   type PlaneScope,
 } from './plane-scope.ts';
-import { isControlMissing } from './plane-status.ts';
+import { isControlHidden, isControlMissing } from './plane-status.ts';
 import { readPlaneScopes } from './read-plane-scopes.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
@@ -43,12 +43,10 @@ export function readControlPlane(
   }));
 }
 
-/**
- * For when a relay is back: reads the control entries immediately if no other has returned them, because without them
- * there is nothing to show.
- */
+/** For when a relay is back: reads the control entries immediately if no other relay shows them. */
 export async function readMissingControl(pool: Pool, community: Community): Promise<void> {
-  if (controlScopeNames(community).some(isControlMissing)) await readControlPlane(pool, community);
+  const isMissing = controlScopeNames(community).some(isControlMissing) || isControlHidden(community);
+  if (isMissing) await readControlPlane(pool, community);
 }
 
 /**

@@ -11,7 +11,8 @@ const MAX_WRAPS = 15_000;
 const MAX_WRAPS_EXHAUSTIVE = 500_000;
 /** More than relays return; each applies its own limit. */
 const SECOND_WRAPS = 10_000;
-const QUERY_TIMEOUT_MS = 25_000;
+/** How long a relay may stay silent. Hundreds of ban lists, for example, can take longer in all. */
+const SILENT_MS = 25_000;
 
 interface PlaneWalk {
   readonly relay: RelayClient;
@@ -56,10 +57,10 @@ export const askForWraps = (
   filters: readonly NostrFilter[],
   onWrap?: (wrap: NostrEvent) => void,
 ): Promise<NostrEvent[]> => {
-  const timeoutMs = QUERY_TIMEOUT_MS;
-  if (!onWrap) return relay.queryStrict(filters, { timeoutMs });
-  const signal = AbortSignal.timeout(queryTimeoutMs(undefined));
-  return collectUntilEose(relay, filters, { timeoutMs, signal, cache: false, checksIds: true }, onWrap);
+  const silentMs = SILENT_MS;
+  if (!onWrap) return relay.queryStrict(filters, { silentMs });
+  const signal = AbortSignal.timeout(queryTimeoutMs({ silentMs }));
+  return collectUntilEose(relay, filters, { silentMs, signal, cache: false, checksIds: true }, onWrap);
 };
 
 export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> {

@@ -1,0 +1,225 @@
+// Moderators and admins of all ranks ban, unban, change roles and change the community's keys in random order.
+// `BAN_HISTORIES=5000 npx vitest run lasting-bans` tries more of them.
+import fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
+import { CommunityFixture, idOf, keyOf } from '#src/community/protocol/editions/community.fixture.ts';
+import {
+  buildBanListEdition,
+  buildGrantEdition,
+  buildRoleV1Edition,
+} from '#src/community/protocol/editions/kind-editions.ts';
+import { clearControlEditionMemos } from '#src/community/protocol/editions/opened-editions.ts';
+import { controlSnapshotHints } from '#src/community/protocol/editions/snapshot-hints.ts';
+import { editionsToCarry } from '#src/community/protocol/fold/editions-to-carry.ts';
+import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
+import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
+import { grantOf, roleOf } from '#src/community/protocol/fold/random-history.fixture.ts';
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
+import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
+import { PERMISSIONS as P, STAFF_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { serializeEveryone } from '#src/community/protocol/roster/role-content.ts';
+import type { ControlEdition, ControlState, EditionFloor, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { checkRoleV1Save } from '../ranked/check-role-v1-save.ts';
+import { planKeptBans } from '../ranked/plan-kept-bans.ts';
+import { checkMemberRoles } from '../ranked/plan-member-roles.ts';
+import { planMoveRole } from '../ranked/plan-move-role.ts';
+import { planEditRole } from '../ranked/plan-roles.ts';
+import type { RankedEdit } from '../ranked/ranked-edit.ts';
+import { planTenureWrite } from '../tenure/plan-tenure-write.ts';
+
+/** The owner, five members of the staff, two of them for each role, and a member without a role. */
+const MEMBERS = ['0', '1', '2', '3', '4', '5', '6'].map(keyOf);
+const [ROLE, ...LOWER_ROLES] = ['a', 'b', 'c'].map(idOf) as [Hex64, ...Hex64[]];
+const ROLES = [ROLE, ...LOWER_ROLES];
+
+/** Devices of members who have been there from the beginning, and of newcomers. */
+class Town extends CommunityFixture {
+  /** Editions at the current address. */
+  private present: ControlEdition[] | undefined;
+  private followed: ControlState | undefined;
+  private readonly floors = new Map<Hex64, EditionFloor>();
+
+  constructor(isRanked: boolean) {
+    super(isRanked);
+    const { ids, owner } = this;
+    if (isRanked) this.write(owner, EDITION.role, ids.everyone, serializeEveryone(0n));
+    for (const [index, roleId] of ROLES.entries()) this.write(owner, ...roleOf(roleId, index + 1, isRanked));
+    for (const [index, member] of MEMBERS.slice(1, 6).entries()) {
+      this.write(owner, ...grantOf(this, member, [ROLES[Math.floor(index / 2)] ?? ROLE]));
+    }
+  }
+
+  get known(): readonly ControlEdition[] {
+    return this.present ?? this.editions;
+  }
+
+  get newcomer(): ControlState {
+    return this.fold(this.known);
+  }
+
+  /** Who is banned, according to a newcomer, a member without stored state, and one who was always there. */
+  bansEverywhere(): readonly (readonly Pubkey[])[] {
+    this.followed = this.fold(this.editions, this.followed);
+    for (const [entity, head] of this.followed.heads) this.floors.set(entity, head);
+    return [this.newcomer, this.fold(this.editions), this.followed].map(({ banned }) => [...banned].sort());
+  }
+
+  override take(rumor: StreamRumor): ControlEdition {
+    const edition = super.take(this.isRanked ? addEditionBinding(rumor, this.ids.binding) : rumor);
+    this.present?.push(edition);
+    return edition;
+  }
+
+  changeKeys(): void {
+    this.present = editionsToCarry(this.newcomer, this.editions, this.communityId);
+  }
+
+  private fold(editions: readonly ControlEdition[], last?: ControlState): ControlState {
+    clearControlEditionMemos();
+    const present = this.present && new Set(this.present.map(({ opened }): Hex64 => opened.rumorId));
+    const hints = controlSnapshotHints(last);
+    return foldControlState(editions, this.communityId, this.owner, nowMs(), last && this.floors, present, hints);
+  }
+}
+
+const deed = fc.record({
+  what: fc.constantFrom('ban', 'ban', 'unban', 'race', 'grant', 'move', 'edit', 'keys'),
+  actor: fc.constantFrom(...MEMBERS),
+  colleague: fc.constantFrom(...MEMBERS),
+  member: fc.constantFrom(...MEMBERS),
+  other: fc.constantFrom(...MEMBERS),
+  role: fc.constantFrom(...ROLES),
+  number: fc.nat(2),
+});
+type Deed = typeof deed extends fc.Arbitrary<infer Value> ? Value : never;
+
+const mayBan = ({ banned, ownerHex, roster }: ControlState, actor: Pubkey, member: Pubkey): boolean =>
+  !banned.has(actor) && canActOnMember(roster, actor, ownerHex, member, P.BAN);
+
+function publishBans(town: Town, state: ControlState, actor: Pubkey, banned: Iterable<Pubkey>): void {
+  const fields = nextEditionFields(state, town.communityId, actor, town.ids.banList);
+  town.take(buildBanListEdition(town.communityId, [...new Set(banned)], fields));
+}
+
+/** Returns who should be banned afterwards. */
+function act(town: Town, { actor, colleague, member, other, what, ...rest }: Deed): Iterable<Pubkey> {
+  const state = town.newcomer;
+  const { banned } = state;
+  if (what === 'keys') town.changeKeys();
+  if (what === 'grant' || what === 'move' || what === 'edit')
+    changeRoles(town, state, { actor, member, what, ...rest });
+  if ((what !== 'ban' && what !== 'unban' && what !== 'race') || !mayBan(state, actor, member)) return banned;
+  const wanted = new Set(banned);
+  if (what === 'unban') wanted.delete(member);
+  else wanted.add(member);
+  publishBans(town, state, actor, wanted);
+  const isRace = what === 'race' && actor !== colleague && member !== colleague && other !== actor;
+  if (!isRace || !mayBan(state, colleague, other)) return wanted;
+  publishBans(town, state, colleague, [...banned, other]);
+  for (const author of [actor, colleague]) {
+    const now = town.newcomer;
+    const lost = lostBans(town.known, now, town.communityId, author);
+    if (lost.length > 0) publishBans(town, now, author, [...now.banned, ...lost]);
+  }
+  return [...wanted, other];
+}
+
+type RoleDeed = Pick<Deed, 'actor' | 'member' | 'role' | 'number' | 'what'>;
+
+function changeRoles(town: Town, state: ControlState, deed: RoleDeed): void {
+  const edit: RankedEdit = { state, communityId: town.communityId, actor: deed.actor };
+  let plan: RolesPlan;
+  try {
+    plan = planRoles(town, edit, deed);
+  } catch {
+    return; // The actor has no right to this.
+  }
+  const seals = plan.losers.map((loser) => planTenureWrite(edit, loser));
+  if (seals.some(({ kind }) => kind === 'refuse')) return;
+  for (const seal of seals) if (seal.kind === 'write') town.take(seal.rumor);
+  const bans = planKeptBans(edit, plan.rumors);
+  for (const rumor of bans ? [bans, ...plan.rumors] : plan.rumors) town.take(rumor);
+}
+
+interface RolesPlan {
+  readonly rumors: readonly StreamRumor[];
+  /** Members who may lose rights. */
+  readonly losers: readonly Pubkey[];
+}
+
+function planRoles(town: Town, edit: RankedEdit, { actor, member, number, role, what }: RoleDeed): RolesPlan {
+  const { communityId, ids, isRanked } = town;
+  const { state } = edit;
+  const grantTo = (to: Pubkey, roleIds: readonly Hex64[]) =>
+    buildGrantEdition(
+      communityId,
+      { member: to, roleIds },
+      nextEditionFields(state, communityId, actor, ids.grant(to)),
+    );
+  if (what === 'grant') {
+    const roleIds = checkMemberRoles(edit, member, number === 0 ? [] : [role]);
+    return { rumors: [grantTo(member, roleIds)], losers: [member] };
+  }
+  const current = findRole(state.roster, role);
+  if (!current) return { rumors: [], losers: [] };
+  const permissions = [P.MANAGE_ROLES, P.BAN, STAFF_PERMISSIONS][number] ?? 0n;
+  if (!isRanked) {
+    const next = what === 'move' ? { ...current, position: number + 1 } : { ...current, permissions };
+    const fields = nextEditionFields(state, communityId, actor, role);
+    return { rumors: [buildRoleV1Edition(checkRoleV1Save(edit, next), fields)], losers: [] };
+  }
+  if (what === 'edit') {
+    const { holders, rumor } = planEditRole(edit, role, { ...current, permissions });
+    return { rumors: [rumor], losers: holders };
+  }
+  const { holders, lowers, resign, rumor } = planMoveRole(edit, role, number);
+  const grants = resign.map((grant) => grantTo(grant.member, grant.roleIds));
+  return { rumors: [...grants, rumor], losers: lowers ? holders : [] };
+}
+
+/**
+ * Names anybody in new lists that continue one of the last few, until they are newer than all others. Returns nothing if
+ * the lists don't count.
+ */
+function attack(town: Town, { actor, colleague, member, number, other }: Deed): void {
+  const lists = town.known.filter(({ vsk }) => vsk === EDITION.banList);
+  const newest = Math.max(0, ...lists.map(({ version }) => Number(version)));
+  let after = lists.at(-1 - number) ?? null;
+  do {
+    const names = JSON.stringify([member, colleague, other]);
+    after = town.write(actor, EDITION.banList, town.ids.banList, names, { after });
+  } while (after.version <= newest);
+}
+
+const RUNS = Number(process.env['BAN_HISTORIES'] ?? 60);
+
+test.each([
+  ['with ranked roles', true],
+  ['without', false],
+])(
+  'only those are banned whom somebody with the right to it has banned, on every device, %s',
+  (_, isRanked) => {
+    fc.assert(
+      fc.property(fc.array(deed, { maxLength: 25 }), deed, (history, last) => {
+        const town = new Town(isRanked);
+        for (const next of history) {
+          const wanted = [...new Set(act(town, next))].sort();
+          expect(town.bansEverywhere()).toEqual([wanted, wanted, wanted]);
+        }
+        const before = town.newcomer;
+        attack(town, last);
+        const [banned = [], ...others] = town.bansEverywhere();
+        expect(others).toEqual([banned, banned]);
+        const isWrong = (member: Pubkey) => !before.banned.has(member) && !mayBan(before, last.actor, member);
+        expect(banned.filter((member) => member !== last.actor && isWrong(member))).toEqual([]);
+      }),
+      { numRuns: RUNS },
+    );
+  },
+  1_000_000,
+);

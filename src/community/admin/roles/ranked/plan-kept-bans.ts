@@ -1,0 +1,36 @@
+import { EDITION } from '#src/community/protocol/kinds.ts';
+import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { parseStringArray } from '#src/community/protocol/json/strict-json.ts';
+import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
+import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import type { StreamRumor } from '#src/community/protocol/types.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
+import { idsOf, type RankedEdit } from './ranked-edit.ts';
+
+const kindOf = ({ tags }: StreamRumor) => tagValue(tags, 'vsk');
+
+export const changesRoles = (rumor: StreamRumor): boolean =>
+  [EDITION.grant, EDITION.role, EDITION.legacyRole].some((kind) => kind === kindOf(rumor));
+
+/**
+ * A ban only counts while its author ranks above the member. If these changes of roles could end or start a ban, returns
+ * the present bans as a list by the actor, who ranks above both. It has to be published first.
+ */
+export function planKeptBans(edit: RankedEdit, changes: readonly StreamRumor[]): StreamRumor | undefined {
+  const { actor, communityId, state } = edit;
+  const { banBasis = [], banned, headEditions, heads, ownerHex, roster } = state;
+  const ids = idsOf(edit);
+  const list = headEditions.get(ids.banList);
+  if (!list || list.author === ownerHex || list.author === actor) return undefined;
+  const named = parseStringArray(list.content) ?? [];
+  const concerned = new Set([...named, ...[list, ...banBasis].map(({ author }) => author)]);
+  const isRisky = (change: StreamRumor): boolean => {
+    if (kindOf(change) === EDITION.grant) return concerned.has(parseGrant(change.content)?.member ?? ownerHex);
+    const entity = tagValue(change.tags, 'eid') ?? '';
+    return changesRoles(change) && entity !== ids.everyone && heads.has(entity);
+  };
+  if (!changes.some(isRisky) || !hasCommunityPermission(roster, actor, ownerHex, PERMISSIONS.BAN)) return undefined;
+  return buildBanListEdition(communityId, [...banned], nextEditionFields(state, communityId, actor, ids.banList));
+}
