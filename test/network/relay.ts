@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { json } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -30,6 +31,12 @@ export interface RelayScript {
   readonly requestsPerMinute?: number;
   /** Refuses logins with this reason, or with the function's result for the event. */
   readonly refuseLogins?: string | ((event: NostrEvent) => string | undefined);
+  /** Asks for logins only this long after a socket has opened. */
+  readonly asksAfterMs?: number;
+  /** Takes this long to check a login, and answers requests meanwhile. */
+  readonly loginMs?: number;
+  /** Takes this long to send the answer to a request, and doesn't consider logins that it accepts meanwhile. */
+  readonly answerMs?: number;
   /** Doesn't answer events and logins for which this returns true, but accepts them. */
   readonly takesSilently?: (event: NostrEvent) => boolean;
   /** Answers longer frames only with a notice that they are too long. */
@@ -257,7 +264,9 @@ export class MemoryRelay implements TestRelay, EventShelf {
     socket.on('close', () => this.#clients.delete(client));
     socket.on('error', () => socket.terminate());
     socket.on('message', (data) => this.#receive(client, (data as Buffer).toString()));
-    if (this.rules || (this.#script.login ?? 'none') !== 'none') this.#askForLogin(client);
+    if (!this.rules && (this.#script.login ?? 'none') === 'none') return;
+    if (this.#script.asksAfterMs) setTimeout(() => this.#askForLogin(client), this.#script.asksAfterMs);
+    else this.#askForLogin(client);
   }
 
   #receive(client: Client, text: string): void {
@@ -271,8 +280,11 @@ export class MemoryRelay implements TestRelay, EventShelf {
     }
     const [type, subject, ...rest] = frame;
     if (type === 'EVENT' && isEvent(subject)) this.#answerEvent(client, subject, this.#publish(client, subject));
-    else if (type === 'AUTH' && isEvent(subject)) this.#answerEvent(client, subject, this.#logIn(client, subject));
-    else if (type === 'REQ' && typeof subject === 'string') void this.#request(client, subject, rest);
+    else if (type === 'AUTH' && isEvent(subject)) {
+      const answer = () => this.#answerEvent(client, subject, this.#logIn(client, subject));
+      if (this.#script.loginMs) setTimeout(answer, this.#script.loginMs);
+      else answer();
+    } else if (type === 'REQ' && typeof subject === 'string') void this.#request(client, subject, rest);
     else if (type === 'CLOSE' && typeof subject === 'string') client.requests.delete(subject);
     else this.#send(client, ['NOTICE', `invalid: ${text.slice(0, 100)}`]);
   }
@@ -358,6 +370,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
     const all = this.#store.query(filters, this.#maxEvents, nowSecs(), (event) => this.#mayRead(client, event));
     const found = this.#script.sharesLimit ? all.slice(0, this.#maxEvents) : all;
     const passing = this.rules?.passingEvents?.(filters, client.logins) ?? [];
+    if (this.#script.answerMs) await sleep(this.#script.answerMs);
     for (const event of [...found, ...passing]) this.#send(client, ['EVENT', id, event]);
     this.#send(client, ['EOSE', id]);
     client.requests.set(id, filters.map(compileFilter));

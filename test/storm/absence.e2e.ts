@@ -47,7 +47,12 @@ test(
       await slow.slowDown(SLOWNESS);
       for (const [at, relay] of relays.entries()) relay.script({ maxEvents: limits[at], requestsPerMinute });
       const written = await writeAll(messages, relays);
+      // Both relays now hide messages until a login. One asks late, the other is busy at first.
+      relays[0]!.script({ login: 'streams', asksAfterMs: 600 });
+      relays[1]!.script({ loginMs: 800, refuseLogins: ({ pubkey }) => (/^[0-3]/.test(pubkey) ? 'error: busy' : '') });
       await Promise.all([closed.comeBack(), connection.restore(), slow.slowDown(1)]);
+      relays[1]!.script({ refuseLogins: undefined });
+      relays[1]!.cut();
 
       const textsByRelay = relays.map((_, at) =>
         messages.filter(({ relay = at }) => relay === at).map(({ text }) => text),

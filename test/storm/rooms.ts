@@ -43,6 +43,8 @@ export async function openRooms(relays: readonly TestRelay[]): Promise<void> {
   const topicSubscriptions = ids.map((id) => `${community.idHex}:${id}`);
   const readState = Object.fromEntries(ids.map((id) => [tavrineChannelReadKey(id), nowSeconds()]));
   for (const reader of READERS) {
+    // Devices ignore an account's read positions if it has no general settings.
+    await publishSettings(relays, reader, {});
     await publishSettings(relays, reader, { topicSubscriptions }, 'rail');
     await publishSettings(relays, reader, { readState }, 'read-state');
   }

@@ -4,10 +4,16 @@ import type { NostrEvent } from './events.ts';
 
 export class RelaySubscriptionClosedError extends Error {
   override readonly name = 'RelaySubscriptionClosedError';
-  constructor() {
+  /** Whether the relay has answered that there is nothing, but may be hiding everything until a login. */
+  readonly isHidden: boolean;
+  constructor(reason?: string) {
     super('Relay closed the subscription before EOSE');
+    this.isHidden = reason === HIDDEN_REASON;
   }
 }
+
+/** Why a request ends whose answer says nothing because nobody has logged in. */
+export const HIDDEN_REASON = 'auth-required: the relay may hide everything that matches';
 
 /** The event is signed and stored but not delivered yet: the outbox keeps retrying. */
 export class PublishQueuedError extends Error {

@@ -3,7 +3,8 @@ import type { RelayUrl } from './ids.ts';
 
 export type RelayMessage =
   | readonly ['EVENT', subscriptionId: string, event: NostrEvent]
-  | readonly ['EOSE', subscriptionId: string]
+  /** `hidden`: streams and accounts whose events may be missing, because the relay hasn't accepted their logins. */
+  | readonly ['EOSE', subscriptionId: string, hidden?: readonly string[]]
   | readonly ['CLOSED', subscriptionId: string, reason: string];
 
 /**

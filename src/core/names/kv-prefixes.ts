@@ -37,6 +37,8 @@ export const SYNC_FRESH_PREFIX = 'sync-fresh:';
 export const WIRE_CURSOR_PREFIX = 'wire-cursor:';
 /** By relay, the repositories whose issues, patches and builds it has sent from the beginning. */
 export const WIRE_BOOT_PREFIX = 'wire-boot:';
+/** By relay and account, since when the streams have to be read that the relay has hidden. */
+export const WIRE_HIDDEN_PREFIX = 'wire-hidden:';
 /** Since when a community or a server has been off the live subscription. */
 export const WIRE_DEFERRED_PREFIX = 'wire-deferred:';
 /** By the mini-app's origin, the serial numbers of the updates that it has received. */

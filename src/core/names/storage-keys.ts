@@ -88,8 +88,8 @@ export const FLOATING_CALL_KEYS = {
 
 /** The text size of the interface in percent. */
 export const FONT_SCALE_KEY = 'ostrel:font-scale';
-/** Relays that accept logins without answering them. */
-export const SILENT_RELAYS_KEY = 'ostrel:silent-relays';
+/** What relays have done before, for example about logins. */
+export const RELAY_HABITS_KEY = 'ostrel:relay-habits';
 /** The web push endpoint that the push service still has to delete. */
 export const WEB_PUSH_RETIREMENT_KEY = 'ostrel:web-push-retirement:v1';
 

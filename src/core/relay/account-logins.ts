@@ -1,30 +1,24 @@
-// A relay that has asked for a login may answer as if nothing had been sent to the account, until the account has
-// logged in.
-import { steadyMs } from '../clock.ts';
-import type { RelayUrl } from '../contracts/ids.ts';
+// The account's own login to each relay, on its current socket. A relay that has asked for it may answer as if nothing
+// had been sent to the account, until it has accepted the login.
 
-/** Some relays accept a login without answering it. */
-const ANSWER_MS = 10_000;
-
-/** By relay, the login that it hasn't answered; undefined while the account still has to sign one. */
-const awaited = new Map<string, { readonly eventId: string; readonly sentMs: number } | undefined>();
-
-export const noteAccountChallenge = (relay: string): void => void awaited.set(relay, undefined);
-
-export function noteAccountLoginSent(relay: string, eventId: string): void {
-  awaited.set(relay, { eventId, sentMs: steadyMs() });
+interface AccountLogin {
+  /** Absent while the account still has to sign. */
+  readonly eventId?: string;
+  /** Absent until the relay has answered. */
+  readonly isAccepted?: boolean;
 }
 
-/** Whether the login was accepted doesn't matter: either way the relay knows which account is asking. */
-export function noteAccountLoginAnswer(relay: string, eventId: string): void {
-  if (awaited.get(relay)?.eventId === eventId) awaited.delete(relay);
+const logins = new Map<string, AccountLogin>();
+
+export const noteAccountChallenge = (relay: string): void => void logins.set(relay, {});
+export const noteAccountLoginSent = (relay: string, eventId: string): void => void logins.set(relay, { eventId });
+
+export function noteAccountLoginAnswer(relay: string, eventId: string, isAccepted: boolean): void {
+  if (logins.get(relay)?.eventId === eventId) logins.set(relay, { eventId, isAccepted });
 }
 
 /** Logins are per socket. */
-export const forgetAccountLogin = (relay: string): void => void awaited.delete(relay);
+export const forgetAccountLogin = (relay: string): void => void logins.delete(relay);
 
-/** Whether an empty answer of this relay is inconclusive for events sent to the account. */
-export function isAccountLoginPending(relay: RelayUrl): boolean {
-  const login = awaited.get(relay);
-  return awaited.has(relay) && (!login || steadyMs() - login.sentMs < ANSWER_MS);
-}
+/** Whether the relay has accepted the login; undefined if it hasn't asked for one or hasn't answered yet. */
+export const isAccountAccepted = (relay: string): boolean | undefined => logins.get(relay)?.isAccepted;

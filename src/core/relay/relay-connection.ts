@@ -1,4 +1,5 @@
 import { steadyMs } from '../clock.ts';
+import { HIDDEN_REASON } from '../contracts/errors.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient, RelayMessage, RequestOptions, RequestTurn } from '../contracts/relay.ts';
 import { abortable } from './abortable.ts';
@@ -8,12 +9,13 @@ import { newestEditions } from './newest-editions.ts';
 import { BoundedSet } from '../bounded-set.ts';
 import { isEphemeralKind } from '../nostr/kinds.ts';
 import { lazyModule } from '../waves.ts';
-import type { RelayFrame } from './relay-frames.ts';
+import { type RelayFrame, WRAP_KINDS } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
 import { RelayAwayError, relayRejectionText } from './relay-rejection-text.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 import { RequestTurns, type TurnRequest } from './request-turns.ts';
 import { isSizeRefusal, noteSizeRefusal } from './size-refusal.ts';
+import type { AnswerFacts, AnswerVerdict } from './types.ts';
 import { UnansweredLogins } from './unanswered-logins.ts';
 import { VerifyingInbox, type VerifyingInboxOptions } from './verifying-inbox.ts';
 
@@ -25,13 +27,20 @@ export interface RelayConnectionOptions extends Omit<VerifyingInboxOptions, 'ski
   readonly signAsNobody?: (challenge: string) => NostrEvent | undefined;
   /** Delays a request until the promise resolves, for example because the answer would be empty before a login. */
   readonly holdRequest?: (filters: readonly NostrFilter[], turn?: RequestTurn) => Promise<void> | undefined;
+  /** The public keys without whose logins the relay may hide what matches. */
+  readonly lackedLogins?: (filters: readonly NostrFilter[]) => readonly string[];
+  /** Called when a relay has answered a request that lacked logins. */
+  readonly judgeAnswer?: (answer: AnswerFacts) => AnswerVerdict;
+  /** Called with events that relays may hide until a login. */
+  readonly onWrap?: (event: NostrEvent) => void;
   /** The socket has opened, and nothing has been sent yet. */
   readonly onOpen?: () => void;
   /** Unanswered events have been sent again. The open requests follow. */
   readonly onReady?: () => void;
   /** The socket has closed, or could not be opened. */
   readonly onClose?: () => void;
-  readonly onLoginAnswer?: (eventId: string, accepted: boolean, message: string) => void;
+  /** `isSilent`: the relay hasn't answered, and the login only counts as accepted. Its answer may still follow. */
+  readonly onLoginAnswer?: (eventId: string, accepted: boolean, message: string, isSilent: boolean) => void;
 }
 
 /** A sent frame that the relay may refuse until a login, or never answer. */
@@ -60,6 +69,11 @@ interface OpenRequest extends Sent, TurnRequest {
   /** New for each time the request is sent; absent while the current socket doesn't know the request. */
   attempt?: symbol | undefined;
   isLive: boolean;
+  /** The logins that it lacked when it was last sent. */
+  lacked: readonly string[];
+  isEmpty: boolean;
+  /** The end of an answer that may be incomplete, until the logins are settled. */
+  unclear?: { readonly message: RelayMessage; readonly sinceMs: number } | undefined;
   cuts: number;
   /** How many times the relay has refused it on this socket because of its rate limit. */
   delays: number;
@@ -95,6 +109,7 @@ const MAX_CUTS = 3;
 /** Time-outs don't include waiting for a rate limit, unless the relay has refused the request this often. */
 const MAX_DELAYS = 10;
 const MAX_HANDED_ON = 5_000;
+const NOBODY: readonly string[] = [];
 const LOGIN_WANTED = 'auth-required:';
 /** Many relays don't acknowledge ephemeral events, so after this time they count as accepted. */
 const PASSING_MS = 2_500;
@@ -142,6 +157,9 @@ export class RelayConnection implements RelayClient {
       send: (frame) => this.#link.send(frame),
       onSent: (request) => {
         request.loginsBefore = this.#session.accepted;
+        request.lacked = this.#options.lackedLogins?.(request.filters) ?? NOBODY;
+        request.isEmpty = true;
+        request.unclear = undefined;
         request.sentMs = steadyMs();
         if (request.delays < MAX_DELAYS) request.startTimeout();
       },
@@ -169,6 +187,11 @@ export class RelayConnection implements RelayClient {
 
   get heardMs(): number {
     return this.#link.heardMs;
+  }
+
+  /** Whether the relay has accepted any login on this socket. */
+  get isLoggedIn(): boolean {
+    return this.#session.accepted > 0;
   }
 
   /** For how long the current socket has been open. */
@@ -220,6 +243,8 @@ export class RelayConnection implements RelayClient {
       messages: new MessageQueue(),
       handedOn: new BoundedSet<string>(MAX_HANDED_ON),
       isLive: false,
+      lacked: NOBODY,
+      isEmpty: true,
       cuts: 0,
       delays: 0,
       loginsBefore: 0,
@@ -272,7 +297,9 @@ export class RelayConnection implements RelayClient {
       if (this.#logins.size === 0) return;
       // If nothing else has been sent since the login, only the waiting requests can show whether it was accepted, so
       // they are sent again.
-      for (const request of this.#requests) if (request.refusal !== undefined) void this.#sendRequest(request);
+      for (const request of this.#requests) {
+        if (request.refusal !== undefined || request.unclear) void this.#sendRequest(request);
+      }
     }, this.#logins.patienceMs);
   }
 
@@ -351,6 +378,7 @@ export class RelayConnection implements RelayClient {
     const attempt = Symbol('attempt');
     request.attempt = attempt;
     request.refusal = undefined;
+    request.unclear = undefined;
     const hold = this.#options.holdRequest?.(request.filters, request.turn);
     if (hold) await hold;
     if (request.attempt === attempt && this.#requests.has(request)) this.#turns.add(request);
@@ -394,6 +422,7 @@ export class RelayConnection implements RelayClient {
     for (const request of this.#requests) {
       request.attempt = undefined;
       request.refusal = undefined;
+      request.unclear = undefined;
       request.sentMs = undefined;
       request.delays = 0;
       request.cuts++;
@@ -451,15 +480,17 @@ export class RelayConnection implements RelayClient {
     switch (message[0]) {
       case 'EVENT': {
         const event = message[2];
-        if (!wasAskedFor(event, request.filters) || !request.handedOn.addNew(event.id)) return;
+        if (!wasAskedFor(event, request.filters)) return;
+        request.isEmpty = false;
+        if (!request.handedOn.addNew(event.id)) return;
+        if (WRAP_KINDS.has(event.kind)) this.#options.onWrap?.(event);
         if (request.isTimedBySilence) request.startTimeout();
         request.messages.push(message);
         return;
       }
       case 'EOSE':
         this.#noteRead(request);
-        request.isLive = true;
-        request.messages.push(message);
+        this.#finishAnswer(request, message);
         return;
       case 'CLOSED':
         if (message[2].startsWith('rate-limited:')) {
@@ -469,6 +500,40 @@ export class RelayConnection implements RelayClient {
         } else if (this.#wantsLogin(message[2])) this.#waitForLogin(request, message[2]);
         else this.#closeRequest(request, message[2]);
     }
+  }
+
+  /** Readers only get complete answers, and are told what may be missing. */
+  #finishAnswer(request: OpenRequest, message: RelayMessage, sinceMs = steadyMs()): void {
+    const verdict = this.#judge(request, steadyMs() - sinceMs);
+    request.unclear = undefined;
+    if (verdict.status === 'outdated') {
+      void this.#sendRequest(request);
+    } else if (verdict.status === 'unclear') {
+      const unclear = (request.unclear = { message, sinceMs });
+      setTimeout(() => request.unclear === unclear && this.#reviewAnswer(request), verdict.waitMs);
+    } else if (verdict.status === 'hidden' && verdict.isAll && request.isEmpty && !isLasting(request)) {
+      this.#refuseRequest(request, HIDDEN_REASON);
+    } else {
+      request.isLive = true;
+      request.messages.push(verdict.status === 'hidden' ? ['EOSE', message[1], verdict.pubkeys] : message);
+    }
+  }
+
+  #judge(request: OpenRequest, ageMs: number): AnswerVerdict {
+    const { filters, isEmpty, lacked, loginsBefore } = request;
+    if (lacked.length === 0 || !this.#options.judgeAnswer) return { status: 'whole' };
+    const hasNewLogin = this.#session.accepted > loginsBefore;
+    return this.#options.judgeAnswer({ filters, lacked, hasNewLogin, isEmpty, isLasting: isLasting(request), ageMs });
+  }
+
+  #reviewAnswer(request: OpenRequest): void {
+    const { unclear } = request;
+    if (unclear && this.#requests.has(request)) this.#finishAnswer(request, unclear.message, unclear.sinceMs);
+  }
+
+  /** Call it when more is known about what the relay hides. */
+  reviewAnswers(): void {
+    for (const request of this.#requests) this.#reviewAnswer(request);
   }
 
   #receiveAnswer(eventId: string, accepted: boolean, message: string): void {
@@ -488,9 +553,10 @@ export class RelayConnection implements RelayClient {
     else this.#refuseEvent(sent, message);
   }
 
-  #endLogin(eventId: string, accepted: boolean, message = ''): void {
+  #endLogin(eventId: string, accepted: boolean, message = '', isSilent = false): void {
     if (accepted) this.#session.accepted++;
-    this.#options.onLoginAnswer?.(eventId, accepted, message);
+    this.#options.onLoginAnswer?.(eventId, accepted, message, isSilent);
+    this.reviewAnswers();
     this.#retryRefused();
   }
 
@@ -501,7 +567,7 @@ export class RelayConnection implements RelayClient {
   }
 
   #passSilentLogins(): void {
-    for (const eventId of this.#logins.takeSilent()) this.#endLogin(eventId, true);
+    for (const eventId of this.#logins.takeSilent()) this.#endLogin(eventId, true, '', true);
   }
 
   #wantsLogin(refusal: string): boolean {
@@ -561,10 +627,15 @@ export class RelayConnection implements RelayClient {
 
   #closeRequest(request: OpenRequest, reason: string): void {
     request.refusal = undefined;
-    if (this.#turns.askAlone(request)) return;
+    if (!this.#turns.askAlone(request)) this.#refuseRequest(request, reason);
+  }
+
+  #refuseRequest(request: OpenRequest, reason: string): void {
     request.messages.push(['CLOSED', '', reason]);
     this.#endRequest(request);
   }
 }
 
+const isLasting = (request: OpenRequest): boolean =>
+  request.isLive || request.isLasting === true || request.turn === 'first';
 const charsOf = (frame: readonly unknown[]): number => JSON.stringify(frame).length;

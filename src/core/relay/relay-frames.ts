@@ -18,6 +18,8 @@ type ParsedText =
 
 /** Stored and ephemeral community wraps. Their authors are only known from the inner layers. */
 export const GIFT_WRAP_KINDS: ReadonlySet<number> = new Set([1_059, 21_059]);
+/** Stored events that many relays only send to their authors and recipients: wraps and old-style direct messages. */
+export const WRAP_KINDS: ReadonlySet<number> = new Set([4, 1_059]);
 const MAX_KIND = 65_535;
 
 export const relayMessageSchema = {

@@ -1,16 +1,32 @@
-// Logins to relays (NIP-42): the account's own, and those of the encrypted streams it can read.
+// Logins to relays (NIP-42): the account's own, and those of the encrypted streams it can read. Many relays hide events
+// until a login, and then answer as if there were none. Only this file judges what such an answer is worth.
 import { steadyMs, sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RequestTurn } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { syncLog } from '../debug/sync-log.ts';
-import { forgetAccountLogin, noteAccountChallenge, noteAccountLoginSent } from './account-logins.ts';
+import { Listeners } from '../listeners.ts';
+import {
+  forgetAccountLogin,
+  isAccountAccepted,
+  noteAccountChallenge,
+  noteAccountLoginAnswer,
+  noteAccountLoginSent,
+} from './account-logins.ts';
 import { relayTimeSettled } from './relay-clock.ts';
 import type { RelayConnection } from './relay-connection.ts';
-import { GIFT_WRAP_KINDS } from './relay-frames.ts';
+import { GIFT_WRAP_KINDS, WRAP_KINDS } from './relay-frames.ts';
+import { hasRelayHabit, noteRelayHabit } from './relay-habits.ts';
 import {
   dropStreamAuthState,
+  hasAskedForLogin,
+  isOpenKind,
   isShownStream,
+  isStreamAccepted,
+  mayBeLoggedIn,
+  noteOpenKind,
+  noteStreamAuthAnswer,
+  noteStreamAuthPassed,
   noteStreamAuthSent,
   noteStreamChallenge,
   onStreamAuthStale,
@@ -20,8 +36,10 @@ import {
   signStreamAuthNow,
   streamAuthKeysFor,
   streamKeysAwaitingAuth,
+  streamsWithoutLogin,
   takeStaleStreamKeys,
 } from './stream-auth.ts';
+import type { AnswerFacts, AnswerVerdict } from './types.ts';
 import { UserAuth, type AuthAccount } from './user-auth.ts';
 
 /**
@@ -42,11 +60,38 @@ const POLL_MS = 20;
 const FIRST_LOGINS_MS = 1_000;
 /** By then, the requests that were waiting for a login have been sent. */
 const REQUESTS_MS = 100;
+/** Busy relays that ask for logins have done so by this time after the socket opened. */
+const LATE_CHALLENGE_MS = 1_500;
+/** Relays that have asked by then do so on every socket. */
+const ASKED_MS = 5_000;
+/** How long an empty answer waits for logins that the relay hasn't answered. */
+const UNCLEAR_MS = 5_000;
+/** Probably enough to find one for which nobody here has logged in. Wraps can be long. */
+const TRIED_WRAPS = 5;
+
+/** Of the events in encrypted streams. */
+const STREAM_KIND = 1_059;
+
+const refuted = new Listeners<[relay: string]>();
+
+/**
+ * Notifies when a relay, given by its normalised address, turns out to have hidden events: it has asked for logins, or
+ * answered them, only after its answers had counted as complete. So they have to be requested again.
+ */
+export const onAnswersRefuted = (listener: (relay: string) => void): Release => refuted.subscribe(listener);
+
+/** Whether the relay may be hiding the stream: it has asked for a login, and hasn't accepted the stream's. */
+export const mayHideStream = (relay: string, pubkey: string): boolean =>
+  hasAskedForLogin(relay) && !showsToAll(relay, STREAM_KIND) && streamsWithoutLogin(relay, [pubkey]).length > 0;
 
 export class RelayLogins {
   readonly #account: () => AuthAccount | undefined;
   readonly #user: UserAuth;
   readonly #connections: () => Iterable<RelayConnection>;
+  /** Relays whose answers counted as complete because they hadn't asked for logins, or never answer any. */
+  readonly #trusted = new Set<string>();
+  /** By relay, whether the test that follows a refused login is still running on the current socket. */
+  readonly #tests = new Map<string, boolean>();
 
   constructor(account: () => AuthAccount | undefined, connections: () => Iterable<RelayConnection>) {
     this.#account = account;
@@ -86,6 +131,7 @@ export class RelayLogins {
     this.#user.forgetSocket(url);
     forgetAccountLogin(url);
     dropStreamAuthState(url);
+    this.#tests.delete(url);
   }
 
   forgetAccount(): void {
@@ -103,6 +149,9 @@ export class RelayLogins {
     const { url } = connection;
     noteStreamChallenge(url, challenge);
     if (this.#account()) noteAccountChallenge(url);
+    // Others only ask when they need a login, for example to accept an event.
+    if (connection.openForMs < ASKED_MS) noteRelayHabit(url, 'asks');
+    this.#refute(url);
     // Relays refuse logins whose timestamp is some minutes off.
     await relayTimeSettled();
     if (connection.challenge !== challenge) return;
@@ -130,9 +179,124 @@ export class RelayLogins {
     ]);
     if (isLate && registered.length > 0) {
       syncLog('auth', `user sign is slow for ${url} — answering the challenge with a stream key, user AUTH to follow`);
-      for (const event of signStreamAuthNow(challenge, url, registered.slice(0, 1))) send(event);
+      for (const event of signStreamAuthNow(challenge, url, registered.slice(0, 1))) {
+        send(event);
+        noteStreamAuthSent(url, event.id, event.pubkey);
+      }
     }
     await Promise.allSettled([streamLogins, userLogin]);
+  }
+
+  /**
+   * `isSilent`: the login only counts as accepted. Relays that have answered one before are just slow, so the login
+   * stays unanswered: an empty answer would otherwise prove that there is nothing.
+   */
+  noteAnswer(
+    connection: RelayConnection,
+    eventId: string,
+    accepted: boolean,
+    message: string,
+    isSilent: boolean,
+  ): void {
+    const { url } = connection;
+    const answers = hasRelayHabit(url, 'answers');
+    if (isSilent) {
+      if (answers) return;
+      this.#trusted.add(url);
+      noteAccountLoginAnswer(url, eventId, true);
+      noteStreamAuthPassed(url, eventId);
+      return;
+    }
+    noteAccountLoginAnswer(url, eventId, accepted);
+    noteStreamAuthAnswer(url, eventId, accepted, message);
+    noteRelayHabit(url, 'answers');
+    if (!answers) this.#refute(url);
+    // With a login, it no longer matters whether the relay was open before.
+    if (accepted) for (const kind of WRAP_KINDS) noteRelayHabit(url, `shows ${kind}`, false);
+    if (!accepted && !this.#tests.has(url)) void this.#testWithoutLogin(connection);
+  }
+
+  /** The streams and the account that a request is for and that aren't logged in, if the relay may hide their events. */
+  lackedLogins({ url }: RelayConnection, filters: readonly NostrFilter[]): string[] {
+    const hidden = filters.filter((filter) => mayHide(url, filter));
+    const account = this.#account()?.pubkey;
+    const isForGroups = account !== undefined && filters.some(asksForGroups);
+    if (hidden.length === 0 && !isForGroups) return [];
+    const owners = new Set(hidden.flatMap(ownersOf));
+    const accepted = isAccountAccepted(url);
+    // Relays needn't know the account for groups. But those that do show it more of them.
+    const isLacked = account !== undefined && (owners.has(account) ? !accepted : isForGroups && accepted === undefined);
+    return [...streamsWithoutLogin(url, owners), ...(isLacked ? [account] : [])];
+  }
+
+  judgeAnswer(connection: RelayConnection, answer: AnswerFacts): AnswerVerdict {
+    const { ageMs, filters, hasNewLogin, isEmpty, isLasting, lacked } = answer;
+    const { challenge, openForMs, url } = connection;
+    const lacks = this.lackedLogins(connection, filters);
+    const canWait = isEmpty && !isLasting && !filters.every(asksForGroups);
+    const isAll = filters.every(
+      (filter) => mayHide(url, filter) && ownersOf(filter).every((owner) => !this.#isLoggedIn(url, owner)),
+    );
+    if (challenge === undefined) {
+      const waitMs = hasRelayHabit(url, 'asks') ? LATE_CHALLENGE_MS - openForMs : 0;
+      if (waitMs > 0) return canWait ? { status: 'unclear', waitMs } : { status: 'hidden', pubkeys: lacked, isAll };
+      this.#trusted.add(url);
+      return { status: 'whole' };
+    }
+    const mayFollow = () => this.#tests.get(url) === true || lacks.some((owner) => this.#isAwaited(url, owner));
+    if (canWait && ageMs < UNCLEAR_MS && mayFollow()) return { status: 'unclear', waitMs: UNCLEAR_MS - ageMs };
+    const isOutdated = hasNewLogin && lacked.some((pubkey) => !lacks.includes(pubkey));
+    if (isOutdated && !isLasting) return { status: 'outdated' };
+    const pubkeys = isOutdated ? lacked : lacks;
+    // What earlier visits have shown only counts now, because a relay that accepts logins may have begun to hide events.
+    const mayLackSome = filters.some((filter) => asksForGroups(filter) || mayHide(url, filter, showsToAll));
+    return pubkeys.length > 0 && mayLackSome ? { status: 'hidden', pubkeys, isAll } : { status: 'whole' };
+  }
+
+  /** Call it with the wraps that a relay sends: one for which nobody has logged in shows that it doesn't hide them. */
+  noteWrap(connection: RelayConnection, { kind, pubkey, tags }: NostrEvent): void {
+    const { challenge, url } = connection;
+    if (challenge === undefined || showsToAll(url, kind)) return;
+    const recipients = tags.flatMap(([name, value]) => (name === 'p' && value ? [value] : []));
+    // Relays may show what is sent to nobody, and anybody can publish that.
+    if (recipients.length === 0 || [pubkey, ...recipients].some((owner) => this.#mayKnow(url, owner))) return;
+    noteOpenKind(url, kind);
+    // Others may show everything to anybody who has logged in, no matter as whom.
+    if (!connection.isLoggedIn && !connection.isLoggingIn) noteRelayHabit(url, `shows ${kind}`);
+  }
+
+  /** Many relays refuse logins and hide nothing. Others would never count as read. */
+  async #testWithoutLogin(connection: RelayConnection): Promise<void> {
+    const { challenge, url } = connection;
+    const kinds = [...WRAP_KINDS].filter((kind) => !showsToAll(url, kind));
+    if (kinds.length === 0) return;
+    this.#tests.set(url, true);
+    // An unanswered login may be the one that a wrap is shown for.
+    await waitWhile(() => connection.isLoggingIn, LIVE_LOGIN_WAIT_MS);
+    const request = kinds.map((kind) => ({ kinds: [kind], limit: TRIED_WRAPS }));
+    await connection.query(request, { timeoutMs: LOGIN_WAIT_MS }).catch(() => {});
+    if (connection.challenge !== challenge) return;
+    this.#tests.set(url, false);
+    connection.reviewAnswers();
+  }
+
+  #refute(url: string): void {
+    if (this.#trusted.delete(url)) refuted.notify(url);
+  }
+
+  #isLoggedIn(url: string, owner: string): boolean {
+    if (owner === this.#account()?.pubkey) return isAccountAccepted(url) === true;
+    return isStreamAccepted(url, owner);
+  }
+
+  /** Whether the relay may consider the user or stream logged in. */
+  #mayKnow(url: string, owner: string): boolean {
+    return mayBeLoggedIn(url, owner) || (owner === this.#account()?.pubkey && isAccountAccepted(url) !== false);
+  }
+
+  #isAwaited(url: string, owner: string): boolean {
+    if (owner === this.#account()?.pubkey) return isAccountAccepted(url) === undefined;
+    return streamKeysAwaitingAuth(url, [owner]).length > 0;
   }
 
   /**
@@ -153,6 +317,8 @@ export class RelayLogins {
     const isForAccount =
       account !== undefined && (isForGroups || wrapFilters.some((filter) => filter['#p']?.includes(account)));
     const isAwaited = (withAccount: boolean) => {
+      // What the live subscription misses is only found much later.
+      if (turn === 'first' && this.#tests.get(connection.url) === true) return true;
       if (connection.challenge === undefined && connection.openForMs >= CHALLENGE_WAIT_MS) return false;
       if (withAccount && (connection.challenge === undefined || connection.isLoggingIn)) return true;
       return streamKeysAwaitingAuth(connection.url, streams).length > 0;
@@ -167,6 +333,16 @@ export class RelayLogins {
 const asksForGroups = ({ kinds = [], ...filter }: NostrFilter): boolean =>
   filter['#h'] !== undefined ||
   kinds.some((kind) => (kind >= 9_000 && kind <= 9_022) || (kind >= 39_000 && kind <= 39_005));
+
+const showsToAll = (relay: string, kind: number): boolean =>
+  isOpenKind(relay, kind) || hasRelayHabit(relay, `shows ${kind}`);
+
+/** Whether the relay may hide events that match until a login. */
+const mayHide = (relay: string, { kinds = [] }: NostrFilter, isShown = isOpenKind): boolean =>
+  kinds.some((kind) => WRAP_KINDS.has(kind) && !isShown(relay, kind));
+
+/** Those to whom relays may show what matches: its authors and recipients. */
+const ownersOf = ({ authors = [], '#p': recipients = [] }: NostrFilter): string[] => [...authors, ...recipients];
 
 async function waitWhile(condition: () => boolean, timeoutMs: number): Promise<void> {
   const endMs = steadyMs() + timeoutMs;

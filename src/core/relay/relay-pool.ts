@@ -10,7 +10,6 @@ import { onDesktopResume } from '../desktop/desktop-window.ts';
 import { Listeners } from '../listeners.ts';
 import { isPrivateHost } from '../urls/private-host.ts';
 import { lazyModule } from '../waves.ts';
-import { noteAccountLoginAnswer } from './account-logins.ts';
 import type { GuestRelays } from './guest-relays.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
 import { relayTimeSettled } from './relay-clock.ts';
@@ -21,7 +20,7 @@ import { RelayLogins } from './relay-logins.ts';
 import { requestRelays, type RelaySets } from './relay-sets.ts';
 import { publishToRelays, queryRelays, requestFromRelays } from './several-relays.ts';
 import { isStrangeRelay, strangersClient } from './strange-relays.ts';
-import { noteStreamAuthAnswer, noteStreamSocketClosed, signNobodysLogin } from './stream-auth.ts';
+import { noteStreamSocketClosed, signNobodysLogin } from './stream-auth.ts';
 import type { AuthAccount } from './user-auth.ts';
 
 const loadGuests = lazyModule('page', () => import('./guest-relays.ts'));
@@ -261,6 +260,9 @@ export class RoutedRelayPool implements RelayPool {
         this.#setup.account && !this.#visited.has(connection) ? undefined : signNobodysLogin(challenge, url),
       holdRequest: (filters, turn) =>
         this.#visited.has(connection) ? undefined : this.#logins.holdRequest(connection, filters, turn),
+      lackedLogins: (filters) => (this.#visited.has(connection) ? [] : this.#logins.lackedLogins(connection, filters)),
+      judgeAnswer: (answer) => this.#logins.judgeAnswer(connection, answer),
+      onWrap: (event) => this.#logins.noteWrap(connection, event),
       onOpen: () => {
         noteRelayOpened(url);
         this.#logins.forgetSocket(url);
@@ -273,9 +275,8 @@ export class RoutedRelayPool implements RelayPool {
         noteRelayClosed(url);
         noteStreamSocketClosed(url);
       },
-      onLoginAnswer: (eventId, accepted, message) => {
-        noteAccountLoginAnswer(url, eventId);
-        noteStreamAuthAnswer(url, eventId, accepted, message);
+      onLoginAnswer: (...answer) => {
+        if (!this.#visited.has(connection)) this.#logins.noteAnswer(connection, ...answer);
       },
     });
     return connection;

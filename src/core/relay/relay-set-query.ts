@@ -60,29 +60,41 @@ export async function queryRelaySet(
 export const queryRelaySetEvents = async (...query: Parameters<typeof queryRelaySet>): Promise<readonly NostrEvent[]> =>
   (await queryRelaySet(...query)).events;
 
+export interface CollectOptions extends RequestOptions, Pick<RelaySetQueryOptions, 'cache'> {
+  /**
+   * Called with the streams and accounts whose events may be missing, because the relay hasn't accepted their logins.
+   * Whoever stores how far a relay has been read must leave them out.
+   */
+  readonly onHidden?: ((pubkeys: readonly string[]) => void) | undefined;
+}
+
 /**
- * All stored events of one relay. Rejects when the relay closes the request or stops answering before it has sent them.
+ * All stored events of one relay. Rejects when the relay closes the request, stops answering before it has sent them, or
+ * may be hiding all of them.
  */
 export async function collectUntilEose(
   relay: Pick<RelayClient, 'req'>,
   filters: readonly NostrFilter[],
-  options: RequestOptions & Pick<RelaySetQueryOptions, 'cache'> = {},
+  { onHidden, ...options }: CollectOptions = {},
   onEvent?: (event: NostrEvent) => void,
 ): Promise<NostrEvent[]> {
   const limit = totalLimit(filters);
   if (limit === 0) return [];
   const events = new Map<string, NostrEvent>();
   let complete = false;
+  let reason: string | undefined;
   for await (const message of relay.req(filters, options)) {
     if (message[0] === 'EVENT') {
       events.set(message[2].id, message[2]);
       onEvent?.(message[2]);
     }
+    if (message[0] === 'EOSE' && message[2]) onHidden?.(message[2]);
+    if (message[0] === 'CLOSED') reason = message[2];
     complete = message[0] === 'EOSE' || events.size >= limit;
     if (complete || message[0] === 'CLOSED') break;
   }
   options.signal?.throwIfAborted();
-  if (!complete) throw new RelaySubscriptionClosedError();
+  if (!complete) throw new RelaySubscriptionClosedError(reason);
   return [...events.values()];
 }
 

@@ -45,10 +45,16 @@ export async function* askInParts(
   const messages = new MessageQueue<RelayMessage>();
   const controller = new AbortController();
   const catchingUp = new Set(requestParts(filters));
+  const hidden = new Set<string>();
   const read = async (part: NostrFilter[]) => {
     for await (const message of ask(part, controller.signal)) {
-      if (message[0] === 'EOSE') catchingUp.delete(part);
-      if (message[0] !== 'EOSE' || catchingUp.size === 0) messages.push(message);
+      if (message[0] !== 'EOSE') {
+        messages.push(message);
+        continue;
+      }
+      catchingUp.delete(part);
+      for (const pubkey of message[2] ?? []) hidden.add(pubkey);
+      if (catchingUp.size === 0) messages.push(hidden.size > 0 ? ['EOSE', message[1], [...hidden]] : message);
     }
   };
   for (const part of catchingUp) {

@@ -6,7 +6,6 @@ import { BoundedMap } from '../bounded-map.ts';
 import { steadyMs, nowSeconds } from '../clock.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
-import type { RelayUrl } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { Listeners } from '../listeners.ts';
@@ -47,8 +46,12 @@ interface StreamAuthState {
   readonly acked: Set<string>;
   /** By the event id of an unanswered login, its public key. */
   readonly pending: Map<string, string>;
+  /** The same for logins that count as accepted although the relay hasn't answered them. */
+  readonly passed: Map<string, string>;
   readonly inFlight: Set<string>;
   readonly rejected: Set<string>;
+  /** The kinds of wraps that the relay sends to everybody on this socket. */
+  readonly openKinds: Set<number>;
 }
 
 /** In order of registration: if only one key answers a challenge, it is the first. */
@@ -59,6 +62,7 @@ const blockedUntilMs = new Map<string, number>();
 const shownStreams = new Set<ReadonlySet<string>>();
 const addedKeys = new Listeners<[pubkeys: readonly string[], areLent: boolean]>();
 const staleLogins = new Listeners<[relay: string]>();
+const acceptedLogins = new Listeners<[relay: string, pubkey: string]>();
 
 /** Without a valid relay, the keys apply to all relays. Returns the keys that changed. */
 export function registerStreamAuthKeys(added: readonly StreamAuthKey[], relays: readonly string[] = []): string[] {
@@ -174,6 +178,10 @@ export const onStreamKeysAdded = (listener: (pubkeys: readonly string[], areLent
 /** Notifies when a relay, given by its normalised address, has left logins unanswered for too long. */
 export const onStreamAuthStale = (listener: (relay: string) => void): Release => staleLogins.subscribe(listener);
 
+/** Notifies when a relay, given by its normalised address, has accepted a stream's login. */
+export const onStreamAccepted = (listener: (relay: string, pubkey: string) => void): Release =>
+  acceptedLogins.subscribe(listener);
+
 export const streamAuthTemplate = (challenge: string, relay: string, createdAt: number): EventTemplate => ({
   kind: AUTH_KIND,
   content: '',
@@ -232,8 +240,10 @@ function streamAuthStateFor(relay: string): StreamAuthState {
       waves: 0,
       acked: new Set(),
       pending: new Map(),
+      passed: new Map(),
       inFlight: new Set(),
       rejected: new Set(),
+      openKinds: new Set(),
     };
     states.set(key, state);
   }
@@ -244,7 +254,7 @@ export function noteStreamChallenge(relay: string, challenge: string): void {
   const state = streamAuthStateFor(relay);
   if (state.challenge !== challenge) {
     if (state.challenge !== undefined)
-      for (const memory of [state.pending, state.inFlight, state.rejected]) memory.clear();
+      for (const memory of [state.pending, state.passed, state.inFlight, state.rejected]) memory.clear();
     state.challenge = challenge;
     state.waves = 0;
   }
@@ -271,19 +281,29 @@ export function noteStreamAuthSent(relay: string, eventId: string, pubkey: strin
 
 export function noteStreamAuthAnswer(relay: string, eventId: string, accepted: boolean, message = ''): void {
   const state = states.get(relayKey(relay));
-  const pubkey = state?.pending.get(eventId);
+  const pubkey = state?.pending.get(eventId) ?? state?.passed.get(eventId);
   if (!state || pubkey === undefined) return;
   state.pending.delete(eventId);
+  if (state.passed.delete(eventId)) state.acked.delete(pubkey);
   state.answeredAtMs = steadyMs();
   state.waves = 0;
   if (accepted) {
     state.acked.add(pubkey);
     blockedUntilMs.delete(relayKey(relay));
+    acceptedLogins.notify(relayKey(relay), pubkey);
   } else if (!message.startsWith('rate-limited:')) {
     state.rejected.add(pubkey);
     const isHopeless = isStreamAuthBlocked(relay) || state.rejected.size >= REFUSALS_TO_BLOCK;
     if (state.acked.size === 0 && isHopeless) blockedUntilMs.set(relayKey(relay), steadyMs() + BLOCK_MS);
   }
+}
+
+/** Call it for a login that counts as accepted because the relay never answers any. */
+export function noteStreamAuthPassed(relay: string, eventId: string): void {
+  const pubkey = states.get(relayKey(relay))?.pending.get(eventId);
+  if (pubkey === undefined) return;
+  noteStreamAuthAnswer(relay, eventId, true);
+  streamAuthStateFor(relay).passed.set(eventId, pubkey);
 }
 
 /** Whether the relay doesn't accept stream keys for now: it has refused several and accepted none. */
@@ -315,11 +335,28 @@ export function streamAuthSettled(relay: string, pubkeys: readonly string[]): bo
   return true;
 }
 
-/** Whether a relay serves the stream. Many relays claim that it is empty until its key has logged in. */
-export function isStreamOpen(relay: RelayUrl, pubkey: string): boolean {
-  const state = states.get(relayKey(relay));
-  return !state?.challenged || state.acked.has(pubkey);
+/** Those of the streams that could log in to the relay, but whose login it hasn't accepted on this socket. */
+export function streamsWithoutLogin(relay: string, pubkeys: Iterable<string>): string[] {
+  const url = relayKey(relay);
+  const acked = states.get(url)?.acked;
+  return [...pubkeys].filter((pubkey) => canSign(pubkey) && appliesTo(pubkey, url) && !acked?.has(pubkey));
 }
+
+export const isStreamAccepted = (relay: string, pubkey: string): boolean =>
+  states.get(relayKey(relay))?.acked.has(pubkey) === true;
+
+/** Whether the relay may consider the stream logged in: it has accepted the login, or hasn't answered it yet. */
+export function mayBeLoggedIn(relay: string, pubkey: string): boolean {
+  const state = states.get(relayKey(relay));
+  if (!state) return false;
+  return state.acked.has(pubkey) || state.inFlight.has(pubkey) || [...state.pending.values()].includes(pubkey);
+}
+
+export const hasAskedForLogin = (relay: string): boolean => states.get(relayKey(relay))?.challenged === true;
+
+export const noteOpenKind = (relay: string, kind: number): void => void streamAuthStateFor(relay).openKinds.add(kind);
+export const isOpenKind = (relay: string, kind: number): boolean =>
+  states.get(relayKey(relay))?.openKinds.has(kind) === true;
 
 export function clearStreamAuthState(): void {
   keys.clear();

@@ -1,4 +1,4 @@
-import type { NostrEvent } from '../contracts/events.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 
 /** A signature to verify: `id` is the signed message. */
 export type SignatureTriple = Pick<NostrEvent, 'sig' | 'id' | 'pubkey'>;
@@ -40,3 +40,27 @@ export interface CryptoAnswer {
   readonly id: number;
   readonly results: readonly unknown[];
 }
+
+/** A relay's answer to a request. */
+export interface AnswerFacts {
+  readonly filters: readonly NostrFilter[];
+  /** The public keys whose logins the relay hadn't accepted when the request was sent. */
+  readonly lacked: readonly string[];
+  /** Whether the relay has accepted any login since then. */
+  readonly hasNewLogin: boolean;
+  readonly isEmpty: boolean;
+  /** Whether the reader also wants new events. It isn't kept waiting. */
+  readonly isLasting: boolean;
+  /** How long ago it came. */
+  readonly ageMs: number;
+}
+
+/** What an answer is worth, since relays may hide events until a login. */
+export type AnswerVerdict =
+  | { readonly status: 'whole' }
+  /** It is judged again after the next login, or after this time. */
+  | { readonly status: 'unclear'; readonly waitMs: number }
+  /** A login was accepted after the request had been sent, so it has to be sent again. */
+  | { readonly status: 'outdated' }
+  /** `isAll`: nobody who was asked for is logged in. */
+  | { readonly status: 'hidden'; readonly pubkeys: readonly string[]; readonly isAll: boolean };

@@ -36,7 +36,7 @@ test('a login counts as taken when the relay has gone on without a word; the nex
 
 test('a relay that was only slow is waited for again', () => {
   expect(logIn('first', 3_000)).toEqual(['first']);
-  expect(logins.noteAnswer('first', true)).toBe(false);
+  expect(logins.noteAnswer('first', true)).toBe(true);
   expect(logIn('second', 3_000)).toEqual([]);
   expect(logins.noteAnswer('second', true)).toBe(true);
 });

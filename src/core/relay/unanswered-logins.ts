@@ -1,22 +1,9 @@
 import { steadyMs } from '../clock.ts';
-import { registerExitReset } from '../exit-resets.ts';
-import { readLocal, writeLocal } from '../local-storage.ts';
-import { SILENT_RELAYS_KEY } from '../names/storage-keys.ts';
+import { hasRelayHabit, noteRelayHabit } from './relay-habits.ts';
 
 const SILENCE_MS = 2_500;
 /** Timers can fire early. */
 const SPARE_MS = 20;
-
-/** Remembered, so that the next visit needn't find it out again. */
-const MAX_REMEMBERED = 20;
-
-const silentRelays = (): string[] => readLocal(SILENT_RELAYS_KEY)?.split(' ') ?? [];
-
-function rememberSilence(relay: string, isSilent: boolean): void {
-  const others = silentRelays().filter((url) => url !== relay);
-  const relays = isSilent ? [relay, ...others].slice(0, MAX_REMEMBERED) : others;
-  writeLocal(SILENT_RELAYS_KEY, relays.join(' ') || null);
-}
 
 /**
  * The logins that a relay hasn't answered yet. Some relays accept logins without answering: a login counts as accepted
@@ -36,8 +23,7 @@ export class UnansweredLogins {
 
   constructor(relay: string) {
     this.#relay = relay;
-    this.#isSilent = silentRelays().includes(relay) || undefined;
-    registerExitReset('silent relays', () => void writeLocal(SILENT_RELAYS_KEY, null));
+    this.#isSilent = hasRelayHabit(relay, 'silent') || undefined;
   }
 
   get size(): number {
@@ -60,12 +46,11 @@ export class UnansweredLogins {
     this.#leftMs.set(eventId, steadyMs());
   }
 
-  /** Returns whether this login was still unanswered. */
+  /** Returns whether this was a login, even if it has counted as accepted since. */
   noteAnswer(eventId: string, accepted: boolean): boolean {
-    const isAwaited = this.#leftMs.delete(eventId);
-    const wasOnlySlow = this.#passed.delete(eventId);
-    if (accepted && (isAwaited || wasOnlySlow)) this.#judge(false);
-    return isAwaited;
+    const isLogin = this.#leftMs.delete(eventId) || this.#passed.delete(eventId);
+    if (accepted && isLogin) this.#judge(false);
+    return isLogin;
   }
 
   /** Call it when the relay has answered something that was sent at this time. */
@@ -86,7 +71,7 @@ export class UnansweredLogins {
   }
 
   #judge(isSilent: boolean): void {
-    if (isSilent !== (this.#isSilent ?? false)) rememberSilence(this.#relay, isSilent);
+    if (isSilent !== this.#isSilent) noteRelayHabit(this.#relay, 'silent', isSilent);
     this.#isSilent = isSilent;
   }
 }

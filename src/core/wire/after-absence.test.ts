@@ -44,6 +44,9 @@ let pool: CachingQueryLayer;
 let arrived: Set<string>;
 let stop: Release = () => {};
 
+const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+const openPool = () =>
+  new CachingQueryLayer(new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket));
 const follow = (...filters: NostrFilter[]) => setWireInputs('test', [{ relay: relay.url, filters }]);
 const start = () => {
   stop = startWire({ nostr: pool, eventStore: getEventStore() });
@@ -53,8 +56,7 @@ const requests = () => relay.received.filter(([type]) => type === 'REQ');
 
 beforeEach(async () => {
   relay = await startTestRelay();
-  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-  pool = new CachingQueryLayer(new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket));
+  pool = openPool();
   arrived = new Set();
   const accepts = () => true;
   const take = async (events: readonly NostrEvent[]) => {
@@ -284,7 +286,49 @@ describe('what is left out is reported', () => {
     const leftOut: [NostrFilter, number][] = [];
     const leaveOut = async (...hole: [NostrFilter, number]) => void leftOut.push(hole);
     const keep = () => Promise.resolve();
-    await backlog.read({ relay: relayOfFloods, signal: new AbortController().signal, keep, leaveOut });
+    const { signal } = new AbortController();
+    await backlog.read({ relay: relayOfFloods, signal, keep, leaveOut, onHidden: () => {} });
     expect(leftOut).toEqual([[expect.objectContaining(filter), NOW - 999 - 199 * 49]]);
+  });
+});
+
+describe('relays that hide streams until their logins', () => {
+  const [sk, refusedKey] = [generateSecretKey(), generateSecretKey()];
+  const [channel, refused] = [getPublicKey(sk), getPublicKey(refusedKey)];
+  const filter = { kinds: [1059], authors: [channel, refused] };
+  const missed = [channel, refused].map((pubkey) => wrap(pubkey, NOW - 3_000));
+  beforeEach(() => {
+    relay.script({ login: 'streams' });
+    advanceWireCursor(relay.url, [filter], LAST_VISIT);
+    registerStreamAuthKeys([
+      { pk: channel, sk },
+      { pk: refused, sk: refusedKey },
+    ]);
+    relay.add(...missed);
+    follow(filter);
+  });
+
+  test.each([
+    [400, 0],
+    [400, 800],
+  ])('ask for them after %i ms, and answer after %i ms', async (asksAfterMs, answerMs) => {
+    relay.script({ asksAfterMs, answerMs });
+    start();
+    await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(missed.length);
+  });
+
+  test('refuse one of them during a visit', async () => {
+    relay.script({ refuseLogins: ({ pubkey }) => (pubkey === refused ? 'error: busy' : undefined) });
+    start();
+    await expect.poll(() => cursor(filter)).toBe(NOW - 3_000);
+    relay.add(wrap(channel, NOW - 1));
+    await expect.poll(() => cursor(filter)).toBe(NOW - 1);
+    expect(arrived).not.toContain(missed[1]!.id);
+    stop();
+    await pool.close();
+    relay.script({ refuseLogins: undefined });
+    pool = openPool();
+    start();
+    await expect.poll(() => arrived, { timeout: 10_000 }).toContain(missed[1]!.id);
   });
 });

@@ -30,6 +30,8 @@ interface BacklogReader {
   readonly keep: (events: readonly NostrEvent[]) => Promise<void>;
   /** Called when there are too many pages: events as old as `untilSecs` or older are skipped. */
   readonly leaveOut: (filter: NostrFilter, untilSecs: number) => Promise<void>;
+  /** Called with the streams that the relay has hidden from the reader. */
+  readonly onHidden: (pubkeys: readonly string[]) => void;
 }
 
 /**
@@ -90,6 +92,11 @@ export class Backlog {
     }
   }
 
+  /** These streams were hidden so far, so they are read again if they are wanted. */
+  forget(pubkeys: ReadonlySet<string>): void {
+    for (const asked of this.#asked.values()) for (const pubkey of pubkeys) asked.delete(pubkey);
+  }
+
   /** Reads until nothing is left or the signal aborts. Failed pages are requested again. */
   read(reader: BacklogReader): Promise<void> {
     // An aborted reader may still be storing its last page.
@@ -97,7 +104,7 @@ export class Backlog {
     return this.#turn;
   }
 
-  async #read({ keep, leaveOut, relay, signal }: BacklogReader): Promise<void> {
+  async #read({ keep, leaveOut, onHidden, relay, signal }: BacklogReader): Promise<void> {
     /** The events of the last page are stored while the next one is requested. */
     let storing: Promise<void>[] = [];
     const take = (events: readonly NostrEvent[]) => {
@@ -111,8 +118,10 @@ export class Backlog {
       const options = { signal, silentMs: SILENT_MS, turn: 'first', cache: false } as const;
       for await (const message of relay.req(filters, options)) {
         if (message[0] === 'EVENT') answer.push(message[2]);
-        else if (message[0] === 'EOSE') return answer;
-        else break;
+        else if (message[0] === 'EOSE') {
+          if (message[2]) onHidden(message[2]);
+          return answer;
+        } else break;
         // Some relays never end their answer. It counts as complete when the requested limit is reached.
         if (answer.length === totalLimit(filters)) return answer;
       }

@@ -1,11 +1,14 @@
 import type { NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
+import { groupBy } from '../group-by.ts';
 import { followedIn, shapeOf, withFollowed } from './followed-in-filter.ts';
 import { roundSince } from './round-filters.ts';
+import { forgetHiddenStreams, hiddenStreams, noteHiddenStreams } from './wire-cursors.ts';
 
 /**
  * Channels and groups that were created or got new keys during an absence are only discovered after a relay has already
- * been read. They are read from where that relay was first read, not from its current cursor.
+ * been read, and streams that it has hidden are only shown after their login. They are read from where that relay was
+ * first read, not from its current cursor.
  */
 export class Latecomers {
   readonly #read = new Map<string, Set<string>>();
@@ -13,32 +16,56 @@ export class Latecomers {
 
   /** Moves authors and groups that have never been read to filters of their own. */
   split(relay: RelayUrl, filters: readonly NostrFilter[], nowSecs: number): NostrFilter[] {
-    const late = new Map<string, NostrFilter>();
+    const late = new Map<string, NostrFilter & { readonly since: number }>();
+    const hidden = hiddenStreams(relay);
     const others = filters.flatMap((filter) => {
       const { since = 0 } = filter;
       const followed = followedIn(filter);
       const key = keyOf(relay, filter);
       const firstSecs = this.#firstSecs.get(key) ?? since;
       this.#firstSecs.set(key, firstSecs);
-      if (!followed || firstSecs >= since) return [filter];
+      if (!followed) return [filter];
       const isRead = (value: string) => this.#read.get(key)?.has(value) ?? false;
-      const [known, unknown] = [followed.filter(isRead), followed.filter((value) => !isRead(value))];
-      if (unknown.length === 0) return [filter];
-      const joined = [...(followedIn(late.get(key) ?? {}) ?? []), ...unknown];
-      late.set(key, { ...withFollowed(filter, joined), since: roundSince(firstSecs, nowSecs) });
-      return known.length > 0 ? [withFollowed(filter, known)] : [];
+      const sinceOf = (value: string) => Math.min(hidden[value] ?? Infinity, isRead(value) ? Infinity : firstSecs);
+      const unread = followed.filter((value) => sinceOf(value) < since);
+      if (unread.length === 0) return [filter];
+      const before = late.get(key);
+      const joined = [...(followedIn(before ?? {}) ?? []), ...unread];
+      const oldestSecs = roundSince(Math.min(...unread.map(sinceOf)), nowSecs);
+      late.set(key, { ...withFollowed(filter, joined), since: Math.min(before?.since ?? Infinity, oldestSecs) });
+      const rest = followed.filter((value) => sinceOf(value) >= since);
+      return rest.length > 0 ? [withFollowed(filter, rest)] : [];
     });
     return [...others, ...late.values()];
   }
 
-  noteRead(relay: RelayUrl, filters: readonly NostrFilter[]): void {
+  /** `hidden`: the streams whose logins the relay hasn't accepted. */
+  noteRead(relay: RelayUrl, filters: readonly NostrFilter[], hidden: ReadonlySet<string>): void {
     for (const filter of filters) {
       const key = keyOf(relay, filter);
       const read = this.#read.get(key) ?? new Set();
       this.#read.set(key, read);
-      for (const value of followedIn(filter) ?? []) read.add(value);
+      const followed = followedIn(filter) ?? [];
+      const unread = followed.filter((value) => hidden.has(value));
+      for (const value of followed) read.add(value);
+      if (unread.length > 0) noteHiddenStreams(relay, unread, this.#firstSecs.get(key) ?? filter.since ?? 0);
+      if (unread.length < followed.length) {
+        forgetHiddenStreams(
+          relay,
+          followed.filter((value) => !hidden.has(value)),
+        );
+      }
     }
   }
+}
+
+/** For relays that refuse longer requests: reads the latecomers together with others, from where they begin. */
+export function withoutLatecomers(filters: readonly NostrFilter[]): NostrFilter[] {
+  return [...groupBy(filters, shapeOf).values()].flatMap((alike) => {
+    if (alike.some((filter) => !followedIn(filter))) return alike;
+    const since = Math.min(...alike.map((filter) => filter.since ?? 0));
+    return [{ ...withFollowed(alike[0]!, [...new Set(alike.flatMap((filter) => followedIn(filter)!))]), since }];
+  });
 }
 
 const keyOf = (relay: RelayUrl, filter: NostrFilter): string => `${relay} ${shapeOf(filter)}`;

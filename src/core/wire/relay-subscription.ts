@@ -8,18 +8,22 @@ import { syncLog } from '../debug/sync-log.ts';
 import { Listeners } from '../listeners.ts';
 import { abortable } from '../relay/abortable.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
+import { onAnswersRefuted } from '../relay/relay-logins.ts';
+import { isStreamAccepted, onStreamAccepted, streamKeysAwaitingAuth } from '../relay/stream-auth.ts';
 import { wasAskedFor, withoutBounds } from '../relay/filter-limit.ts';
 import { LEAST_PAGE } from '../relay/read-in-pages.ts';
 import { collectUntilEose } from '../relay/relay-set-query.ts';
 import { Backlog } from './backlog.ts';
 import { bootRecordAfterRound, isBootFilter, splitBootFilters, withoutAhead } from './boot-record.ts';
-import { Latecomers } from './latecomers.ts';
+import { Latecomers, withoutLatecomers } from './latecomers.ts';
 import { isGiftWrapFilter, roundSince, shapeRoundFilters } from './round-filters.ts';
 import { wireLivenessVerdict } from './round-liveness.ts';
 import type { BootRecord, WireSource } from './types.ts';
 import { reportWireHole } from './wire-holes.ts';
-import { advanceWireCursor, readWireCursor, wireBootRecords, wireCursorsReady } from './wire-cursors.ts';
+import { advanceWireCursor, hiddenStreams, readWireCursor, wireBootRecords, wireCursorsReady } from './wire-cursors.ts';
 
+/** Many relays refuse requests with more. */
+const MAX_FILTERS = 10;
 const BATCH_EVENTS = 200;
 /** A relay may pause between its events and their EOSE. */
 const BATCH_WAIT_MS = 100;
@@ -35,6 +39,10 @@ const BACKLOG_OVERLAP_SECS = 10;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 const JITTER_MS = 250;
+/** Logins are accepted one after another. */
+const LOGINS_MS = 500;
+/** How long a relay may take to answer the last of them. */
+const LAST_LOGIN_MS = 12_000;
 
 const answers = new Listeners<[request: readonly NostrFilter[]]>();
 
@@ -125,9 +133,10 @@ export class RelaySubscription {
       this.#wake = new AbortController();
       this.#round = new Round(this.#setup, this.#wake.signal);
       await this.#round.run(isFirst);
-      const { routedCount, endedOnPurpose } = this.#round;
+      const { routedCount, endedOnPurpose, hasNewLogins } = this.#round;
       this.#round = undefined;
       if (this.#isStopped) return;
+      if (hasNewLogins) continue;
 
       const lastedMs = steadyMs() - startMs;
       if (!endedOnPurpose) {
@@ -156,6 +165,8 @@ class Round {
   routedCount = 0;
   /** The relay worked as it should, or the reason is already in the log. */
   endedOnPurpose = false;
+  /** Streams have logged in that the relay had hidden. The next round reads them. */
+  hasNewLogins = false;
   readonly #setup: SubscriptionSetup;
   readonly #signal: AbortSignal;
   readonly #end = new AbortController();
@@ -180,6 +191,9 @@ class Round {
   readonly #arrived: NostrEvent[] = [];
   #takingArrived: Promise<void> | undefined;
   #routing: Promise<void> = Promise.resolve();
+  /** Streams that the relay may have hidden, because it hadn't accepted their logins when the request was sent. */
+  readonly #hidden = new Set<string>();
+  #loginTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(setup: SubscriptionSetup, signal: AbortSignal) {
     const { memory, relay } = setup;
@@ -200,7 +214,11 @@ class Round {
   async run(isFirst: boolean): Promise<void> {
     const { relay, nostr, memory } = this.#setup;
     const plan = this.#planRequest(isFirst);
-    const stopChecking = every(TICK_MS, () => this.#check());
+    const releases = [
+      every(TICK_MS, () => this.#check()),
+      onStreamAccepted((at, pubkey) => at === relay && this.#noteLogin(pubkey)),
+      onAnswersRefuted((at) => at === relay && this.#hide(streamsIn(plan.request), plan)),
+    ];
     try {
       const options = { signal: this.#signal, turn: 'first', cache: false } as const;
       for await (const message of nostr.relay(relay).req(plan.request, options)) {
@@ -208,6 +226,7 @@ class Round {
         this.isAnswered = true;
         if (message[0] === 'EVENT') await this.#take(message[2], plan);
         else if (message[0] === 'EOSE') {
+          if (message[2]) this.#hide(message[2], plan);
           await this.#flush();
           this.#isLive = true;
           memory.warm.add(relay);
@@ -217,7 +236,8 @@ class Round {
     } catch {
       // The relay can't be reached, or the connection was lost. The next round tries again.
     } finally {
-      stopChecking();
+      for (const release of releases) release();
+      clearTimeout(this.#loginTimer);
       this.#end.abort();
     }
     await Promise.all([this.#flush(), this.#catchingUp, this.#takingArrived]);
@@ -240,7 +260,7 @@ class Round {
     const record = withoutAhead(memory.bootRecords.get(relay) ?? wireBootRecords.get(relay), this.#startSecs);
     const shaped = shape(plain, false);
     const giftWraps = shaped.filter(isGiftWrapFilter);
-    const stored = [
+    const separate = [
       ...memory.latecomers.split(
         relay,
         shaped.filter((filter) => !isGiftWrapFilter(filter)),
@@ -248,6 +268,8 @@ class Round {
       ),
       ...shape([...splitBootFilters(bootFilters, record, BOOT_OVERLAP_SECS), ...onceFilters], true),
     ];
+    const isTooLong = separate.length + giftWraps.length > MAX_FILTERS;
+    const stored = isTooLong ? withoutLatecomers(separate) : separate;
     const resumeSecs = this.#isResuming ? this.#backlog.startSecs - BACKLOG_OVERLAP_SECS : 0;
     const request = [
       ...stored.map((filter) => ({ ...filter, since: Math.max(filter.since ?? 0, resumeSecs) })),
@@ -284,6 +306,32 @@ class Round {
       this.#moveCursor();
     }
     this.#takingArrived = undefined;
+  }
+
+  #hide(pubkeys: readonly string[], { stored }: RoundPlan): void {
+    const { memory, relay } = this.#setup;
+    for (const pubkey of pubkeys) this.#hidden.add(pubkey);
+    this.#backlog.forget(this.#hidden);
+    // The cursor has already passed them.
+    if (this.#hasCaughtUp) memory.latecomers.noteRead(relay, stored, this.#hidden);
+    // The relay may have accepted a login while it was preparing the answer.
+    for (const pubkey of pubkeys) if (isStreamAccepted(relay, pubkey)) this.#noteLogin(pubkey);
+  }
+
+  /** Once no more logins are expected, the request is sent again: relays only add new events to an earlier one. */
+  #noteLogin(pubkey: string): void {
+    if (!this.#hidden.has(pubkey)) return;
+    const { relay } = this.#setup;
+    const areAwaited = streamKeysAwaitingAuth(relay, this.#hidden).length > 0;
+    clearTimeout(this.#loginTimer);
+    this.#loginTimer = setTimeout(
+      () => {
+        syncLog('wire', `${relay}: streams have logged in late — reading them again`);
+        this.hasNewLogins = true;
+        this.#end.abort();
+      },
+      areAwaited ? LAST_LOGIN_MS : LOGINS_MS,
+    );
   }
 
   #moveCursor(): void {
@@ -343,6 +391,7 @@ class Round {
       signal: this.#signal,
       keep: (events) => this.#keep(events, false),
       leaveOut: (filter, untilSecs) => this.#leaveOut(filter, filter.since ?? 0, untilSecs),
+      onHidden: (pubkeys) => this.#hide(pubkeys, plan),
     });
     if (!this.#backlog.isEmpty) return;
     // Without what arrives while this waits: some of that may be delayed as well.
@@ -352,7 +401,7 @@ class Round {
     if (!areKept) memory.backlogs.delete(relay);
     if (!areKept || !this.#isComplete) return;
     try {
-      await this.#leaveOutOldest();
+      await this.#leaveOutOldest(plan);
     } catch {
       memory.losses++;
       return;
@@ -372,7 +421,7 @@ class Round {
 
   #noteRead({ bootFilters, onceFilters, stored }: RoundPlan, readSecs: number, newestSecs: number): void {
     const { filters, memory, relay } = this.#setup;
-    memory.latecomers.noteRead(relay, stored);
+    memory.latecomers.noteRead(relay, stored, this.#hidden);
     for (const filter of onceFilters) memory.completed.add(completedKey(relay, filter));
     // A relay without events has been read too. Otherwise the next visit would only look back a few minutes.
     const isNew = (filter: NostrFilter) => readWireCursor(relay, filter) === undefined;
@@ -389,8 +438,14 @@ class Round {
   }
 
   /** After a long absence, a round starts later than the previous one ended. Reports that gap. */
-  async #leaveOutOldest(): Promise<void> {
+  async #leaveOutOldest({ stored }: RoundPlan): Promise<void> {
     const { filters, relay } = this.#setup;
+    const hidden = hiddenStreams(relay);
+    for (const { since = 0, authors = [], ...filter } of stored) {
+      const shown = authors.filter((pubkey) => hidden[pubkey]! < since && !this.#hidden.has(pubkey));
+      const oldestSecs = Math.min(...shown.map((pubkey) => hidden[pubkey]!));
+      if (shown.length > 0) await this.#leaveOut({ ...filter, authors: shown }, oldestSecs, since);
+    }
     for (const filter of filters) {
       if (filter.since !== undefined || isGiftWrapFilter(filter)) continue;
       const cursorSecs = readWireCursor(relay, filter);
@@ -451,4 +506,5 @@ class Round {
   }
 }
 
+const streamsIn = (filters: readonly NostrFilter[]): string[] => filters.flatMap(({ authors = [] }) => authors);
 const completedKey = (relay: RelayUrl, filter: NostrFilter): string => `${relay}\0${JSON.stringify(filter)}`;

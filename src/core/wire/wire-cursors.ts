@@ -4,7 +4,7 @@ import { nowSeconds } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
-import { WIRE_BOOT_PREFIX, WIRE_CURSOR_PREFIX } from '../names/kv-prefixes.ts';
+import { WIRE_BOOT_PREFIX, WIRE_CURSOR_PREFIX, WIRE_HIDDEN_PREFIX } from '../names/kv-prefixes.ts';
 import { withoutBounds } from '../relay/filter-limit.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
 import type { BootRecord } from './types.ts';
@@ -23,9 +23,14 @@ type StoredCursor = Readonly<Record<string, unknown>> | number;
 const cursors = new KvPrefixMap<StoredCursor>({ prefix: WIRE_CURSOR_PREFIX, hearsOtherTabs: false });
 export const wireBootRecords = new KvPrefixMap<BootRecord>({ prefix: WIRE_BOOT_PREFIX, hearsOtherTabs: false });
 
+/** Unix seconds by stream. */
+type HiddenStreams = Readonly<Record<string, number>>;
+const hidden = new KvPrefixMap<HiddenStreams>({ prefix: WIRE_HIDDEN_PREFIX, hearsOtherTabs: false });
+const hiddenKey = (relay: RelayUrl): string => `${relay} ${getActivePubkey()}`;
+
 /** Resolves when the stored values are loaded. Before that every relay seems to be new. */
 export async function wireCursorsReady(): Promise<void> {
-  await Promise.all([cursors.ready(), wireBootRecords.ready()]);
+  await Promise.all([cursors.ready(), wireBootRecords.ready(), hidden.ready()]);
 }
 
 /**
@@ -45,6 +50,30 @@ export function advanceWireCursor(relay: RelayUrl, filters: readonly NostrFilter
   const behind = filters.filter((filter) => next > (readWireCursor(relay, filter) ?? 0));
   if (behind.length === 0) return;
   cursors.set(relay, { ...storedCursor(relay), ...Object.fromEntries(behind.map((filter) => [sortOf(filter), next])) });
+}
+
+/**
+ * Streams whose logins the relay hadn't accepted, and since when each of them has to be read. All others share a cursor,
+ * which moves on without them.
+ */
+export const hiddenStreams = (relay: RelayUrl): HiddenStreams => hidden.get(hiddenKey(relay)) ?? {};
+
+/** Earlier times stay. */
+export function noteHiddenStreams(relay: RelayUrl, pubkeys: readonly string[], sinceSecs: number): void {
+  const known = hiddenStreams(relay);
+  if (pubkeys.every((pubkey) => known[pubkey] !== undefined)) return;
+  const added = Object.fromEntries(pubkeys.map((pubkey) => [pubkey, sinceSecs]));
+  void hidden.update(hiddenKey(relay), (stored) => ({ ...added, ...stored }));
+}
+
+export function forgetHiddenStreams(relay: RelayUrl, read: readonly string[]): void {
+  const known = hiddenStreams(relay);
+  if (!read.some((pubkey) => known[pubkey] !== undefined)) return;
+  const gone = new Set(read);
+  void hidden.update(hiddenKey(relay), (stored = {}) => {
+    const rest = Object.entries(stored).filter(([pubkey]) => !gone.has(pubkey));
+    return rest.length > 0 ? Object.fromEntries(rest) : undefined;
+  });
 }
 
 const ANY_SORT = '';

@@ -18,7 +18,7 @@ test('what was read of a relay is kept through every later reading', async () =>
 
 test.each([
   ['of a build that left gaps', { relayNewest: { [relay]: 5_000 } }],
-  ['of a relay whose newest date was lost', { version: 2, relayNewest: { [relay]: Number.NaN } }],
+  ['of a relay whose newest date was lost', { version: 3, relayNewest: { [relay]: Number.NaN } }],
 ])('a history %s is read again', async (_, stored) => {
   await writeFolded(dmCursorName(self), { ...stored, relayOldest: { [relay]: 700 }, relayExhaustedAt: { [relay]: 1 } });
   const { relayExhaustedAt, relayOldest } = await readDmCursor(self);

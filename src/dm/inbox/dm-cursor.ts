@@ -3,6 +3,7 @@
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { dmCursorName } from '#src/core/names/kv-prefixes.ts';
+import { BeforeReading } from '#src/core/relay/before-reading.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 
@@ -19,8 +20,8 @@ export interface DmSyncCursor {
   readonly relayExhaustedAt?: PerRelay;
 }
 
-/** Version 1 could record histories with gaps as complete, so they are read again. */
-const VERSION = 2;
+/** Earlier versions could record histories with gaps as complete, so they are read again. */
+const VERSION = 3;
 
 export async function readDmCursor(pubkey: Pubkey): Promise<DmSyncCursor> {
   const stored = await readFolded<DmSyncCursor & { readonly version?: number }>(dmCursorName(pubkey));
@@ -39,6 +40,24 @@ export async function readDmCursor(pubkey: Pubkey): Promise<DmSyncCursor> {
   };
 }
 
+const beforeReading = new BeforeReading<DmSyncCursor>('private messages', (pubkey, before, relay) =>
+  runSerialByKey(`dm-cursor:${pubkey}`, async () => {
+    const stored = await readDmCursor(pubkey as Pubkey);
+    const restored = (name: keyof DmSyncCursor) => {
+      const { [relay]: _, ...others } = stored[name] ?? {};
+      const value = before[name]?.[relay];
+      return value === undefined ? others : { ...others, [relay]: value };
+    };
+    await writeFolded(dmCursorName(pubkey), {
+      version: VERSION,
+      relayNewest: restored('relayNewest'),
+      relayFullScanAt: restored('relayFullScanAt'),
+      relayOldest: restored('relayOldest'),
+      relayExhaustedAt: restored('relayExhaustedAt'),
+    });
+  }),
+);
+
 /**
  * Merges new progress. Relays that the account no longer uses are dropped, because they may have more when they are
  * added again.
@@ -46,6 +65,7 @@ export async function readDmCursor(pubkey: Pubkey): Promise<DmSyncCursor> {
 export const mergeDmCursor = (pubkey: Pubkey, update: DmSyncCursor, relays: readonly RelayUrl[]): Promise<void> =>
   runSerialByKey(`dm-cursor:${pubkey}`, async () => {
     const stored = await readDmCursor(pubkey);
+    for (const relay of relays) beforeReading.note(relay, pubkey, stored);
     const merge = (name: keyof DmSyncCursor, choose: (a: number, b: number) => number) => {
       const [before, read] = [stored[name] ?? {}, update[name] ?? {}];
       const values = relays.flatMap((relay) => {

@@ -1,29 +1,23 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RequestOptions } from '#src/core/contracts/relay.ts';
-import { isAccountLoginPending } from '#src/core/relay/account-logins.ts';
 import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import type { Dm17Context } from '../types.ts';
 import { takeDms, type TakeOptions } from './take-dms.ts';
 
 const QUERY_TIMEOUT_MS = 8_000;
 
-/**
- * The wraps for the account that one relay has within these bounds. Rejects when the relay didn't answer completely, or
- * may be withholding them until the account has logged in.
- */
-export async function queryDmWraps(
+/** The wraps for the account that one relay has within these bounds. Rejects when the relay didn't answer completely. */
+export function queryDmWraps(
   { nostr, self }: Pick<Dm17Context, 'nostr' | 'self'>,
   relay: RelayUrl,
   bounds: NostrFilter,
   options: Pick<RequestOptions, 'signal' | 'turn'> = {},
 ): Promise<NostrEvent[]> {
-  const wraps = await nostr.relay(relay).queryStrict([{ ...dmWrapFilter(self), ...bounds }], {
+  return nostr.relay(relay).queryStrict([{ ...dmWrapFilter(self), ...bounds }], {
     ...options,
     timeoutMs: QUERY_TIMEOUT_MS,
   });
-  if (wraps.length === 0 && isAccountLoginPending(relay)) throw new Error(`${relay} waits for a login`);
-  return wraps;
 }
 
 export const dmWrapFilter = (self: Pubkey): NostrFilter => ({ kinds: [GIFT_WRAP_KIND], '#p': [self] });

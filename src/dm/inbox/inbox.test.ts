@@ -64,6 +64,17 @@ const received = async (): Promise<string[]> =>
   (await queryDm17Conversation(me.pubkey, [ana.pubkey], {})).map(({ content }) => content).toSorted();
 const names = (count: number) => Array.from({ length: count }, (_, at) => `${at}`).toSorted();
 
+test('the history of a new device does not end because a relay refused the first login', async () => {
+  const [relay] = relays as [TestRelay];
+  relay.script({ login: 'streams', refuseLogins: 'error: busy' });
+  relay.add(...(await dmsAt(nowSeconds(), nowSeconds() - 900_000)));
+  await scanDm17Inbox(me.context([relay.url]));
+  expect(await dm17HistoryWalk(me.context([relay.url]))).toMatchObject({ hasMore: true, hasProgressed: false });
+  relay.script({ refuseLogins: undefined });
+  await walkToTheEnd(me.context([relay.url]));
+  expect(await received()).toEqual(names(2));
+});
+
 async function walkToTheEnd(context: Dm17Context): Promise<void> {
   while ((await dm17HistoryWalk(context)).hasMore);
 }

@@ -2,6 +2,7 @@ import { BoundedSet } from '#src/core/bounded-set.ts';
 import { every, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { onAnswersRefuted } from '#src/core/relay/relay-logins.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
 import { isGiftWrapFilter } from '#src/core/wire/round-filters.ts';
@@ -53,6 +54,7 @@ export function watchDmInbox(context: Dm17Context): Release {
     onLiveRequestAnswered((request) => {
       if (request.some((filter) => isGiftWrapFilter(filter) && filter['#p']?.includes(context.self))) catchUp.request();
     }),
+    onAnswersRefuted((relay) => context.relays.some((url) => url === relay) && catchUp.request()),
     // If a scan is still pending, the next watcher must run it.
     () => catchUp.stop() && oweDmScan(context.self),
     // The phone's background service has recorded arrivals meanwhile, so they are read again.

@@ -6,7 +6,8 @@ import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
 import { deliverToInbox } from './deliver-to-inbox.ts';
-import { getDmOutboxEntry, isOverdue, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
+import { dmDeliveries, getDmOutboxEntry, isOverdue, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
+import { findInbox } from './find-inbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
 const sealKey = (rumor: Rumor, reader: string): string => `${rumor.id}:${reader}`;
@@ -85,7 +86,7 @@ async function deliverDm17Rumor(
         patchDmOutboxEntry(id, ({ seals }) => ({ seals: { ...seals, [key]: signed } }));
       }
       const noteTaken = () => patchDmOutboxEntry(id, ({ taken }) => ({ taken: [...new Set([...taken, key])] }));
-      const sent = sendSeal(delivery, seal, reader, entry.firstContact, noteTaken);
+      const sent = sendSeal(delivery, seal, reader, entry, noteTaken);
       sending.push(
         sent.then(
           () => true,
@@ -104,12 +105,13 @@ async function sendSeal(
   delivery: DmDelivery,
   seal: NostrEvent,
   reader: Pubkey,
-  firstContact: boolean,
+  { firstContact, id }: DmOutboxEntry,
   noteTaken: () => void,
 ): Promise<void> {
   const { self } = delivery;
   const isOwnCopy = reader === self;
-  const inbox = isOwnCopy ? [] : await delivery.inboxRelaysOf(reader);
+  const isWanted = () => dmDeliveries.isHere(id) && getDmOutboxEntry(id) !== undefined;
+  const inbox = isOwnCopy ? [] : await findInbox(delivery, reader, isWanted);
   const wrap = await giftWrapSeal(seal, reader, { firstContact: firstContact && !isOwnCopy });
   if (isOwnCopy) {
     // Relays send the event back, and it must not notify.

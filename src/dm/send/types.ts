@@ -37,7 +37,7 @@ export interface DmDelivery {
   readonly ownRelays: readonly RelayUrl[];
   /**
    * The relays on which a user wants to receive messages; empty without such a list. Rejects when that can't be
-   * determined.
+   * determined, with a `PeerRelaysUnclearError` if it may be soon.
    */
   readonly inboxRelaysOf: (pubkey: Pubkey) => Promise<readonly RelayUrl[]>;
 }

@@ -5,7 +5,7 @@ import { tagValues } from '#src/core/nostr/tags.ts';
 import { PUT_USER_KIND } from '../model/group-kinds.ts';
 import { groupIdOf, groupMetadataFilters, MAX_GROUPS, mergeRelayGroups } from '../model/relay-group.ts';
 import { withoutWronglyDated } from './dated-ahead.ts';
-import { keepOnly, READ_TIMEOUT_MS, readStored, type RelayReader } from './read-from-relay.ts';
+import { askGroupRelay, keepOnly, READ_TIMEOUT_MS, readStored, type RelayReader } from './read-from-relay.ts';
 
 interface GroupsQuestion {
   readonly relayKey: Pubkey | undefined;
@@ -26,17 +26,18 @@ export interface GroupsReading extends RelayReader, GroupsQuestion {
 /** Rejects when the relay doesn't answer. */
 export async function loadRelayGroups(reading: GroupsReading): Promise<GroupsAnswer> {
   const { listedIds, me, relayKey } = reading;
-  const [shown, invitedIds] = await Promise.all([
+  const [{ events: shown, mayLackSome }, invitedIds] = await Promise.all([
     ask(reading, [{ limit: MAX_GROUPS }, ...(listedIds.length > 0 ? [{ '#d': listedIds }] : [])]),
     me ? groupsOf(reading, me) : [],
   ]);
   const shownIds = new Set(shown.map(groupIdOf));
   const unseenIds = invitedIds.filter((id) => !shownIds.has(id));
-  const unseen = unseenIds.length > 0 ? await ask(reading, [{ '#d': unseenIds }]).catch(() => []) : [];
+  const unseen = unseenIds.length > 0 ? await ask(reading, [{ '#d': unseenIds }]).catch(() => undefined) : undefined;
 
   const local = await readStored(reading, groupMetadataFilters(relayKey, listedIds));
-  const answer = [...shown, ...unseen];
-  const events = mergeRelayGroups(withoutWronglyDated(local, answer), answer, shown.length < MAX_GROUPS);
+  const answer = [...shown, ...(unseen?.events ?? [])];
+  const isWhole = shown.length < MAX_GROUPS && !mayLackSome;
+  const events = mergeRelayGroups(withoutWronglyDated(local, answer), answer, isWhole);
   await keepOnly(reading, local, events);
   return { events, listedIds, relayKey };
 }
@@ -44,12 +45,13 @@ export async function loadRelayGroups(reading: GroupsReading): Promise<GroupsAns
 async function ask(
   { listedIds, nostr, relay, relayKey, signal }: GroupsReading,
   filters: readonly NostrFilter[],
-): Promise<Rumor[]> {
+): Promise<{ readonly events: readonly Rumor[]; readonly mayLackSome: boolean }> {
   const all = { kinds: [GROUP_METADATA_KIND], ...(relayKey && { authors: [relayKey] }) };
   const request = filters.map((filter) => ({ ...all, ...filter }));
-  const found = await nostr.relay(relay).query(request, { signal, timeoutMs: READ_TIMEOUT_MS });
+  const { events, mayLackSome } = await askGroupRelay(nostr.relay(relay), request, signal);
   // Some relays ignore the limit, and each group is rendered as a row.
-  return found.filter((event, at) => at < MAX_GROUPS || listedIds.includes(groupIdOf(event) ?? ''));
+  const shown = events.filter((event, at) => at < MAX_GROUPS || listedIds.includes(groupIdOf(event) ?? ''));
+  return { events: shown, mayLackSome };
 }
 
 /** The groups to which someone has added the account. The relay may have more of them than it returns in a list. */

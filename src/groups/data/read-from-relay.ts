@@ -1,10 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
-import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
-import { editionAddress } from '#src/core/relay/newest-editions.ts';
+import { editionAddress, newestEditions } from '#src/core/relay/newest-editions.ts';
+import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
 import { newestBy } from '../model/newest-by.ts';
 import { withoutAhead, withoutWronglyDated } from './dated-ahead.ts';
@@ -39,14 +40,29 @@ export async function readFromRelay(reading: RelayReading): Promise<readonly Rum
   const known = () => queryClient.getQueryData<readonly Rumor[]>(queryKey);
   if (stored.length > 0 && !known() && !signal.aborted) queryClient.setQueryData(queryKey, stored);
   try {
-    const found = await nostr.relay(relay).query([filter], { signal, timeoutMs: READ_TIMEOUT_MS });
+    const { events: found, mayLackSome } = await askGroupRelay(nostr.relay(relay), [filter], signal);
     const answer = withoutAhead(found);
-    const events = isWhole && found.length < (filter.limit ?? Infinity) ? answer : joinAnswer(answer, stored);
+    const isLast = isWhole && !mayLackSome && found.length < (filter.limit ?? Infinity);
+    const events = isLast ? answer : joinAnswer(answer, stored);
     await keepOnly(reading, stored, events);
     return events;
   } catch {
     return known() ?? stored;
   }
+}
+
+/** `mayLackSome`: the account's login isn't settled yet, and the relay hides some groups from strangers. */
+export async function askGroupRelay(
+  relay: RelayClient,
+  filters: readonly NostrFilter[],
+  signal: AbortSignal,
+): Promise<{ readonly events: readonly NostrEvent[]; readonly mayLackSome: boolean }> {
+  let mayLackSome = false;
+  const onHidden = () => {
+    mayLackSome = true;
+  };
+  const events = await collectUntilEose(relay, filters, { signal, timeoutMs: READ_TIMEOUT_MS, onHidden });
+  return { events: newestEditions(events), mayLackSome };
 }
 
 /**

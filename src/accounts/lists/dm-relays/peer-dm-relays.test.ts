@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { edition, pubkey, startAccountNetwork, type AccountNetwork } from '../own/account-device.fixture.ts';
-import { fetchPeerDmRelays } from './peer-dm-relays.ts';
+import { fetchPeerDmRelays, PeerRelaysUnclearError } from './peer-dm-relays.ts';
 
 /** A local relay on this port counts as a public one, as in a build for the local network. */
 const OWN_PORT = await vi.hoisted(async () => {
@@ -47,4 +47,21 @@ test.each([
   expect(await lookup).toEqual(expected);
   expect(peersRelay.received.length > 0).toBe(followPeerRelays);
   expect(network.relays[1].received).toEqual([]);
+});
+
+test('that somebody has no such list is only certain when all relays have answered, or some never do', async () => {
+  const [first, second] = network.relays;
+  const { nostr } = await network.openDevice();
+  const lookup = () =>
+    fetchPeerDmRelays(nostr, pubkey, [first.url, second.url], undefined, { followPeerRelays: false });
+  expect(await lookup()).toEqual([]);
+  second.script({ closeRequests: 'error: restarting' });
+  await expect(lookup()).rejects.toThrow(PeerRelaysUnclearError);
+  const laterMs = performance.now() + 600_000;
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(laterMs);
+  expect(await lookup()).toEqual([]);
+  clock.mockRestore();
+  second.add(edition({ kind: 10_050, created_at: 1_000, tags: [['relay', 'inbox.example']] }));
+  second.script();
+  expect(await lookup()).toEqual(['wss://inbox.example']);
 });

@@ -10,6 +10,7 @@ import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { ownListsPool } from '#src/accounts/lists/own/own-lists.ts';
 
 const TIMEOUT_MS = 6_000;
+const PATIENCE_MS = 4_000;
 const MAX_RELAYS = 5;
 
 /**
@@ -18,8 +19,13 @@ const MAX_RELAYS = 5;
  */
 export async function fetchInboxRelays(pool: Pick<RelayPool, 'query'>, pubkey: Pubkey): Promise<readonly RelayUrl[]> {
   const filter = { kinds: [DM_RELAY_LIST_KIND, RELAY_LIST_KIND], authors: [pubkey], limit: 4 };
-  const events = await pool.query([filter], { signal: AbortSignal.timeout(TIMEOUT_MS) });
-  const own = events.filter((event) => event.pubkey === pubkey);
+  const ask = async (eoseTimeout?: number) => {
+    const events = await pool.query([filter], { signal: AbortSignal.timeout(TIMEOUT_MS), eoseTimeout });
+    return events.filter((event) => event.pubkey === pubkey);
+  };
+  const first = await ask();
+  // Only a slow relay may have the list.
+  const own = first.some(({ kind }) => kind === DM_RELAY_LIST_KIND) ? first : [...first, ...(await ask(PATIENCE_MS))];
   const wanted = dmRelayListUrls(pickNewestReplaceable(own, pubkey, DM_RELAY_LIST_KIND));
   const list = newestRelayListEvent(own);
   const read = list ? parseRelayListTags(list).flatMap((relay) => (relay.read ? relay.url : [])) : [];

@@ -1,12 +1,12 @@
 // Reads a relay completely. Relays return the newest events up to their own limit without saying whether there are
 // more, so this continues until nothing older is returned, even if the relay is slow and sends few at a time.
 import { sleep, steadyMs } from '#src/core/clock.ts';
+import { RelaySubscriptionClosedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { readInPages } from '#src/core/relay/read-in-pages.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
-import { isStreamOpen, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { verifyEvents } from '#src/core/relay/verify-events.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
 import { SILENT_MS } from '#src/community/sync/control/planes/read-whole-control-plane.ts';
@@ -29,9 +29,6 @@ interface WholeReading {
   readonly onPage: (events: readonly NostrEvent[]) => unknown;
 }
 
-/** Relays that have returned restricted events without a login, so events they don't return don't exist. */
-const openRelays = new Set<RelayUrl>();
-
 /** Resolves to whether the relay returned everything. If not, what it did return has been passed on. */
 export async function readRelayToEnd(
   pool: Pick<RelayPool, 'relay'>,
@@ -42,10 +39,14 @@ export async function readRelayToEnd(
   const begunMs = steadyMs();
   let until: number | undefined;
   let failures = 0;
+  let isWhole = true;
+  const onHidden = () => {
+    isWhole = false;
+  };
   const onPage = async (page: readonly NostrEvent[]) => {
     until = page.reduce((secs, { created_at }) => Math.min(secs, created_at), until ?? Infinity);
     failures = 0;
-    await handOn(url, reading, page);
+    await handOn(reading, page);
   };
   const walk = async () => {
     let before: number | undefined;
@@ -53,7 +54,11 @@ export async function readRelayToEnd(
       before = until;
       const times = { ...(sinceSecs !== undefined && { since: sinceSecs }), ...(until !== undefined && { until }) };
       const rest = { ...filter, ...times, limit: PAGE_EVENTS };
-      await readInPages((request) => ask(pool, url, reading, request), { filter: rest, maxPages: Infinity, onPage });
+      await readInPages((request) => ask(pool, url, reading, request, onHidden), {
+        filter: rest,
+        maxPages: Infinity,
+        onPage,
+      });
       // Page sizes can vary, so only an empty page is the last one.
       if (until !== undefined && until !== before) until--;
     } while (until !== before);
@@ -61,9 +66,10 @@ export async function readRelayToEnd(
   for (;;) {
     try {
       await walk();
-      return !hidesSomething(url, reading);
-    } catch {
+      return isWhole;
+    } catch (error) {
       signal.throwIfAborted();
+      if (error instanceof RelaySubscriptionClosedError && error.isHidden) return false;
       const isDead = until === undefined && steadyMs() - begunMs >= SILENT_MS;
       if (isDead || ++failures === ATTEMPTS) return false;
       await sleep(FIRST_PAUSE_MS * 2 ** (failures - 1), signal);
@@ -76,30 +82,14 @@ async function ask(
   url: RelayUrl,
   { keys, signal }: WholeReading,
   request: NostrFilter,
+  onHidden: () => void,
 ): Promise<readonly NostrEvent[]> {
-  const addresses = keys.map(({ pk }) => pk);
-  let events: readonly NostrEvent[];
-  do {
-    if (!(await waitForStreamAuth(url, () => keys))) throw new Error(`${url} awaits a login`);
-    events = await collectUntilEose(pool.relay(url), [request], { signal, silentMs: SILENT_MS });
-    // The relay may have requested logins only now, after withholding the events that need them.
-  } while (!streamAuthSettled(url, addresses));
-  return events;
+  if (!(await waitForStreamAuth(url, () => keys))) throw new Error(`${url} awaits a login`);
+  return collectUntilEose(pool.relay(url), [request], { signal, silentMs: SILENT_MS, onHidden });
 }
 
-async function handOn(url: RelayUrl, { keys, onPage }: WholeReading, page: readonly NostrEvent[]): Promise<void> {
+async function handOn({ onPage }: WholeReading, page: readonly NostrEvent[]): Promise<void> {
   const verdicts = await verifyEvents(page);
   const genuine = page.filter((_, at) => verdicts[at]);
-  if (!openRelays.has(url) && genuine.some(({ pubkey }) => isKeptFrom(url, keys, pubkey))) openRelays.add(url);
   if (genuine.length > 0) await onPage(genuine);
 }
-
-/**
- * A relay that refuses a stream's login may claim that the stream is empty. But many refuse logins and still return
- * everything.
- */
-const hidesSomething = (url: RelayUrl, { keys }: WholeReading): boolean =>
-  !openRelays.has(url) && keys.some(({ pk }) => isKeptFrom(url, keys, pk));
-
-const isKeptFrom = (url: RelayUrl, keys: readonly LoginKey[], pubkey: string): boolean =>
-  !isStreamOpen(url, pubkey) && keys.some(({ pk, sk }) => pk === pubkey && sk !== undefined);

@@ -21,5 +21,5 @@ export function channelQueryRelays({ relays }: Pick<Community, 'relays'>): Relay
 /** Identifies the streams of a history. It changes when a key is added or retired. */
 export function channelStreamsSignature({ streams }: Pick<CommunityChannel, 'streams'>): string {
   const entries = new Set(streams.map(({ group, retiredAt }) => `${group.pk}@${retiredAt ?? ''}`));
-  return bytesToHex(sha256(utf8ToBytes(`v2|${[...entries].toSorted().join(',')}`)));
+  return bytesToHex(sha256(utf8ToBytes(`v3|${[...entries].toSorted().join(',')}`)));
 }

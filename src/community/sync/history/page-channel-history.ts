@@ -28,6 +28,8 @@ export interface HistoryOptions {
   readonly onPage?: (wraps: readonly NostrEvent[]) => unknown;
   /** Called between pages: everything from the start down to `coveredDownTo` has been passed on. */
   readonly onProgress?: (coveredDownTo: number) => unknown;
+  /** Called with streams of which a relay may have hidden something, because it hasn't accepted their logins. */
+  readonly onHidden?: (pubkeys: readonly string[]) => void;
   /** Whether an empty result is valid. Otherwise, it counts as a failure. */
   readonly emptyOk?: boolean;
 }
@@ -49,6 +51,8 @@ export interface HistoryPages {
   readonly failed: boolean;
   /** The relays that failed. The others were read without them. */
   readonly lostRelays: readonly RelayUrl[];
+  /** Whether these may only be hiding the whole channel: they refuse its logins, and have sent nothing. */
+  readonly areHiding: boolean;
 }
 
 const DEFAULT_MAX_PAGES = 20;
@@ -107,6 +111,7 @@ export async function pageChannelHistory(
     exhausted: reachedBottom && count > 0,
     failed: !answered || (reachedBottom && count === 0 && !emptyOk),
     lostRelays: readers.lost,
+    areHiding: readers.lost.length > 0 && readers.areHiding && count === 0,
   };
 }
 

@@ -1,10 +1,11 @@
 // Relays don't support paging: they send the newest events that match a request, fewer than requested if they have a
 // limit of their own, and don't say what they left out. So each relay continues from the oldest second that it has
 // sent, and that second is requested separately.
+import { RelaySubscriptionClosedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { abortable } from '#src/core/relay/abortable.ts';
-import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream } from '#src/community/protocol/types.ts';
 import { type LaneRequest, type LaneStep, restRequests, StreamLanes } from './stream-lanes.ts';
@@ -14,8 +15,6 @@ import { waitForStreamAuth } from './wait-for-stream-auth.ts';
 const PAGE_WRAPS = 50;
 const RELAY_TIMEOUT_MS = 8_000;
 const STRAGGLER_MS = 500;
-/** For one page. Some relays ask for a login again with each request. */
-const MAX_REQUESTS = 2;
 
 interface ReadingOptions {
   readonly pool: HistoryPool;
@@ -25,6 +24,7 @@ interface ReadingOptions {
   readonly until?: number;
   readonly since?: number;
   readonly pageWraps?: number;
+  readonly onHidden?: ((pubkeys: readonly string[]) => void) | undefined;
 }
 
 interface Reader {
@@ -54,6 +54,8 @@ const longestAnswers = new Map<RelayUrl, number>();
 export class RelayReaders {
   readonly #options: ReadingOptions;
   readonly #readers: readonly Reader[];
+  /** Whether all relays that failed may only be hiding the channel. */
+  areHiding = true;
 
   constructor(options: ReadingOptions) {
     this.#options = options;
@@ -99,9 +101,9 @@ export class RelayReaders {
           // Once one relay has sent something, the others get a short time to do the same.
           if (answer.all.length > 0) timer ??= setTimeout(() => controller.abort(), STRAGGLER_MS);
           return answer;
-        } catch {
+        } catch (error) {
           if (controller.signal.aborted) reader.isSlow = true;
-          else reader.isLost = true;
+          else this.#lose(reader, error);
           return undefined;
         }
       }),
@@ -123,18 +125,14 @@ export class RelayReaders {
     const { pageWraps = PAGE_WRAPS, streams } = this.#options;
     const keys = streams.map(({ group }) => group);
     const requests = lanes.nextRequests(pageWraps);
-    // On a slow network, the relay may only ask for a login after it has received the first request.
-    for (let request = 0; request < MAX_REQUESTS; request++) {
-      const isLoggedIn = await abortable(
-        waitForStreamAuth(relay, () => keys),
-        signal,
-      );
-      if (!isLoggedIn) break;
-      const all = await this.#query(relay, requests, signal);
-      const longest = longestAnswers.get(relay) ?? 0;
-      if (all) return { reader, all, ...lanes.divide(requests, all, { longest, pageWraps }) };
-    }
-    throw new Error(`${relay} awaits a login`);
+    const isLoggedIn = await abortable(
+      waitForStreamAuth(relay, () => keys),
+      signal,
+    );
+    if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
+    const all = await this.#query(relay, requests, signal);
+    const longest = longestAnswers.get(relay) ?? 0;
+    return { reader, all, ...lanes.divide(requests, all, { longest, pageWraps }) };
   }
 
   /** Advances the reader. Resolves to the wraps that the answer lacked of the seconds in which it ended. */
@@ -143,24 +141,23 @@ export class RelayReaders {
     const requests = restRequests(steps);
     try {
       const rest = requests.length > 0 ? await this.#query(relay, requests, this.#options.signal) : [];
-      if (!rest) throw new Error(`${relay} awaits a login`);
       const lengths = [all, rest].map((answer) => lanes.longestPart(answer));
       longestAnswers.set(relay, Math.max(longestAnswers.get(relay) ?? 0, ...lengths));
       lanes.advance(steps);
       const known = new Set(all.map(({ id }) => id));
       return rest.filter(({ id }) => !known.has(id));
-    } catch {
-      reader.isLost = true;
+    } catch (error) {
+      this.#lose(reader, error);
       return [];
     }
   }
 
-  /** Resolves to `undefined` if the relay awaits a login. */
-  async #query(
-    relay: RelayUrl,
-    requests: readonly LaneRequest[],
-    signal: AbortSignal,
-  ): Promise<NostrEvent[] | undefined> {
+  #lose(reader: Reader, error: unknown): void {
+    reader.isLost = true;
+    this.areHiding &&= error instanceof RelaySubscriptionClosedError && error.isHidden;
+  }
+
+  #query(relay: RelayUrl, requests: readonly LaneRequest[], signal: AbortSignal): Promise<NostrEvent[]> {
     const filters = requests.map(({ lane: { authors }, limit, since, until }) => ({
       kinds: [STREAM_WRAP_KIND],
       authors,
@@ -168,10 +165,8 @@ export class RelayReaders {
       ...(until < Infinity && { until }),
       ...(since > 1 && { since }),
     }));
-    const wraps = await this.#options.pool.relay(relay).queryStrict(filters, { signal, timeoutMs: RELAY_TIMEOUT_MS });
-    // A relay that requires an authentication for a stream returns nothing until that is complete.
-    const authors = filters.flatMap((filter) => filter.authors);
-    return wraps.length > 0 || streamAuthSettled(relay, authors) ? wraps : undefined;
+    const { onHidden, pool } = this.#options;
+    return collectUntilEose(pool.relay(relay), filters, { signal, timeoutMs: RELAY_TIMEOUT_MS, onHidden });
   }
 }
 

@@ -2,6 +2,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
+import { mayHideStream } from '#src/core/relay/relay-logins.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
@@ -48,11 +49,14 @@ export class RelayWalk {
   readonly #start: ScopeCursor;
   /** The newest second that was read. */
   #top = 0;
+  readonly #hidden = new Set<string>();
   /** Whether the last page was mostly written by people who may have been locked out. */
   #isFlooded: boolean;
   cursor: ScopeCursor;
   /** Whether the relay has stopped answering. */
   isLost = false;
+  /** Whether it may only be hiding the whole channel. Nothing is known about that, so the cursor stays. */
+  isHiding = false;
   /** Whether messages may be missing between the history that was read and older ones that the device has. */
   hasGapBelow = false;
 
@@ -60,7 +64,8 @@ export class RelayWalk {
     const { context, reopen, streams } = round;
     const scope = `${context.channel.idHex}|${relay}`;
     const stored = await loadScopeCursor(scope);
-    const isUsable = !reopen && stored?.streams === streams && !isAhead(stored, nowSeconds());
+    const isShownNow = stored?.hidden?.some((pubkey) => !mayHideStream(relay, pubkey)) === true;
+    const isUsable = !reopen && !isShownNow && stored?.streams === streams && !isAhead(stored, nowSeconds());
     // The first round on a device without messages may have been interrupted by new keys.
     const reset = () => resetScopeCursor(scope, streams, { reopen: reopen || stored?.reopen === true });
     return new RelayWalk(relay, round, scope, isUsable ? stored : await reset());
@@ -208,9 +213,13 @@ export class RelayWalk {
       freezeRetired: this.#start.exhausted,
       inBackground: round.inBackground,
       onPage,
+      onHidden: (pubkeys) => {
+        for (const pubkey of pubkeys) this.#hidden.add(pubkey);
+      },
       ...options,
     });
     if (pages.lostRelays.length > 0) this.isLost = true;
+    this.isHiding = pages.areHiding && this.#top === 0;
     return pages;
   }
 
@@ -229,7 +238,7 @@ export class RelayWalk {
     const { signal, intake, streams } = this.#round;
     // Wraps that weren't stored have to be read again.
     if (signal.aborted || intake.storeFailed) return;
-    this.cursor = await updateScopeCursor(this.#scope, { ...patch, streams });
+    this.cursor = await updateScopeCursor(this.#scope, { ...patch, streams, hidden: [...this.#hidden] });
   }
 }
 

@@ -1,5 +1,6 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { scopeCursorName } from '#src/core/names/kv-prefixes.ts';
+import { BeforeReading } from '#src/core/relay/before-reading.ts';
 import { listFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { mergeScopeCursor, newScopeCursor, type ScopeCursor, type ScopeCursorPatch, withHole } from './scope-cursor.ts';
 
@@ -8,6 +9,8 @@ const MANY_SCOPES = 50;
 
 /** The last pending change of each scope. */
 const turns = new Map<string, Promise<unknown>>();
+
+const beforeReading = new BeforeReading<ScopeCursor>('scopes', (scope, cursor) => change(scope, () => cursor));
 
 /** `scope`: a channel's id, or the name of anything else with its own history. */
 export const loadScopeCursor = (scope: string): Promise<ScopeCursor | undefined> =>
@@ -45,6 +48,9 @@ function change<Result extends ScopeCursor | undefined>(
 ): Promise<Result> {
   const turn = (turns.get(scope) ?? Promise.resolve()).then(async () => {
     const stored = await loadScopeCursor(scope);
+    // Scopes of single relays end with their URLs.
+    const [, relay] = scope.split('|');
+    if (relay) beforeReading.note(relay, scope, stored ?? newScopeCursor(''));
     const cursor = move(stored);
     if (cursor && cursor !== stored) await writeFolded(scopeCursorName(scope), cursor);
     return cursor;

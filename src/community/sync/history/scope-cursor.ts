@@ -14,6 +14,8 @@ export interface ScopeCursor {
   readonly bridge?: { readonly top: number; readonly until: number };
   /** Whether the device has no messages or lost them, so that known wraps have to be opened again. */
   readonly reopen?: boolean;
+  /** Streams that the relay may have hidden. Once it shows them, the scope has to be read again. */
+  readonly hidden?: readonly string[];
 }
 
 export interface ScopeCursorPatch extends Partial<Omit<ScopeCursor, 'bridge'>> {
@@ -44,6 +46,7 @@ export function withHole(cursor: ScopeCursor, untilSecs: number, nowSecs: number
 /** Merges a reader's step into the cursor. Steps for other streams are ignored. */
 export function mergeScopeCursor(stored: ScopeCursor = newScopeCursor(''), patch: ScopeCursorPatch): ScopeCursor {
   const { streams = stored.streams, exhausted = stored.exhausted, reopen = stored.reopen } = patch;
+  const hidden = [...new Set([...(stored.hidden ?? []), ...(patch.hidden ?? [])])];
   if (stored.streams && stored.streams !== streams) return stored;
   const newest = Math.max(stored.newest, patch.newest ?? 0);
   const oldest = stored.oldest && patch.oldest ? Math.min(stored.oldest, patch.oldest) : stored.oldest || patch.oldest;
@@ -57,6 +60,7 @@ export function mergeScopeCursor(stored: ScopeCursor = newScopeCursor(''), patch
     exhausted,
     ...(bridge && bridge.until > newest && { bridge }),
     ...(reopen && { reopen }),
+    ...(hidden.length > 0 && { hidden }),
   };
 }
 

@@ -127,11 +127,12 @@ export async function syncChannelRound(
     if (signal.aborted) return INTERRUPTED;
 
     const answered = walks.filter(({ isLost }) => !isLost);
+    const hiding = walks.filter(({ isHiding }) => isHiding);
     // An empty relay doesn't tell where the history ends.
     const readToBottom = answered.filter(({ relay, cursor }) => olderFrom.includes(relay) && cursor.newest > 0);
     const exhausted = readToBottom.length > 0 && readToBottom.every(({ cursor }) => cursor.exhausted);
     const covered = joinScopeCursors(walks.map(({ cursor }) => cursor));
-    if (answered.length > 0 && !intake.storeFailed) {
+    if (answered.length + hiding.length > 0 && !intake.storeFailed) {
       if (isNew) await resetScopeCursor(channel.idHex, streams);
       await updateScopeCursor(channel.idHex, { ...covered, exhausted, reopen: false, streams });
     }
@@ -139,12 +140,13 @@ export async function syncChannelRound(
     else if (intake.unopened > 0) unopenedChannels.add(channel.idHex);
     announceWireScopes([channelCursorScope(channel.idHex), ...(isNew && !inBackground ? [scope] : [])]);
     if (isNew && inBackground) newChannels.ring(channel.idHex);
-    if (answered.length === 0 && intake.opened === 0) throw new Error('channel backfill reached no relay');
+    if (answered.length + hiding.length === 0 && intake.opened === 0)
+      throw new Error('channel backfill reached no relay');
     return {
       more: !exhausted || answered.some(({ cursor }) => cursor.bridge !== undefined),
       progressed: walks.some(({ progressed }) => progressed),
       hasGap: Boolean(covered.bridge) || answered.some(({ hasGapBelow }) => hasGapBelow),
-      failed: answered.length < walks.length || intake.storeFailed,
+      failed: answered.length + hiding.length < walks.length || intake.storeFailed,
       mostlyUnopened: intake.unopened > intake.opened,
     };
   } finally {

@@ -2,7 +2,7 @@
 // time-out applies to silence rather than the total time, and each page is stored.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
-import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
+import { type CollectOptions, collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 
 export const REKEY_PAGE = 50;
 
@@ -15,7 +15,9 @@ const SECOND_LIMIT = 5_000;
 
 type Client = Pick<RelayClient, 'req'>;
 
-export interface RekeyWalk {
+type PageOptions = Pick<CollectOptions, 'onHidden'> & { readonly signal: AbortSignal | undefined };
+
+export interface RekeyWalk extends PageOptions {
   readonly relay: Client;
   /** Its limit applies to the first page. */
   readonly filter: NostrFilter;
@@ -24,17 +26,16 @@ export interface RekeyWalk {
   readonly onPage: (events: readonly NostrEvent[], oldest: number) => Promise<boolean>;
   /** Whether to stop at a page without new events, because everything older has already been read. */
   readonly stopsAtKnown: boolean;
-  readonly signal: AbortSignal | undefined;
 }
 
 /** Resolves to whether everything matching the filter has been read. A rotation with a missing part is useless. */
 export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
-  const { filter, firstPage, onPage, relay, signal, stopsAtKnown } = walk;
+  const { filter, firstPage, onPage, relay, stopsAtKnown } = walk;
   const take = async (events: readonly NostrEvent[]) => events.length > 0 && onPage(events, oldestOf(events));
   const ask = async (
     bounds: NostrFilter & { readonly until: number; readonly limit: number },
   ): Promise<NostrEvent[]> => {
-    const events = await readRekeyPage(relay, [{ ...filter, ...bounds }], signal);
+    const events = await readRekeyPage(relay, [{ ...filter, ...bounds }], walk);
     return events.filter(
       ({ created_at, kind, pubkey }) =>
         created_at <= bounds.until &&
@@ -85,8 +86,8 @@ function nextLimit(events: readonly NostrEvent[]): number {
 export const readRekeyPage = (
   relay: Client,
   filters: readonly NostrFilter[],
-  signal: AbortSignal | undefined,
-): Promise<NostrEvent[]> => collectUntilEose(relay, filters, { signal, silentMs: SILENT_MS });
+  { onHidden, signal }: PageOptions,
+): Promise<NostrEvent[]> => collectUntilEose(relay, filters, { signal, silentMs: SILENT_MS, onHidden });
 
 const oldestOf = (events: readonly NostrEvent[]): number =>
   events.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Number.POSITIVE_INFINITY);

@@ -5,7 +5,7 @@ import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { rekeyPassName } from '#src/core/names/kv-prefixes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
-import { lendStreamAuthKeys, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { type RekeyChunk, parseRekeyRumor } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -28,7 +28,7 @@ const OVERLAP_SECS = 120;
 export interface RekeyScope {
   /** The name under which progress is stored per relay. If omitted, everything is read. */
   readonly cursorAt?: (relay: RelayUrl) => string;
-  /** Whether to stop at events that this device already has. */
+  /** Whether to stop at events that this device already has. Omitted if it may not have any. */
   readonly stopsAtKnown?: boolean;
   readonly keys: readonly StreamKey[];
 }
@@ -36,7 +36,7 @@ export interface RekeyScope {
 export interface RekeyReading {
   /** New rumors that weren't on this device. All others can be loaded from it. */
   readonly rows: readonly OpenedRumorRow[];
-  /** Number of relays that have returned everything. */
+  /** Number of relays that have returned everything that they show. */
   readonly wholeRelays: number;
 }
 
@@ -78,15 +78,13 @@ async function readRelay(
   const client = pool.relay(relay);
   const plans = await Promise.all(scopes.map((scope) => planReading(scope, relay)));
   const filters = plans.map(({ filter }) => filter);
-  const ask = async () => {
-    await waitForStreamAuth(relay, () => keys);
-    return readRekeyPage(client, filters, signal);
+  /** Streams of which the relay may have hidden something. */
+  const hidden = new Set<string>();
+  const onHidden = (pubkeys: readonly string[]) => {
+    for (const pubkey of pubkeys) hidden.add(pubkey);
   };
-  let firstPages = await ask();
-  // Before the logins, a relay may claim that a stream is empty.
-  const isEmpty = ({ authors }: NostrFilter) => !firstPages.some(({ pubkey }) => authors?.includes(pubkey));
-  const addresses = keys.map(({ pk }) => pk);
-  if (filters.some(isEmpty) && !streamAuthSettled(relay, addresses)) firstPages = await ask();
+  await waitForStreamAuth(relay, () => keys);
+  const firstPages = await readRekeyPage(client, filters, { signal, onHidden });
   const rows: OpenedRumorRow[] = [];
   let isKept = true;
   const readings = await Promise.all(
@@ -101,13 +99,23 @@ async function readRelay(
         return taken.isNew;
       };
       const firstPage = firstPages.filter(({ pubkey }) => filter.authors?.includes(pubkey));
-      const isWhole = await walkRekeyPages({ relay: client, filter, firstPage, onPage, stopsAtKnown, signal });
-      if (isWhole && isKept) await noteWhole(plan);
+      const isWhole = await walkRekeyPages({
+        relay: client,
+        filter,
+        firstPage,
+        onPage,
+        onHidden,
+        stopsAtKnown,
+        signal,
+      });
+      const isHidden = filter.authors.some((pubkey) => hidden.has(pubkey));
+      if (isWhole && isKept && !isHidden) await noteWhole(plan);
       return isWhole;
     }),
   );
   const answer = { rows, isWhole: readings.every(Boolean) };
-  if (!answer.isWhole || !isKept || !plans.some(({ pass }) => pass.until !== undefined)) return answer;
+  if (!answer.isWhole || !isKept || hidden.size > 0 || !plans.some(({ pass }) => pass.until !== undefined))
+    return answer;
   // Reads what has arrived since the interrupted read started.
   const newer = await readRelay(pool, relay, { idHex }, scopes, signal);
   return { rows: [...rows, ...newer.rows], isWhole: newer.isWhole };
@@ -133,15 +141,28 @@ interface ReadingPlan {
   /** `undefined` if everything is read regardless of earlier reads. */
   readonly cursor: string | undefined;
   readonly pass: RekeyPass;
-  readonly filter: NostrFilter;
+  readonly filter: NostrFilter & { readonly authors: readonly string[] };
   readonly stopsAtKnown: boolean;
+}
+
+const cursorName = (name: string): string => `v2:${name}`;
+
+/**
+ * Up to when the scope has been read. Older builds could skip announcements, so their progress only counts where this
+ * device already has some.
+ */
+async function readUntil(name: string | undefined, hasSome: boolean): Promise<number> {
+  if (name === undefined) return 0;
+  const cursor = (await loadScopeCursor(cursorName(name))) ?? (hasSome ? await loadScopeCursor(name) : undefined);
+  return cursor?.newest ?? 0;
 }
 
 async function planReading(scope: RekeyScope, relay: RelayUrl): Promise<ReadingPlan> {
   const { cursorAt, keys } = scope;
-  const cursor = cursorAt?.(relay);
+  const name = cursorAt?.(relay);
+  const cursor = name && cursorName(name);
   const cut = cursor === undefined ? undefined : await readFolded<RekeyPass>(rekeyPassName(cursor));
-  const { newest = 0 } = (cursor !== undefined && (await loadScopeCursor(cursor))) || {};
+  const newest = await readUntil(name, scope.stopsAtKnown !== undefined);
   const nowSecs = nowSeconds();
   const pass = cut ?? { since: Math.max(0, Math.min(newest, nowSecs) - OVERLAP_SECS), began: nowSecs };
   const { since, until } = pass;

@@ -1,7 +1,9 @@
 import { deviceMs } from '#src/core/clock.ts';
+import { RelaySubscriptionClosedError } from '#src/core/contracts/errors.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { SILENT_RELAYS_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { lendStreamAuthKeys, isStreamOpen } from '#src/core/relay/stream-auth.ts';
+import { mayHideStream } from '#src/core/relay/relay-logins.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
 import { quorumOf } from '../control/planes/plane-status.ts';
@@ -14,9 +16,6 @@ export type StandingThere = ReadonlySet<string>;
 /** Relays that have been silent in all checks of this time are gone, and wait for staff to replace them. */
 const GONE_MS = 86_400_000;
 const silentSinceMs = new KvPrefixMap<number>({ prefix: SILENT_RELAYS_PREFIX });
-
-/** Relays that have returned a stream's events without a login for that stream. */
-const unlocked = new Set<RelayUrl>();
 
 /**
  * The rumors that are on none of the relays. Queries one relay after another, each only for what the previous ones
@@ -47,13 +46,16 @@ export async function findOnNoRelay<Owed extends OwedRumor>(
       answers++;
       silent.delete(relay);
       silentSinceMs.delete(relay);
-      const shown = new Set(Array.from(standing, (place) => place.split(':')[0]!));
-      if ([...shown].some((pk) => !isStreamOpen(relay, pk))) unlocked.add(relay);
-      const isShown = ({ pk }: StreamKey) => shown.has(pk) || unlocked.has(relay) || isStreamOpen(relay, pk);
       missing = missing.filter((thing) => !standing.has(placeOfOwed(thing)));
-      for (const thing of missing) if (isShown(thing.streamKey)) lacking.set(thing, (lacking.get(thing) ?? 0) + 1);
-    } catch {
+      for (const thing of missing) {
+        if (!mayHideStream(relay, thing.streamKey.pk)) lacking.set(thing, (lacking.get(thing) ?? 0) + 1);
+      }
+    } catch (error) {
       // Other relays may have the same events.
+      if (!(error instanceof RelaySubscriptionClosedError && error.isHidden)) continue;
+      // The relay is there, but may be hiding them.
+      silent.delete(relay);
+      silentSinceMs.delete(relay);
     } finally {
       giveBackKeys();
     }

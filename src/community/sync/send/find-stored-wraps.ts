@@ -3,7 +3,6 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { recordRelayReadBack } from '#src/core/publish/relay-acks.ts';
-import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { failOutboxEntry, getOutboxEntry, patchOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
@@ -27,7 +26,7 @@ export async function readBack(pool: Pool, due: readonly ChannelOutboxEntry[], r
   for (const entry of due) settle(entry, held, resend);
 }
 
-/** The ids of those wraps that the relay has; `undefined` if it doesn't answer. */
+/** The ids of those wraps that the relay has; `undefined` if it doesn't say. */
 async function heldIds(
   pool: Pool,
   relay: RelayUrl,
@@ -39,8 +38,6 @@ async function heldIds(
   try {
     const options = { turn: 'later', timeoutMs: QUERY_TIMEOUT_MS } as const;
     const found = await pool.relay(relay).queryStrict([filter], options);
-    // Before the login, it may return nothing of the stream.
-    if (found.length === 0 && !streamAuthSettled(relay, authors)) return undefined;
     return new Set(found.map(({ id }) => id));
   } catch {
     return undefined;

@@ -18,7 +18,7 @@ import { holdKnownProfiles } from '#src/core/profiles/profile-sync.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { settleWithGrace } from '#src/core/relay/settle-with-grace.ts';
-import { registerStreamAuthKeys, showStreams, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { uncoverPage } from '#src/core/sync/page-cover.ts';
@@ -196,13 +196,9 @@ class KeyCheck {
   }
 
   async #ask(pool: Pool, relay: RelayUrl): Promise<readonly NostrEvent[]> {
+    await waitForStreamAuth(relay, () => this.#keys);
     const filters = [{ ...this.#filter, limit: MAX_WRAPS }];
-    for (;;) {
-      await waitForStreamAuth(relay, () => this.#keys);
-      const wraps = await collectUntilEose(pool.relay(relay), filters, { signal: this.#end.signal, cache: false });
-      // The relay may only have asked for authentication now, and have held back the streams that require it.
-      if (wraps.length > 0 || streamAuthSettled(relay, this.#filter.authors)) return wraps;
-    }
+    return collectUntilEose(pool.relay(relay), filters, { signal: this.#end.signal, cache: false });
   }
 }
 

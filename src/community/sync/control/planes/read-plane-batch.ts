@@ -12,7 +12,7 @@ import { reasonOf } from '#src/core/reason-of.ts';
 import { cryptoWorkerCount } from '#src/core/relay/crypto-workers.ts';
 import { patientPool, relayWith } from '#src/core/relay/patient-relay.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
-import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { mayHideStream } from '#src/core/relay/relay-logins.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -120,7 +120,8 @@ export async function readPlaneBatch(
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();
     try {
-      if (await tryBatch(relay, url, reads, attempt === ATTEMPTS)) break;
+      await readBatch(relay, url, reads);
+      break;
     } catch (error) {
       const reason = reasonOf(error);
       const summary = `${elapsedText(startMs)} (${reads.length} scope(s), attempt ${attempt}): ${reason}`;
@@ -188,13 +189,7 @@ async function holdsNothing({ communityIdHex, groups, plane, refounded }: PlaneS
   }
 }
 
-/** Resolves to false if the answer may only have been empty because an authentication was missing. */
-async function tryBatch(
-  relay: RelayClient,
-  url: string,
-  reads: readonly ScopeRead[],
-  isLast: boolean,
-): Promise<boolean> {
+async function readBatch(relay: RelayClient, url: string, reads: readonly ScopeRead[]): Promise<void> {
   const startedSecs = nowSeconds();
   for (const read of reads) {
     read.junkCount = 0;
@@ -206,12 +201,6 @@ async function tryBatch(
     earlyOpenerOf(reads),
   );
   for (const { scope } of reads) if (scope.exhaustive) comingWhole.add(scope.scope);
-  const addresses = reads.flatMap(({ scope }) => scope.groups.map(({ pk }) => pk));
-  const isLoggedIn = streamAuthSettled(url, addresses);
-  if (wraps.length === 0 && !isLoggedIn && !isLast) {
-    syncLog('sweep', `${url}: empty page before the AUTHs settled — re-asking`);
-    return false;
-  }
   for (const read of reads) {
     const startMs = steadyMs();
     const { filter, fresh, isEmpty, pass, scope } = read;
@@ -258,13 +247,12 @@ async function tryBatch(
     syncLog('sweep', `${scope.scope} → ${summary} (${modeText(read, walk)}, authors×${scope.groups.length})`);
 
     read.isTruncated = walk.isTruncated;
-    read.isReached = isLoggedIn || walk.total > 0;
+    read.isReached = walk.total > 0 || scope.groups.some(({ pk }) => !mayHideStream(url, pk));
     if (scope.plane === 'control') settleControl(read, firstPage, startedSecs, walk.total);
     else await settleWalk(read, walk);
     announceNews(read);
   }
   void askIfShown(relay, reads);
-  return true;
 }
 
 function noteSilence({ plane, scope }: PlaneScope): void {

@@ -1,0 +1,91 @@
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { noteRelayHabit } from './relay-habits.ts';
+import { onAnswersRefuted } from './relay-logins.ts';
+import type { OpenSocket } from './relay-link.ts';
+import { RoutedRelayPool } from './relay-pool.ts';
+import { collectUntilEose } from './relay-set-query.ts';
+import { clearStreamAuthState, registerStreamAuthKeys } from './stream-auth.ts';
+
+const TIMEOUT_MS = 8_000;
+const NOW = Math.floor(Date.now() / 1000);
+const [stream, other] = [generateSecretKey(), generateSecretKey()].map((sk) => ({ pk: getPublicKey(sk), sk }));
+const sentTo = (kind: number, recipient?: string, sk = generateSecretKey()) =>
+  finalizeEvent({ kind, content: '', tags: recipient ? [['p', recipient]] : [], created_at: NOW }, sk);
+const wrap = sentTo(1_059, other!.pk, stream!.sk);
+
+let relay: TestRelay;
+let pool: RoutedRelayPool;
+const wrapsOf = async (...streams: readonly { readonly pk: string }[]) => {
+  const hidden: string[] = [];
+  const filter = { kinds: [1_059], authors: streams.map(({ pk }) => pk) };
+  const options = { timeoutMs: TIMEOUT_MS, onHidden: (pubkeys: readonly string[]) => hidden.push(...pubkeys) };
+  const wraps = await collectUntilEose(pool.relay(relay.url), [filter], options);
+  return { ids: wraps.map(({ id }) => id), hidden };
+};
+
+beforeEach(async () => {
+  relay = await startTestRelay({ login: 'streams' });
+  relay.add(wrap);
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  onTestFinished(pool.watch());
+  registerStreamAuthKeys([stream!]);
+});
+afterEach(async () => {
+  clearStreamAuthState();
+  await pool.close();
+  await relay.close();
+});
+
+test.each([
+  [400, 0],
+  [400, 800],
+  [0, 800],
+])(
+  'a request from before the login is sent again (AUTH after %i ms, answers after %i ms)',
+  async (asksAfterMs, answerMs) => {
+    noteRelayHabit(relay.url, 'asks');
+    relay.script({ asksAfterMs, answerMs });
+    expect((await wrapsOf(stream!)).ids).toEqual([wrap.id]);
+  },
+);
+
+test('a relay that asks for the first time after it has answered is to be read again', async () => {
+  const refuted: string[] = [];
+  onTestFinished(onAnswersRefuted((url) => refuted.push(url)));
+  relay.script({ asksAfterMs: 500 });
+  expect((await wrapsOf(stream!)).ids).toEqual([]);
+  await expect.poll(() => refuted).toEqual([relay.url]);
+  expect((await wrapsOf(stream!)).ids).toEqual([wrap.id]);
+});
+
+test('a login that takes long is not taken for accepted, if the relay has answered one before', async () => {
+  noteRelayHabit(relay.url, 'answers');
+  relay.script({ loginMs: 3_500 });
+  expect((await wrapsOf(stream!)).ids).toEqual([wrap.id]);
+});
+
+test('one refused login hides one stream', async () => {
+  relay.script({ refuseLogins: ({ pubkey }) => (pubkey === other!.pk ? 'error: busy' : undefined) });
+  registerStreamAuthKeys([other!]);
+  expect(await wrapsOf(stream!, other!)).toEqual({ ids: [wrap.id], hidden: [other!.pk] });
+  await expect(wrapsOf(other!)).rejects.toMatchObject({ isHidden: true });
+});
+
+test.each([
+  ['an old-style message', true, sentTo(4, other!.pk)],
+  ['a wrap to nobody', true, sentTo(1_059)],
+  ['a wrap to somebody', false, sentTo(1_059, other!.pk)],
+])('a relay that refuses all logins and sends %s may hide other wraps: %o', async (_, mayHide, event) => {
+  relay.clear();
+  relay.add(event);
+  // It only pretends to hide something.
+  relay.script({ login: 'none', refuseLogins: 'restricted: members only' });
+  const answer = wrapsOf(stream!).catch((error: unknown) => error);
+  await expect.poll(() => relay.socketCount).toBe(1);
+  relay.sendRaw('["AUTH","challenge"]');
+  expect(await answer).toMatchObject(mayHide ? { isHidden: true } : { ids: [], hidden: [] });
+});
