@@ -19,7 +19,7 @@ import type { AnswerFacts, AnswerVerdict } from './types.ts';
 import { UnansweredLogins } from './unanswered-logins.ts';
 import { VerifyingInbox, type VerifyingInboxOptions } from './verifying-inbox.ts';
 
-export interface RelayConnectionOptions extends Omit<VerifyingInboxOptions, 'skipIds'> {
+export interface RelayConnectionOptions extends Omit<VerifyingInboxOptions, 'skipIds' | 'onForged'> {
   readonly openSocket?: OpenSocket;
   /** Answers a challenge with any number of `logIn` calls. Settles when no more will follow. */
   readonly answerChallenge?: (challenge: string) => Promise<unknown>;
@@ -138,6 +138,7 @@ export class RelayConnection implements RelayClient {
     this.#logins = new UnansweredLogins(url);
     this.#inbox = new VerifyingInbox((frame) => this.#receive(frame), {
       ...options,
+      onForged: (event) => this.#noteJunk(event),
       skipIds: (name) => this.#turns.areAll(name, ({ checksIds }) => checksIds === true),
     });
     this.#link = new RelayLink(
@@ -455,7 +456,12 @@ export class RelayConnection implements RelayClient {
 
   #receive(frame: RelayFrame): void {
     switch (frame[0]) {
-      case 'EVENT':
+      case 'EVENT': {
+        const requests = this.#turns.answered(frame[1]);
+        const takers = requests.filter((request) => this.#takeEvent(request, frame));
+        if (takers.length === 0 && this.#turns.isUnasked(frame[1], frame[2])) this.#noteJunk(frame[2]);
+        return;
+      }
       case 'EOSE':
         for (const request of this.#turns.answered(frame[1])) this.#handOn(request, frame);
         return;
@@ -476,18 +482,24 @@ export class RelayConnection implements RelayClient {
     }
   }
 
+  #noteJunk(event: NostrEvent): void {
+    this.#link.noteJunk(charsOf([event]));
+  }
+
+  /** Returns whether the request has asked for the event. */
+  #takeEvent(request: OpenRequest, message: Extract<RelayMessage, readonly ['EVENT', ...unknown[]]>): boolean {
+    const event = message[2];
+    if (!wasAskedFor(event, request.filters)) return false;
+    request.isEmpty = false;
+    if (!request.handedOn.addNew(event.id)) return true;
+    if (WRAP_KINDS.has(event.kind)) this.#options.onWrap?.(event);
+    if (request.isTimedBySilence) request.startTimeout();
+    request.messages.push(message);
+    return true;
+  }
+
   #handOn(request: OpenRequest, message: RelayMessage): void {
     switch (message[0]) {
-      case 'EVENT': {
-        const event = message[2];
-        if (!wasAskedFor(event, request.filters)) return;
-        request.isEmpty = false;
-        if (!request.handedOn.addNew(event.id)) return;
-        if (WRAP_KINDS.has(event.kind)) this.#options.onWrap?.(event);
-        if (request.isTimedBySilence) request.startTimeout();
-        request.messages.push(message);
-        return;
-      }
       case 'EOSE':
         this.#noteRead(request);
         this.#finishAnswer(request, message);

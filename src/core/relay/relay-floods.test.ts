@@ -1,5 +1,7 @@
+import { getEventHash } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { RelayLink, type RelaySocket } from './relay-link.ts';
+import { RelayConnection } from './relay-connection.ts';
+import { RelayLink, type OpenSocket, type RelaySocket } from './relay-link.ts';
 
 const MINUTE_MS = 60_000;
 const LONG = 'x'.repeat(3_000_000);
@@ -20,15 +22,17 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A link that is always wanted, to a relay that accepts every connection. */
+/** The relay accepts every connection. */
+const openSocket: OpenSocket = () => {
+  const socket: RelaySocket = { send() {}, close() {}, onopen: null, onmessage: null, onclose: null, onerror: null };
+  sockets.push(socket);
+  queueMicrotask(() => Reflect.apply(socket.onopen ?? (() => {}), socket, []));
+  return socket;
+};
+
+/** A link that is always wanted. */
 function openLink() {
   const frames: string[] = [];
-  const openSocket = () => {
-    const socket: RelaySocket = { send() {}, close() {}, onopen: null, onmessage: null, onclose: null, onerror: null };
-    sockets.push(socket);
-    queueMicrotask(() => Reflect.apply(socket.onopen ?? (() => {}), socket, []));
-    return socket;
-  };
   const link = new RelayLink(
     `wss://relay${++count}.example`,
     { onOpen() {}, onLost() {}, isWanted: () => true, onFrame: ([type]) => void frames.push(type) },
@@ -88,4 +92,34 @@ test('no request opens a socket during the pause', async () => {
   link.reconnect();
   await vi.advanceTimersByTimeAsync(MINUTE_MS / 2);
   expect(sockets).toHaveLength(1);
+});
+
+const AUTHOR = 'b'.repeat(64);
+const notes = (kind: number) =>
+  Array.from({ length: 50 }, (_, at) => {
+    const rumor = { pubkey: AUTHOR, created_at: at, kind, tags: [], content: LONG.slice(0, 100_000) };
+    return { ...rumor, id: getEventHash(rumor), sig: '' };
+  });
+
+test.each([
+  ['forged events', true, '1', notes(1).map((note) => ({ ...note, created_at: 1_000 }))],
+  ['events that were not requested', true, '1', notes(2)],
+  ['events for a request that never existed', true, '7', notes(1)],
+  ['what was requested', false, '1', notes(1)],
+  ['what was requested by a reader who has left', false, '1', notes(1), 'leave'],
+] as const)('a relay that sends %s is left alone: %s', async (_, isLeftAlone, name, events, leave?: string) => {
+  const connection = new RelayConnection(`wss://relay${++count}.example`, { openSocket, skipVerify: () => true });
+  const reader = new AbortController();
+  const asked = connection.query([{ kinds: [1] }], { signal: reader.signal }).catch(() => {});
+  await vi.advanceTimersByTimeAsync(100);
+  if (leave) reader.abort();
+  for (const note of events) send(JSON.stringify(['EVENT', name, note]));
+  await vi.advanceTimersByTimeAsync(1_000);
+  // Only a relay that is left alone isn't connected to again.
+  connection.reconnect();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(sockets).toHaveLength(isLeftAlone ? 1 : 2);
+  reader.abort();
+  await asked;
+  await connection.close();
 });

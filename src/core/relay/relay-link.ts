@@ -111,7 +111,7 @@ export class RelayLink {
 
   /** The relay has sent an event that is forged, or that nobody asked for. */
   noteJunk(chars: number): void {
-    if (this.#gauge.weighIdle(chars)) this.#lose();
+    if (this.isOpen && this.#gauge.weighIdle(chars)) this.#lose();
   }
 
   close(): void {

@@ -1,9 +1,12 @@
 // Many relays limit the number of requests per socket. After too many, a relay reads nothing for some seconds, not even
 // the user's messages, and sends nothing. So requests share messages, and those that nobody waits for let the others go
 // first.
+import { BoundedMap } from '../bounded-map.ts';
 import { steadyMs } from '../clock.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RequestTurn } from '../contracts/relay.ts';
 import { Allowance } from './allowance.ts';
+import { wasAskedFor } from './filter-limit.ts';
 import { type Asking, filtersOf, shareMessage } from './share-message.ts';
 
 export interface TurnRequest extends Asking {
@@ -26,6 +29,8 @@ interface TurnOwner<Request> {
 
 interface Message<Request> {
   readonly requests: Set<Request>;
+  /** Also those of requests that have ended since. */
+  readonly filters: readonly NostrFilter[];
   readonly sentMs: number;
   /** For how long a relay that limits the rate won't read this message. */
   readonly stallMs: number;
@@ -67,6 +72,9 @@ const LATEST_MS = 30_000;
 /** Requests that come in bursts are combined too, without a noticeable delay. */
 const BURST_MS = 50;
 const ASK_AGAIN_MS = 15_000;
+/** For how long events may still arrive for a message that was closed. */
+const LATE_MS = 60_000;
+const MAX_ENDED = 500;
 const LONGEST_PAUSE_MS = 960_000;
 
 /** The requests of one connection, from when they may be sent until they end. */
@@ -76,6 +84,8 @@ export class RequestTurns<Request extends TurnRequest> {
   readonly #waiting = new Map<Request, number>();
   /** The messages that the relay knows, by subscription id. */
   readonly #messages = new Map<string, Message<Request>>();
+  /** When the latest messages ended, by subscription id. */
+  readonly #ended = new BoundedMap<string, number>(MAX_ENDED);
   readonly #alone = new WeakSet<Request>();
   readonly #pausesMs = new WeakMap<Request, number>();
   readonly #own = newOwnAllowance();
@@ -148,6 +158,13 @@ export class RequestTurns<Request extends TurnRequest> {
     if (!message) return [];
     if (!message.isAnswered) this.#noteAnswer(message);
     return [...message.requests];
+  }
+
+  /** Whether the relay sends an event that was never requested under this subscription id. */
+  isUnasked(name: string, event: NostrEvent): boolean {
+    const message = this.#messages.get(name);
+    if (message) return !wasAskedFor(event, message.filters);
+    return steadyMs() - (this.#ended.get(name) ?? -Infinity) > LATE_MS;
   }
 
   /** The same for a frame with which the relay closes the subscription. */
@@ -287,8 +304,10 @@ export class RequestTurns<Request extends TurnRequest> {
     const sentMs = steadyMs();
     const stallMs = this.#common.msUntil(0);
     this.#readsOnMs = sentMs + stallMs;
+    const filters = filtersOf(requests);
     const message: Message<Request> = {
       requests: new Set(requests),
+      filters,
       sentMs,
       stallMs,
       silentMs: 0,
@@ -299,7 +318,7 @@ export class RequestTurns<Request extends TurnRequest> {
       this.#waiting.delete(request);
       this.#owner.onSent(request);
     }
-    this.#owner.send(['REQ', name, ...filtersOf(requests)]);
+    this.#owner.send(['REQ', name, ...filters]);
     // Only now, so that no event is missed in between.
     for (const request of requests) this.#leaveMessages(request);
     this.#messages.set(name, message);
@@ -328,6 +347,7 @@ export class RequestTurns<Request extends TurnRequest> {
       if (!requests.delete(request) || requests.size > 0) continue;
       clearTimeout(timer);
       this.#messages.delete(name);
+      this.#ended.set(name, steadyMs());
       // Relays needn't answer a request that was closed before.
       if (this.#last === message) this.#last = undefined;
       if (!isClosed) this.#owner.send(['CLOSE', name]);

@@ -10,6 +10,8 @@ export interface VerifyingInboxOptions {
   /** Subscriptions whose readers check the ids of such events themselves. */
   readonly skipIds?: (subscriptionId: string) => boolean;
   readonly ecVerify?: BatchVerifier;
+  /** An event has the wrong id or signature. */
+  readonly onForged?: (event: NostrEvent) => void;
 }
 
 /**
@@ -49,13 +51,15 @@ export class VerifyingInbox {
       const valid = await this.#validEvents(round);
       for (const frame of round) {
         // The end of an answer must always arrive, even if its events are invalid.
-        if (frame[0] !== 'EVENT' || valid.has(frame[2])) this.#deliver(frame);
+        if (frame[0] !== 'EVENT' || valid?.has(frame[2])) this.#deliver(frame);
+        else if (valid) this.#options.onForged?.(frame[2]);
       }
     }
     this.#draining = false;
   }
 
-  async #validEvents(frames: readonly RelayFrame[]): Promise<ReadonlySet<NostrEvent>> {
+  /** `undefined` if they couldn't be verified. */
+  async #validEvents(frames: readonly RelayFrame[]): Promise<ReadonlySet<NostrEvent> | undefined> {
     const { skipIds, skipVerify, ecVerify } = this.#options;
     const received = frames.filter((frame) => frame[0] === 'EVENT');
     try {
@@ -66,7 +70,7 @@ export class VerifyingInbox {
       const valid = skipped.flatMap(([, , event], i) => (idsMatch[i] ? event : []));
       return new Set([...valid, ...others.filter((_, i) => verdicts[i])]);
     } catch {
-      return new Set();
+      return undefined;
     }
   }
 
