@@ -24,6 +24,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { findDeleted } from '#src/community/sync/restore/find-deleted.ts';
 import { idOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { DEFAULT_SPAM_POLICY } from '#src/community/sync/rows/spam/spam-policy.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
@@ -80,6 +81,7 @@ const CASES: Readonly<Record<string, Case>> = {
   'by a member whose time-out is over': { by: 'patient', counts: true },
   'deleted by staff': { by: 'ann', deletedBy: 'owner', counts: false },
   'deleted by staff of this channel': { by: 'ann', deletedBy: 'helper', overwrites: ownHelper, counts: false },
+  'deleted by somebody who has lost their role': { by: 'ann', deletedBy: 'former staff', counts: true },
   'deleted by staff of another channel': { by: 'ann', deletedBy: 'helper', counts: true },
   'by a writer where only some may write': {
     by: 'writer',
@@ -98,7 +100,7 @@ const CASES: Readonly<Record<string, Case>> = {
 const NAMES = Object.keys(CASES);
 const channelOf = (name: string) => idOf(name) as string as ChannelId;
 
-test('a message counts on the page if it does in all lists, marks, notifications and exports', async () => {
+test('a message counts alike on the page, in lists, marks, notifications and exports, and when it is restored', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here is triggered by subscriptions
   const [me, owner] = [newMember(), keyOf('owner')];
   const { community } = freshCommunity('Harbour', owner, []);
@@ -230,6 +232,16 @@ test('a message counts on the page if it does in all lists, marks, notifications
   );
   const whole = exported.flatMap((file) => file.messages.filter(({ folded }) => !folded));
   expect(NAMES.filter((name) => whole.some(({ rumorId }) => rumorId === idOf(name)))).toEqual(counting);
+
+  const restored = await Promise.all(
+    messages.map(async (message) => {
+      const deleted = await findDeleted({ community, control: state, me: message.author }, [message]);
+      return deleted.size === 0;
+    }),
+  );
+  // Authors don't judge their own messages by anything else.
+  const isKept = (name: string) => !CASES[name]?.deletedBy || CASES[name].counts;
+  expect(NAMES.filter((_, index) => restored[index])).toEqual(NAMES.filter(isKept));
 
   const reader = { viewer: me.pubkey, muted: new Set<string>(), policy: DEFAULT_SPAM_POLICY };
   const settings = { joinedAtMs: () => 0, readUntil: () => 0, isMuted: () => false, isForum: () => false };

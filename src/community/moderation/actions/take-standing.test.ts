@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import type { Role } from '#src/community/protocol/types.ts';
+import { keepsRoles } from './take-standing.ts';
+
+const [owner, guard, host, ann] = ['0', '1', '2', '3'].map((digit) => digit.repeat(64) as Pubkey) as [
+  Pubkey,
+  Pubkey,
+  Pubkey,
+  Pubkey,
+];
+
+test.each([
+  ['not if kicked by somebody who manages roles', P.KICK | P.MANAGE_ROLES, host, false],
+  ['if kicked by somebody who may only kick', P.KICK, host, true],
+  ['not without having any', P.KICK, ann, false],
+])('a member keeps their roles: %s', (_, permissions, member, isKept) => {
+  const roleOf = (roleId: string, position: number, bits: bigint) =>
+    ({ roleId, name: roleId, position, permissions: bits, scope: { kind: 'server' }, color: 0 }) as Role;
+  const state = controlStateWith({
+    ownerHex: owner,
+    roster: {
+      roles: [roleOf('guards', 1, permissions), roleOf('hosts', 2, 0n)],
+      grants: [
+        { member: guard, roleIds: ['guards'] },
+        { member: host, roleIds: ['hosts'] },
+      ],
+    },
+  });
+  expect(keepsRoles(state, guard, member)).toBe(isKept);
+});

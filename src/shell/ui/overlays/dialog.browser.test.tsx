@@ -1,0 +1,37 @@
+import '#src/styles/styles.css';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AppProvider } from '#src/shell/theme/app-provider.tsx';
+import { Dialog, DialogContent, DialogTitle, DialogTrigger } from './dialog.tsx';
+
+test('a form in which something was typed is closed by its button alone', async () => {
+  await render(
+    <AppProvider storageKey="dialog-test">
+      <Dialog>
+        <DialogTrigger>Open</DialogTrigger>
+        <DialogContent keepsTyped aria-describedby={undefined}>
+          <DialogTitle>Event</DialogTitle>
+          <input aria-label="Name" />
+        </DialogContent>
+      </Dialog>
+    </AppProvider>,
+  );
+  const dialog = page.getByRole('dialog');
+  const open = async () => {
+    await page.getByRole('button', { name: 'Open' }).click();
+    await expect.element(dialog).toBeVisible();
+  };
+  await open();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(dialog).not.toBeInTheDocument();
+
+  await open();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Picnic');
+  await userEvent.keyboard('{Escape}');
+  document.elementFromPoint(1, 1)?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  await new Promise((done) => setTimeout(done, 300));
+  await expect.element(dialog).toBeVisible();
+  await page.getByRole('button', { name: 'Close' }).click();
+  await expect.element(dialog).not.toBeInTheDocument();
+});
