@@ -43,6 +43,8 @@ export interface RelayConnectionOptions extends Omit<VerifyingInboxOptions, 'ski
   readonly onLoginAnswer?: (eventId: string, accepted: boolean, message: string, isSilent: boolean) => void;
 }
 
+type EventMessage = Extract<RelayMessage, readonly ['EVENT', ...unknown[]]>;
+
 /** A sent frame that the relay may refuse until a login, or never answer. */
 interface Sent {
   /** On the steady clock; undefined until it is sent. */
@@ -487,7 +489,7 @@ export class RelayConnection implements RelayClient {
   }
 
   /** Returns whether the request has asked for the event. */
-  #takeEvent(request: OpenRequest, message: Extract<RelayMessage, readonly ['EVENT', ...unknown[]]>): boolean {
+  #takeEvent(request: OpenRequest, message: EventMessage): boolean {
     const event = message[2];
     if (!wasAskedFor(event, request.filters)) return false;
     request.isEmpty = false;
@@ -498,7 +500,7 @@ export class RelayConnection implements RelayClient {
     return true;
   }
 
-  #handOn(request: OpenRequest, message: RelayMessage): void {
+  #handOn(request: OpenRequest, message: Exclude<RelayMessage, EventMessage>): void {
     switch (message[0]) {
       case 'EOSE':
         this.#noteRead(request);
