@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, type ReactNode } from 'react';
-import { useIsListedServer } from '#src/accounts/lists/groups/group-list-copy.ts';
+import { useIsListedServer } from '#src/accounts/lists/groups/use-is-listed-server.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';

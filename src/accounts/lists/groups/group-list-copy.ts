@@ -3,7 +3,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { groupListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { useFolded } from '../own/use-folded.ts';
-import { type GroupList, type GroupRef, namesServer } from './group-list.ts';
+import type { GroupList, GroupRef } from './group-list.ts';
 
 export interface GroupListCopy extends GroupList {
   readonly event: Rumor;
@@ -18,13 +18,6 @@ export const readCachedGroupList = (pubkey: string): Promise<GroupListCopy | und
 /** Never rejects: if storing fails, the list is read from the relays again. */
 export const saveGroupListCopy = (pubkey: string, { event, groups, servers }: GroupListCopy): Promise<void> =>
   writeFolded(groupListCacheKey(pubkey), { event, groups, servers });
-
-/** Whether the device's copy names the server; `undefined` until it has been read. */
-export function useIsListedServer(pubkey: string | undefined, url: string): boolean | undefined {
-  const copy = useFolded<GroupListCopy>(pubkey && groupListCacheKey(pubkey));
-  if (!pubkey) return false;
-  return copy === undefined ? undefined : copy !== null && namesServer(copy, url);
-}
 
 /** The servers in the device's copy, available before any relay is connected. */
 export const useCachedGroupListServers = (pubkey: string | undefined): readonly string[] =>
