@@ -52,7 +52,7 @@ export async function fetchRichEmbed(url: string, signal: AbortSignal): Promise<
 export const isSiteAsked = (url: string): boolean => findSiteEmbed(url) !== undefined || hasOembedOfItsOwn(url);
 
 /** Whether there is anybody to ask for a preview. */
-export const canHavePreview = (url: string): boolean => isSiteAsked(url) || linkPreviewUrl(url) !== undefined;
+const canHavePreview = (url: string): boolean => isSiteAsked(url) || linkPreviewUrl(url) !== undefined;
 
 function findSiteEmbed(address: string): ReturnType<FindEmbed> {
   const url = parseUrl(address);
