@@ -1,6 +1,7 @@
 // Roles: the owner creates, sorts and assigns them, and members get their permissions.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { LAST_WORDS } from '../../network/seed-conversation.ts';
 import { openMemberPages } from '../support/member-pages.ts';
 import { mainChat, member } from '../support/steps.ts';
 
@@ -11,15 +12,61 @@ const KEYS_MS = 90_000;
 const channel = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
 const handles = (page: Page) => page.getByRole('button', { name: /^Reorder / });
 
+async function openRolesOf(owner: Page): Promise<void> {
+  await owner.getByRole('button', { name: /Community menu/ }).click();
+  await owner.getByRole('button', { name: 'Moderation' }).click();
+  await owner.getByRole('button', { name: 'Roles', exact: true }).click();
+}
+
+test('what staff have deleted stays deleted without their role, if the owner wants that', async () => {
+  const [owner, bob] = await Promise.all([arrive('owner'), arrive('bob')]);
+  const messageOn = (page: Page) => page.getByRole('region', { name: 'Messages' }).getByText(LAST_WORDS);
+  await openRolesOf(owner);
+  await owner.getByRole('button', { name: /^Organisers/ }).click();
+  await owner.getByRole('checkbox', { name: 'Manage messages' }).check();
+  await owner.getByRole('button', { name: 'Save' }).click();
+  await owner.getByRole('button', { name: 'Create role' }).waitFor();
+  const deletion = bob.getByRole('menuitem', { name: 'Delete message' });
+  await expect
+    .poll(async () => {
+      await bob.keyboard.press('Escape');
+      await messageOn(bob).click({ button: 'right' });
+      await bob.getByRole('menuitem', { name: 'Moderation' }).click();
+      await bob
+        .getByRole('menuitem', { name: /^Report/ })
+        .or(deletion)
+        .first()
+        .waitFor();
+      return deletion.count();
+    })
+    .toBe(1);
+  await deletion.click();
+  await bob.getByRole('button', { name: 'Delete', exact: true }).click();
+  await messageOn(bob).waitFor({ state: 'detached' });
+
+  await owner.goto(mainChat());
+  await owner.getByText('I sanded the handle').waitFor();
+  await messageOn(owner).waitFor({ state: 'detached' });
+  await openRolesOf(owner);
+  await owner.getByRole('button', { name: /^Organisers/ }).click();
+  await owner.getByRole('button', { name: 'Delete role' }).click();
+  await owner.getByRole('dialog').getByRole('button', { name: 'Delete role' }).click();
+  const question = owner.getByRole('alertdialog', { name: 'Keep earlier moderation in force?' });
+  await question.getByText('1 deletion of a message').waitFor();
+  await question.getByRole('button', { name: 'Keep in force' }).click();
+  await owner.getByRole('button', { name: 'Create role' }).waitFor();
+  await owner.getByRole('button', { name: /^Organisers/ }).waitFor({ state: 'detached' });
+
+  const later = await arrive('sven');
+  await later.getByText('I sanded the handle').waitFor();
+  expect(await messageOn(later).count()).toBe(0);
+});
+
 test('a role is made, ranked by keyboard and given, and with it goes what it allows', async () => {
   const [owner, guest] = await Promise.all([arrive('owner'), arrive('sven')]);
   const run = Date.now() % 100_000;
   const [stewards, lamps] = [`Stewards ${run}`, `Lamps ${run}`];
-  const openRoles = async () => {
-    await owner.getByRole('button', { name: /Community menu/ }).click();
-    await owner.getByRole('button', { name: 'Moderation' }).click();
-    await owner.getByRole('button', { name: 'Roles', exact: true }).click();
-  };
+  const openRoles = () => openRolesOf(owner);
   const create = async (role: string, ...permissions: string[]) => {
     await owner.getByRole('button', { name: 'Create role' }).click();
     await owner.getByRole('textbox', { name: 'Role name' }).fill(role);

@@ -16,6 +16,7 @@ const MessageToolbox = lazyPart(
   'page',
   async () => (await import('#src/community/features/choosing/message-toolbox.tsx')).MessageToolbox,
 );
+const ModerationQuestion = lazyPart('page', async () => (await import('./moderation-question.tsx')).ModerationQuestion);
 const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.tsx')).PageDialogs);
 
 /** Unknown actions aren't offered, especially not reports, which would be public. */
@@ -33,6 +34,7 @@ export function PageActions({ children }: { readonly children: ReactNode }) {
       <LaterPart>
         <MemberActions onChange={setRules} />
         <MessageToolbox onChange={setTools} />
+        <ModerationQuestion />
       </LaterPart>
       <UserModerationContext value={rules}>
         <MessageToolsContext value={tools}>

@@ -21,6 +21,8 @@ export interface ConfirmDialogProps {
   readonly description?: ReactNode;
   /** Names the action: "Delete", not "OK". */
   readonly confirmLabel: string;
+  /** Default: "Cancel". */
+  readonly cancelLabel?: string;
   readonly icon?: ReactNode;
   readonly tone?: DialogTone;
   /** The action is running. The dialog stays open until its caller removes it. */
@@ -37,6 +39,7 @@ export function ConfirmDialog({
   title,
   description,
   confirmLabel,
+  cancelLabel,
   icon,
   tone,
   busy,
@@ -62,7 +65,7 @@ export function ConfirmDialog({
           </p>
         )}
         <AlertDialogFooter>
-          <AlertDialogCancel>{formatMessage(COMMON_MESSAGES.cancel)}</AlertDialogCancel>
+          <AlertDialogCancel>{cancelLabel ?? formatMessage(COMMON_MESSAGES.cancel)}</AlertDialogCancel>
           <Button variant={tone === 'destructive' ? 'destructive' : 'primary'} busy={busy} onClick={onConfirm}>
             {confirmLabel}
           </Button>

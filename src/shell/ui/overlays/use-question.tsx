@@ -7,6 +7,8 @@ export interface Question {
   /** The consequence of confirming. */
   readonly description?: string;
   readonly confirmLabel: string;
+  /** Default: "Cancel". */
+  readonly cancelLabel?: string;
   readonly icon?: ReactNode;
   readonly tone?: DialogTone;
 }

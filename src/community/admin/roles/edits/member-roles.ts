@@ -18,6 +18,8 @@ import { checkRoleV1Save } from '../ranked/check-role-v1-save.ts';
 import { checkMemberRoles, grantedRoleIds, planSetStaffTier, type StaffTierPlan } from '../ranked/plan-member-roles.ts';
 import { newEntityId, type RankedEdit } from '../ranked/ranked-edit.ts';
 import { tenureRefusedMessage } from '../tenure/plan-tenure-write.ts';
+import { upholdModeration } from '../upholding/uphold-moderation.ts';
+import { withGrant, withRole } from '../upholding/with-change.ts';
 import { grantEdition } from './ranked-edits.ts';
 import {
   basisOf,
@@ -36,13 +38,15 @@ const TEXTS = messageDescriptorMap({
 });
 
 /** Saves a role of a community without ranked roles. */
-export const saveLegacyRole = (access: EditAccess, role: Role): Promise<Hex64> =>
-  runEdit(access, async () => {
+export async function saveLegacyRole(access: EditAccess, role: Role): Promise<Hex64> {
+  await upholdModeration(access, (edit) => withRole(edit.state, checkRoleV1Save(edit, role)));
+  return runEdit(access, async () => {
     const edit = await readStored(access);
     const saved = checkRoleV1Save(edit, role);
     await publishEditions(access, [legacyRoleEdition(edit, saved)]);
     return saved.roleId;
   });
+}
 
 export interface MemberRolesChange {
   readonly member: Pubkey;
@@ -51,28 +55,36 @@ export interface MemberRolesChange {
 }
 
 export const setMemberRoles = (access: EditAccess, { change, member }: MemberRolesChange): Promise<void> =>
-  runEdit(access, () =>
-    changeGrant(access, member, (edit) => ({
-      view: edit.state,
-      roleIds: checkMemberRoles(edit, member, change(grantedRoleIds(edit.state, member))),
-    })),
-  );
+  changeGrant(access, member, (edit) => ({
+    view: edit.state,
+    roleIds: checkMemberRoles(edit, member, change(grantedRoleIds(edit.state, member))),
+  }));
 
 /** Makes the member an admin or moderator, or removes them from the staff. */
 export const setStaffTier = (
   access: EditAccess,
   { member, tier }: { readonly member: Pubkey; readonly tier?: StaffTier },
 ): Promise<void> =>
-  runEdit(access, () =>
-    changeGrant(access, member, (edit) =>
-      edit.state.rankedRoster ? planSetStaffTier(edit, member, tier) : planLegacyTier(edit, member, tier),
-    ),
+  changeGrant(access, member, (edit) =>
+    edit.state.rankedRoster ? planSetStaffTier(edit, member, tier) : planLegacyTier(edit, member, tier),
   );
 
 const readStored = async (access: EditAccess): Promise<EditBasis> =>
   basisOf(access, await newestControlState(access.community));
 
 async function changeGrant(
+  access: EditAccess,
+  member: Pubkey,
+  plan: (edit: RankedEdit) => StaffTierPlan,
+): Promise<void> {
+  await upholdModeration(access, (edit) => {
+    const { roleIds, view } = plan(edit);
+    return withGrant(view, { member, roleIds });
+  });
+  await runEdit(access, () => publishGrant(access, member, plan));
+}
+
+async function publishGrant(
   access: EditAccess,
   member: Pubkey,
   plan: (edit: RankedEdit) => StaffTierPlan,

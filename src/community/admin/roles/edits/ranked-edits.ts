@@ -26,7 +26,7 @@ import {
   type RoleFields,
 } from '../ranked/plan-roles.ts';
 import { idsOf, type RankedEdit } from '../ranked/ranked-edit.ts';
-import { staffRoleIndex } from '../ranked/role-order.ts';
+import { requireRole, staffRoleIndex } from '../ranked/role-order.ts';
 import { staffKeyWrapFor } from '../staff-key/wrap-staff-key.ts';
 import {
   rankedSwitchJournalOf,
@@ -34,6 +34,8 @@ import {
   resumeRankedSwitch,
   startRankedSwitch,
 } from '../switch/ranked-switch.ts';
+import { upholdModeration } from '../upholding/uphold-moderation.ts';
+import { withMoves, withoutRole, withRole } from '../upholding/with-change.ts';
 import {
   type EditAccess,
   type EditBasis,
@@ -57,11 +59,14 @@ export const createRole = (
     return role.roleId;
   });
 
-export const editRole = (
+export async function editRole(
   access: EditAccess,
   { fields, roleId }: { readonly roleId: Hex64; readonly fields: RoleFields },
-): Promise<void> =>
-  runEdit(access, async () => {
+): Promise<void> {
+  await upholdModeration(access, ({ state }) =>
+    withRole(state, { ...requireRole(state, roleId), permissions: fields.permissions }),
+  );
+  await runEdit(access, async () => {
     const known = await newestControlState(access.community).catch(() => undefined);
     const role = known && findRole(known.roster, roleId);
     const isReduced = role !== undefined && losesPermissions(role, fields.permissions);
@@ -70,31 +75,38 @@ export const editRole = (
     if (reduces) await sealTenure(access, edit, holders);
     await publishEditions(access, [rumor]);
   });
+}
 
-export const deleteRole = (access: EditAccess, { roleId }: { readonly roleId: Hex64 }): Promise<void> =>
-  runEdit(access, async () => {
+export async function deleteRole(access: EditAccess, { roleId }: { readonly roleId: Hex64 }): Promise<void> {
+  await upholdModeration(access, ({ state }) => withoutRole(state, roleId));
+  await runEdit(access, async () => {
     const edit = await readWhole(access);
     const { holders, rumor } = planDeleteRole(edit, roleId);
     await sealTenure(access, edit, holders);
     await publishEditions(access, [rumor]);
   });
+}
 
-export const moveRole = (access: EditAccess, move: RoleMove): Promise<void> =>
-  runEdit(access, async () => {
+export async function moveRole(access: EditAccess, move: RoleMove): Promise<void> {
+  await upholdModeration(access, (edit) => withMoves(edit, [move]));
+  await runEdit(access, async () => {
     await publishMove(access, await readQuickly(access), move);
   });
+}
 
 /** Resolves to the number of roles that were moved. */
-export const reorderRoles = (
+export async function reorderRoles(
   access: EditAccess,
   { ordered }: { readonly ordered: readonly Hex64[] },
-): Promise<number> =>
-  runEdit(access, async () => {
+): Promise<number> {
+  await upholdModeration(access, (edit) => withMoves(edit, planRoleReorder(edit.state, ordered)));
+  return runEdit(access, async () => {
     let edit = await readQuickly(access);
     const moves = planRoleReorder(edit.state, ordered);
     for (const move of moves) edit = { ...edit, state: await publishMove(access, edit, move) };
     return moves.length;
   });
+}
 
 /** Resolves to the state after the move. */
 async function publishMove(access: EditAccess, edit: EditBasis, { index, roleId }: RoleMove): Promise<ControlState> {

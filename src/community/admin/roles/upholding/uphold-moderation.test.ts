@@ -1,0 +1,147 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowMs } from '#src/core/clock.ts';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
+import { CHAT_MESSAGE_KIND, DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { authorityTag, grantCitation } from '#src/community/protocol/authority.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { openOwnerDevice, type OwnerDevice } from '#src/community/sync/control/owner-device.fixture.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
+import { communityStore } from '#src/community/sync/store/community-store.ts';
+import { publishGuestbookEntry } from '../../guestbook/publish-guestbook-entry.ts';
+import { setMemberRoles } from '../edits/member-roles.ts';
+import { activateRankedRoles, createRole } from '../edits/ranked-edits.ts';
+import type { EditAccess } from '../edits/run-edit.ts';
+import { findRevived } from './find-revived.ts';
+import { registerModerationKeeper, type RevivedCounts } from './uphold-moderation.ts';
+import { withGrant } from './with-change.ts';
+
+type Member = ReturnType<typeof newMember>;
+const [owner, admin, moderator, ben, eva] = Array.from({ length: 5 }, newMember) as [
+  Member,
+  Member,
+  Member,
+  Member,
+  Member,
+];
+const CHANNEL = randomKey32();
+const CHANNEL_ID = bytesToHex(CHANNEL) as ChannelId;
+
+let device: OwnerDevice;
+let crew: Hex64;
+
+const accessOf = ({ pubkey, sk }: Member): EditAccess => ({
+  pool: device.pool,
+  user: { method: 'nsec', pubkey, signer: new SecretKeySigner(sk) },
+  community: device.community,
+});
+const state = () => foldControlFromStore(device.community);
+const enter = (by: Member, entry: Parameters<typeof publishGuestbookEntry>[3]) =>
+  publishGuestbookEntry(device.pool, device.community, accessOf(by).user, entry);
+
+async function write({ pubkey }: Member, kind: number, tags: readonly string[][], content = ''): Promise<EventId> {
+  const binding = channelBindingTags(CHANNEL_ID, 0n);
+  const rumor = buildStreamRumor({ kind, content, tags: [...binding, ...tags], pubkey, ms: nowMs() });
+  await communityStore(device.community.idHex).event(rumor);
+  return rumor.id;
+}
+
+/** What a change that takes all roles from the moderator would bring back now. */
+async function countRevived(): Promise<RevivedCounts> {
+  const before = await state();
+  const after = withGrant(before, { member: moderator.pubkey, roleIds: [] });
+  const change = { community: device.community, me: owner.pubkey, before, after };
+  const { kicks, messages, timeouts } = await findRevived(change);
+  return { messages: messages.flatMap(({ ids }) => ids).length, kicks: kicks.length, timeouts: timeouts.length };
+}
+
+async function answer(isKept: boolean) {
+  const ask = vi.fn<(counts: RevivedCounts) => Promise<boolean>>(async () => isKept);
+  const { community, pool } = device;
+  const { user } = accessOf(owner);
+  const delivery = { pool, method: 'nsec', renewWrap: async () => undefined, findStreamKey: async () => undefined };
+  const sender = { user, community, state: await state(), settings: DEFAULT_APP_CONFIG, localSecret: owner.sk };
+  const queryClient = new QueryClient();
+  registerModerationKeeper(community.idHex, { ask, sender: { ...sender, queryClient, delivery } as never });
+  return ask;
+}
+
+beforeEach(async () => {
+  device = await openOwnerDevice(owner.pubkey);
+  await outboxReady();
+  const access = accessOf(owner);
+  await activateRankedRoles(access, { everyone: DEFAULT_EVERYONE_PERMISSIONS });
+  const permissions = P.MANAGE_MESSAGES | P.KICK | P.MODERATE_MEMBERS;
+  const chief = await createRole(access, { name: 'chief', color: 0, permissions });
+  crew = await createRole(access, { name: 'crew', color: 0, permissions });
+  await setMemberRoles(access, { member: admin.pubkey, change: () => [chief] });
+  await setMemberRoles(access, { member: moderator.pubkey, change: () => [crew] });
+  const fields = nextEditionFields(await state(), device.community.id, owner.pubkey, CHANNEL);
+  const edition = buildChannelEdition(CHANNEL, { name: 'square', private: false }, fields);
+  await publishControlEdition(access.pool, access.community, access.user.signer, edition);
+  return device.close;
+});
+
+/** The moderator deletes `count` messages, kicks one member and times out another. */
+async function moderate(count: number): Promise<void> {
+  const { id } = device.community;
+  const authority = grantCitation(await state(), id, moderator.pubkey)!;
+  for (let index = 0; index < count; index++) {
+    const message = await write(ben, CHAT_MESSAGE_KIND, [], `${index}`);
+    await write(moderator, DELETION_KIND, [['e', message], authorityTag(authority)]);
+  }
+  const chiefs = await write(admin, CHAT_MESSAGE_KIND, [], 'from above');
+  await write(moderator, DELETION_KIND, [['e', chiefs], authorityTag(authority)]);
+  for (const member of [ben, eva]) await enter(member, { type: 'join' });
+  await enter(moderator, { type: 'kick', target: ben.pubkey, vac: authority });
+  const until = Math.floor(nowMs() / 1000) + 3_600;
+  await enter(moderator, { type: 'timeout', target: eva.pubkey, until, authority });
+}
+
+test.each([
+  ['stays, if the user wants it', true, { messages: 0, kicks: 0, timeouts: 0 }],
+  ['returns otherwise', false, { messages: 3, kicks: 1, timeouts: 1 }],
+])('what a moderator removed %s, once her role is taken', async (_, isKept, left) => {
+  await moderate(3);
+  const counts = { messages: 3, kicks: 1, timeouts: 1 };
+  expect(await countRevived()).toEqual(counts);
+  const ask = await answer(isKept);
+  await setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
+  expect(ask).toHaveBeenCalledWith(counts);
+  expect((await state()).roster.grants.map(({ member }) => member)).toEqual([admin.pubkey]);
+  const before = withGrant(await state(), { member: moderator.pubkey, roleIds: [crew] });
+  const after = await state();
+  const revived = await findRevived({ community: device.community, me: owner.pubkey, before, after });
+  expect(revived.messages.flatMap(({ ids }) => ids).length).toBe(left.messages);
+  expect([revived.kicks.length, revived.timeouts.length]).toEqual([left.kicks, left.timeouts]);
+});
+
+test('what a moderator deleted returns too when its author rises to her rank', async () => {
+  await moderate(2);
+  const ask = await answer(true);
+  await setMemberRoles(accessOf(owner), { member: eva.pubkey, change: () => [crew] });
+  expect(ask).toHaveBeenLastCalledWith({ messages: 0, kicks: 0, timeouts: 1 });
+  await setMemberRoles(accessOf(owner), { member: ben.pubkey, change: () => [crew] });
+  expect(ask).toHaveBeenLastCalledWith({ messages: 2, kicks: 1, timeouts: 0 });
+});
+
+test('thousands of deletions are signed anew in a few events', async () => {
+  await moderate(5_000);
+  await answer(true);
+  await setMemberRoles(accessOf(owner), { member: moderator.pubkey, change: () => [] });
+  const own = await communityStore(device.community.idHex).query([{ kinds: [DELETION_KIND], authors: [owner.pubkey] }]);
+  expect(own).toHaveLength(13);
+}, 60_000);
