@@ -99,6 +99,24 @@ test.each([
   await expect(connect().signEvent(long)).rejects.toThrow('This is too large for your remote signer');
 });
 
+test('a request that is too long fails soon if the relays only close the connection', async () => {
+  const content = 'x'.repeat(50_000);
+  for (const relay of relays) {
+    const cut = (event: NostrEvent) => (event.content.length > 60_000 ? (relay.cut(), 'gone') : undefined);
+    relay.script({ refuseEvents: cut });
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 10);
+  try {
+    const startMs = performance.now();
+    await expect(connect().signEvent({ ...template, content })).rejects.toThrow('too large for your remote signer');
+    expect(performance.now() - startMs).toBeLessThan(30_000);
+  } finally {
+    clearInterval(clock);
+    vi.useRealTimers();
+  }
+});
+
 test('an unknown method is explained where a person asked for it', async () => {
   await expect(connect().signPsbt('00')).rejects.toThrow(
     "Your remote signer doesn't support sending Bitcoin. Update your signer, or log in with your secret key. (Method not found: sign_psbt)",

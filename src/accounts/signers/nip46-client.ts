@@ -56,6 +56,8 @@ interface OpenRequest {
   underway: number;
   signed?: { readonly event: NostrEvent; readonly atMs: number };
   copies: number;
+  /** By relay, how often its connection has opened since the request was made. */
+  readonly opened: Map<string, number>;
 }
 
 const REQUEST_KIND = 24_133;
@@ -66,6 +68,11 @@ const RESIGN_AFTER_RESUME_MS = 5_000;
  */
 const STALE_AFTER_WAITS = 2;
 const MAX_WAIT_DOUBLING = 4;
+/**
+ * Some relays close the connection instead of refusing an event that is too large. Such a request fails after this many
+ * new connections. A login counts as another one.
+ */
+const MAX_CONNECTIONS = 5;
 
 const TEXTS = messageDescriptorMap({
   psbtUnsupported: {
@@ -268,7 +275,11 @@ export class Nip46Client implements Signer {
       // lost with the connection. Copies that no relay has accepted yet are sent by the transport itself.
       transport.onOpen((relay) => {
         for (const request of this.#requests.values()) {
-          if (request.underway === 0) this.#publish(request, { relay }).catch(() => {});
+          const count = (request.opened.get(relay) ?? 0) + 1;
+          request.opened.set(relay, count);
+          const isTooLarge = count >= MAX_CONNECTIONS && request.signed && isLargeEvent(request.signed.event);
+          if (isTooLarge) request.settle({ error: tooLargeError() });
+          else if (request.underway === 0) this.#publish(request, { relay }).catch(() => {});
         }
       }),
       transport.onResume(() => this.#resignAfterResume()),
@@ -320,6 +331,7 @@ function openRequest(method: string, params: readonly string[]): { request: Open
     settle = resolve;
   });
   const json = JSON.stringify({ id, method, params });
-  const request: OpenRequest = { id, method, json, answer, settle, ended: controller.signal, underway: 0, copies: 0 };
+  const ended = controller.signal;
+  const request: OpenRequest = { id, method, json, answer, settle, ended, underway: 0, copies: 0, opened: new Map() };
   return { request, end: () => controller.abort() };
 }

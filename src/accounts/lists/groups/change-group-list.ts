@@ -2,7 +2,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
-import { sealPrivateTags } from '../own/private-tags.ts';
+import { sealPrivateTags } from '../own/seal-private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import { readCachedGroupList, saveGroupListCopy } from './group-list-copy.ts';
 import {

@@ -1,13 +1,15 @@
-import type { QueryClient } from '@tanstack/react-query';
+import { lazyModule } from '#src/core/waves.ts';
 import { isNewerReplaceable } from '../own/editions.ts';
 import { readList, type ListAccess, type ListReading } from '../own/read-list.ts';
-import { keepRefusedEdition, loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-list-copy.ts';
+import { loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-list-copy.ts';
 import { decryptMuteList, MUTE_LIST_KIND } from './mute-list.ts';
 
 export const MUTE_LISTS_KEY = ['mute-list'] as const;
 /** The users that an account blocks, as read from these relays. */
 export const muteListKey = (pubkey = '', relays: readonly string[] = []) =>
   [...MUTE_LISTS_KEY, pubkey, relays.join(',')] as const;
+
+const loadRefusedEdition = lazyModule('elsewhere', () => import('./keep-refused-edition.ts'));
 
 const READ_TIMEOUT_MS = 6_000;
 
@@ -26,23 +28,15 @@ export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Pr
   const { pubkey, signer } = access.user;
   const reading = await readList(access, MUTE_LIST_KIND, { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal });
   const { pubkeys, decryptFailed } = await decryptMuteList(reading.newest, signer);
-  if (!decryptFailed) await keepRefusedEdition(pubkey, reading, pubkeys);
+  if (reading.refused && !decryptFailed) {
+    const { keepRefusedEdition } = await loadRefusedEdition();
+    await keepRefusedEdition(pubkey, reading, pubkeys);
+  }
   const copy = await loadMuteListCopy(pubkey);
   const data = reconcileMuteList({ ...reading, pubkeys, isReadable: !decryptFailed }, copy);
   const isAdopted = data.pubkeys === pubkeys;
   if (isAdopted && reading.newest) void saveMuteListCopy(pubkey, pubkeys, reading.newest);
   return data;
-}
-
-/** Shows a list that has just been published, until it is read again. */
-export async function showMuteList(
-  queryClient: QueryClient,
-  { relays, user }: ListAccess,
-  pubkeys: readonly string[],
-): Promise<void> {
-  const queryKey = muteListKey(user.pubkey, relays);
-  await queryClient.cancelQueries({ queryKey });
-  queryClient.setQueryData<MuteListData>(queryKey, { pubkeys, wireReady: false, configReady: true });
 }
 
 interface ReadMutes extends Pick<ListReading, 'newest' | 'isComplete'> {

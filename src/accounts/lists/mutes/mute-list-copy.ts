@@ -2,8 +2,6 @@
 import { muteListCopyName } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import type { Edition } from '../own/editions.ts';
-import type { ListReading } from '../own/read-list.ts';
-import { changeLocalBlocks } from './local-blocks.ts';
 
 export interface MuteListCopy {
   readonly pubkeys: readonly string[];
@@ -30,27 +28,6 @@ export function saveMuteListCopy(
 ): Promise<void> {
   const copy: MuteListCopy = { pubkeys, ...(event && { version: { id: event.id, created_at: event.created_at } }) };
   return writeFolded(muteListCopyName(pubkey), copy);
-}
-
-/**
- * Older versions could store an edition that is too large for the relays. What only that edition contains continues to
- * apply on this device. `published`: the users blocked in the newest edition on the relays.
- */
-export async function keepRefusedEdition(
-  pubkey: string,
-  { newest, refused }: Pick<ListReading, 'newest' | 'refused'>,
-  published: readonly string[],
-): Promise<void> {
-  const { pubkeys, version } = await loadMuteListCopy(pubkey);
-  if (!refused || version?.id !== refused.id) return;
-  const blocked = pubkeys.filter((person) => !published.includes(person));
-  const unblocked = published.filter((person) => !pubkeys.includes(person));
-  await changeLocalBlocks(pubkey, (blocks) => ({
-    ...Object.fromEntries(blocked.map((person) => [person, { isBlocked: true, isOnlyHere: true }])),
-    ...Object.fromEntries(unblocked.map((person) => [person, { isBlocked: false }])),
-    ...blocks,
-  }));
-  await saveMuteListCopy(pubkey, published, newest);
 }
 
 const textsOf = (value: unknown): string[] =>

@@ -2,7 +2,8 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent } from 'react';
 import { useListAccess } from '../own/use-list-access.ts';
 import { finishBlocks } from './change-block.ts';
-import { MUTE_LISTS_KEY, showMuteList } from './load-mute-list.ts';
+import { MUTE_LISTS_KEY } from './load-mute-list.ts';
+import { showMuteList } from './show-mute-list.ts';
 
 /** Publishes blocks of an earlier visit that ended too soon. */
 export function UnfinishedBlocks(): null {

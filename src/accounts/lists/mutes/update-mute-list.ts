@@ -3,9 +3,10 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { changeList, evenIfQueued, ListUnreadError } from '../own/change-list.ts';
 import { isNewerReplaceable } from '../own/editions.ts';
-import { sealPrivateTags } from '../own/private-tags.ts';
+import { sealPrivateTags } from '../own/seal-private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
-import { keepRefusedEdition, loadMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
+import { keepRefusedEdition } from './keep-refused-edition.ts';
+import { loadMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
 import { MUTE_LIST_KIND, mutedPubkeysOf, readMuteListForEdit, type MuteListEdit } from './mute-list.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -4,7 +4,8 @@ import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { changeBlock } from './change-block.ts';
-import { MUTE_LISTS_KEY, showMuteList } from './load-mute-list.ts';
+import { MUTE_LISTS_KEY } from './load-mute-list.ts';
+import { showMuteList } from './show-mute-list.ts';
 import { NO_NIP44 } from './update-mute-list.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -1,13 +1,7 @@
 // The private part of a list (NIP-51): tags encrypted by the account to itself, in the event's content.
-import { utf8ToBytes } from '@noble/hashes/utils.js';
-import type { SignedInUser } from '#src/core/contracts/account.ts';
-import { TooLargeError } from '#src/core/contracts/errors.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { MAX_TEXT_BYTES } from '#src/core/nostr/nip44.ts';
-import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
-import { translate } from '#src/i18n/translate.ts';
 import { isNewerReplaceable, type Edition } from './editions.ts';
 import type { ListTag } from './list-tags.ts';
 
@@ -47,28 +41,10 @@ export function openPrivateTags(
   return part;
 }
 
-/**
- * Encrypts the tags as an event's content. Rejects with `noNip44` when the signer can't encrypt, and with a
- * `TooLargeError` when there are too many. `former` is the content that this one replaces.
- */
-export async function sealPrivateTags(
-  tags: readonly ListTag[],
-  { pubkey, signer }: SignedInUser,
-  noNip44: MessageDescriptor,
-  former = '',
-): Promise<string> {
-  if (!signer.nip44) throw new Error(translate(noNip44));
-  const text = JSON.stringify(tags);
-  if (utf8ToBytes(text).length <= MAX_TEXT_BYTES) return signer.nip44.encrypt(pubkey, text);
-  // NIP-04 has no limit. Otherwise, nothing could be removed from a long list.
-  if (isNip04(former) && signer.nip04) return signer.nip04.encrypt(pubkey, text);
-  throw new TooLargeError('relays', `${tags.length} private items are too many`);
-}
-
 const clearPrivateListMemo = (): void => opened.clear();
 
 /** Older apps encrypted lists with NIP-04. The next edition written here uses NIP-44 if the list fits. */
-const isNip04 = (content: string): boolean => content.includes('?iv=');
+export const isNip04 = (content: string): boolean => content.includes('?iv=');
 
 async function decrypt({ content, pubkey }: Rumor, cipher: Cipher): Promise<PrivatePart> {
   const value = parseJson(await cipher.decrypt(pubkey, content));

@@ -18,7 +18,8 @@ import {
   stillIn,
   withMark,
 } from './made-change.ts';
-import { openPrivateTags, sealPrivateTags } from './private-tags.ts';
+import { openPrivateTags } from './private-tags.ts';
+import { sealPrivateTags } from './seal-private-tags.ts';
 import { PROFILE_KIND, profileContent, profileTags } from './profile-tags.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
 

@@ -5,7 +5,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { notePublishedRelays } from '../../settings/live/relay-choices.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { tagsWithout } from '../own/list-tags.ts';
-import { sealPrivateTags } from '../own/private-tags.ts';
+import { sealPrivateTags } from '../own/seal-private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import type { ListCache } from '../own/use-own-list.ts';
 import { withUnseen } from '../own/with-unseen.ts';

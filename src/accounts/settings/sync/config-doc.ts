@@ -18,6 +18,8 @@ import { type Edition, type EditionLog, openEditionLog, startEditionLog, storeEd
 
 /** How long it takes until other tabs see what this one has stored. */
 const STORAGE_DELAY_MS = 100;
+/** Browsers suspend hidden tabs, also while they hold a lock. */
+const TURN_TIMEOUT_MS = 1_000;
 
 export class ConfigDoc {
   readonly #name: ConfigDocName;
@@ -80,14 +82,18 @@ export class ConfigDoc {
    * Merges the editions into the settings. They must be sorted newest first. Tabs take turns, because each of them would
    * otherwise replace all settings by those that it knows.
    */
-  takeIn(versions: readonly SettingsDocVersion[]): Promise<void> {
-    return new Promise((resolve, reject) => {
+  async takeIn(versions: readonly SettingsDocVersion[]): Promise<void> {
+    let hasMerged: boolean | undefined;
+    const merge = (): boolean => (hasMerged ??= this.#merge(versions));
+    await new Promise<void>((resolve, reject) => {
       withTabLock(settingsMergeLock(this.#pubkey), async () => {
-        const hasMerged = this.#merge(versions);
+        const isNews = hasMerged === undefined && merge();
         resolve();
-        if (hasMerged) await sleep(STORAGE_DELAY_MS);
+        if (isNews) await sleep(STORAGE_DELAY_MS);
       }).catch(reject);
+      void sleep(TURN_TIMEOUT_MS).then(resolve);
     });
+    merge();
   }
 
   /** Records when settings were changed on this device, so that a later change on another one replaces them. */
