@@ -7,6 +7,6 @@ const invented = Array.from({ length: 500 }, (_, at) => `${at}`.padStart(64, '0'
 
 test('invented people neither displace the user and members nor fill the page', () => {
   const listed = listPeople([...invented, bo, me, ana], { self: me, members: new Set([ana, bo, me]) });
-  expect(listed).toEqual([me, ana, bo, ...invented.slice(0, 5)]);
+  expect(listed).toEqual([me, ana, bo, ...invented.slice(0, 10)]);
   expect(listPeople(invented, { self: me })).toHaveLength(50);
 });

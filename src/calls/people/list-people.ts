@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 /** The most people that a list names; the others are only counted. */
 const MAX_LISTED = 50;
 /** Members whom this device doesn't know yet are few. */
-const MAX_STRANGERS = 5;
+const MAX_STRANGERS = 10;
 
 interface Known {
   readonly self: Pubkey | undefined;

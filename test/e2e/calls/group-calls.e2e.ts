@@ -4,9 +4,10 @@ import { describe, expect, inject, test } from 'vitest';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
 import { needs } from '../../real-servers.ts';
 import { heardBy, openCallers, unmute } from '../support/callers.ts';
+import { signServers } from '../support/set-servers.ts';
 
 describe("a call in a relay's group", needs('livekit-server'), () => {
-  const { arrive } = openCallers();
+  const { arrive, relays } = openCallers();
 
   async function openGroup(page: Page): Promise<void> {
     const { app, groups } = inject('network');
@@ -15,6 +16,9 @@ describe("a call in a relay's group", needs('livekit-server'), () => {
   const people = (page: Page) => page.getByRole('complementary').first().getByRole('list', { name: '2 in voice' });
 
   test('members hear each other, and others see who is there', async () => {
+    const names = ['alice', 'bob', 'owner'] as const;
+    const lists = names.map((name) => signServers(name, [inject('network').groups.relay]));
+    for (const relay of relays()) relay.add(...lists);
     const [alice, bob, owner] = await Promise.all([arrive('alice'), arrive('bob'), arrive('owner')]);
     await openGroup(owner);
     for (const page of [alice, bob]) {

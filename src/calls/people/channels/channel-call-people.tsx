@@ -72,7 +72,8 @@ interface ListedPeopleProps extends PeopleProps {
 
 function ListedPeople({ activity, channel, community, people, roster }: ListedPeopleProps) {
   const { me, members: everybody } = useCommunityPage();
-  const members = new Set(everybody);
+  // Whoever is in the media room exists, even if this device doesn't know yet that they are a member.
+  const members = new Set([...everybody, ...(activity?.voiceRoomPubkeys ?? [])]);
   const listed = new Set(listPeople(people.participants, { members, self: me }));
   const isListed = ({ author }: { readonly author: Pubkey }) => listed.has(author);
   const actions = useVoiceActions(community, channel, {
