@@ -47,6 +47,8 @@ export interface RelayClient {
 }
 
 export interface RelayPool extends Omit<RelayClient, 'queryStrict'> {
+  /** The relays to which events are sent that name none. */
+  readonly writeRelays: readonly RelayUrl[];
   /** The relays queried by a request that names none. */
   routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[];
   /** Connects to the relays that most requests go to, ahead of the first one. */

@@ -79,6 +79,13 @@ export const dropAcceptedOutboxTargets = (
     await keepTargets(accepted.size > 0 ? { ...record, isTaken: true } : record, (url) => !accepted.has(url));
   });
 
+/** Call it when one relay has the event and others are still being asked. */
+export const markOutboxTaken = (id: string): Promise<void> =>
+  withOutboxLock(async () => {
+    const record = await readOutboxRecord(id);
+    if (record) await writeRecord({ ...record, isTaken: true });
+  });
+
 export const markOutboxAttemptFailed = (id: string, error: unknown): Promise<void> =>
   withOutboxLock(async () => {
     const record = await readOutboxRecord(id);

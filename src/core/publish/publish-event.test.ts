@@ -11,7 +11,8 @@ import type { OpenSocket } from '../relay/relay-link.ts';
 import { RoutedRelayPool } from '../relay/relay-pool.ts';
 import { getEventStore } from '../store/event-store.ts';
 import { getLocalDb } from '../store/local-db.ts';
-import { listOutbox } from './outbox.ts';
+import { publishToEachRelay } from './deliver-event.ts';
+import { hasUntakenEvents, listOutbox } from './outbox.ts';
 import { startOutboxRetry } from './outbox-retry.ts';
 import { completeTemplate, publishEvent, republishEvent, type PublishRequest } from './publish-event.ts';
 
@@ -173,6 +174,31 @@ test('the relays of a set that did not take an event get it later', async () => 
     ]);
   });
   expect(relays.map(contentsOf)).toEqual([[], ['hello'], ['hello']]);
+});
+
+test('a status is set as soon as one relay has it, and the others get it later, unless they never accept it', async () => {
+  relays[1].script({ refuseEvents: 'error: disk full' });
+  relays[2].script({ refuseEvents: 'blocked: no statuses' });
+  await publish({ kind: 30_315, tags: [['d', 'general']] });
+  expect(await hasUntakenEvents()).toBe(false);
+  await vi.waitFor(async () => expect(await listOutbox()).toMatchObject([{ relays: [urls[1]], isTaken: true }]));
+  relays[1].script();
+  stopRetrying = startOutboxRetry(pool, 8_000);
+  await vi.waitFor(async () => expect(await listOutbox()).toEqual([]));
+  expect(relays.map(contentsOf)).toEqual([['hello'], ['hello'], []]);
+});
+
+test('an edition for all relays reaches those that were away, but not if nobody took it at first', async () => {
+  const sign = (content: string) => finalizeEvent({ kind: 30_078, content, tags: [], created_at: 1_000 }, secretKey);
+  relays[0].script({ down: true });
+  await publishToEachRelay(pool, urls, sign('link'), 'Not sent');
+  await vi.waitFor(async () => expect(await listOutbox()).toMatchObject([{ relays: [urls[0]], isTaken: true }]));
+  script({ refuseEvents: 'error: busy' });
+  await expect(publishToEachRelay(pool, urls, sign('another'), 'Not sent')).rejects.toThrow('Not sent');
+  script();
+  stopRetrying = startOutboxRetry(pool, 8_000);
+  await vi.waitFor(async () => expect(await listOutbox()).toEqual([]));
+  expect(contentsOf(relays[0])).not.toContain('another');
 });
 
 test.each([

@@ -21,7 +21,7 @@ import { relayTimeSettled } from '../relay/relay-clock.ts';
 import { recordOwnEventId } from '../store/own-events.ts';
 import { deliverEvent, type PublishTargets } from './deliver-event.ts';
 import { hasSignature, isReplaceableOrAddressableKind } from './outbox-record.ts';
-import { enqueueOutbox } from './outbox.ts';
+import { enqueueOutbox, markOutboxTaken } from './outbox.ts';
 import { publishTimeoutFor } from './publish-to-relay-set.ts';
 import { holdTabLock } from './tab-locks.ts';
 import { requireAcceptedSize } from './too-large.ts';
@@ -164,11 +164,16 @@ async function keepAndSend(
   await requireAcceptedSize(nostr, event, targets, publishTimeoutFor(user.method));
   await recordOwnEventId(event.id);
   eventStore.then((store) => store.event(event, { relay: targets.relay })).catch(() => {}); // The relays will have it.
-  const isQueued = !isOnlyForNow && (await enqueue(event, targets, inheritPendingTargets));
+  const { writeRelays } = nostr;
+  const isForAll = !targets.relay && !targets.relays && editionAddress(event) !== undefined && writeRelays.length > 0;
+  const isQueued =
+    !isOnlyForNow && (await enqueue(event, isForAll ? { relays: writeRelays } : targets, inheritPendingTargets));
   onSigned?.(event);
   if (isQueued) onQueued?.(event);
+  const timeoutMs = publishTimeoutFor(user.method);
   try {
-    await send(nostr, event, targets, publishTimeoutFor(user.method));
+    if (isQueued && isForAll) await sendToFirst(nostr, event, writeRelays, timeoutMs);
+    else await send(nostr, event, targets, timeoutMs);
   } catch (error) {
     throw isQueued ? new PublishQueuedError(event, error) : error;
   }
@@ -187,6 +192,22 @@ async function enqueue(
     if (isPublishOutboxConflictError(error)) throw error;
     return false;
   }
+}
+
+/**
+ * One relay with the new edition is enough for the user. The outbox keeps the others until they have it as well, because
+ * that one can be lost.
+ */
+async function sendToFirst(
+  nostr: RelayPool,
+  event: NostrEvent,
+  relays: readonly string[],
+  timeoutMs: number,
+): Promise<void> {
+  // Both calls share the relays' answers.
+  void deliverEvent(nostr, event, { relays }, timeoutMs);
+  await nostr.event(event, { signal: AbortSignal.timeout(timeoutMs) });
+  await markOutboxTaken(event.id).catch(() => {}); // A logout would only ask once too often.
 }
 
 async function send(nostr: RelayPool, event: NostrEvent, targets: PublishTargets, timeoutMs: number): Promise<void> {

@@ -53,6 +53,7 @@ beforeEach(() => {
     asGuest: { relay: () => client },
     relays: new Map(),
     routeOf: () => [],
+    writeRelays: [],
     close: async () => {},
     connect: () => {},
   };

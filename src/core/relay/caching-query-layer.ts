@@ -64,6 +64,10 @@ export class CachingQueryLayer implements RelayPool {
     return this.#pool.event(event, options);
   }
 
+  get writeRelays(): readonly RelayUrl[] {
+    return this.#pool.writeRelays;
+  }
+
   routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[] {
     return this.#pool.routeOf(filters);
   }

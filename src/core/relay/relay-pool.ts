@@ -126,6 +126,10 @@ export class RoutedRelayPool implements RelayPool {
     }
   }
 
+  get writeRelays(): readonly RelayUrl[] {
+    return this.#setup.relaySets.poolWriteRelays;
+  }
+
   routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[] {
     return requestRelays(this.#setup.relaySets, filters);
   }

@@ -7,7 +7,7 @@ import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { parsePubkey, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToEachRelay } from '#src/core/publish/deliver-event.ts';
 import { queryRelaySet, type ReadingPool, type RelaySetQueryOptions } from '#src/core/relay/relay-set-query.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
@@ -166,5 +166,5 @@ export async function putUpSignpost(
     tags: [['d', signpostId(idHex)]],
     created_at: Math.max(nowSeconds(), (latest?.createdAt ?? 0) + 1),
   });
-  await publishToAnyRelay(pool, relays, event, failure);
+  await publishToEachRelay(pool, relays, event, failure);
 }

@@ -3,7 +3,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToEachRelay } from '#src/core/publish/deliver-event.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { Community } from '#src/community/protocol/types.ts';
@@ -39,7 +39,7 @@ export async function moveApplyForm(pool: ReadingPool, community: Community, use
   const formOf = ({ pk }: ApplyFormKey) => forms.find(({ pubkey }) => pubkey === pk);
   const publish = async (form: ApplyForm, key: ApplyFormKey, relays: readonly string[], atSecs?: number) => {
     const event = await buildApplyFormEvent(form, key, formOf(key), atSecs);
-    await publishToAnyRelay(pool, relays, event, translate(APPLY_TEXTS.sendFailed));
+    await publishToEachRelay(pool, relays, event, translate(APPLY_TEXTS.sendFailed));
   };
   // The form of the latest key, even if another has a later date: people who were removed long ago can still sign with
   // older keys.

@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import { nowSeconds } from '#src/core/clock.ts';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToEachRelay } from '#src/core/publish/deliver-event.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
@@ -85,7 +85,7 @@ export async function createInviteLink(
   // Stored before the link works: without this secret, it could never be revoked.
   await keepInvites(access, { entries: [entry] });
   try {
-    await publishToAnyRelay(pool, community.relays, event, translate(TEXTS.notAccepted));
+    await publishToEachRelay(pool, community.relays, event, translate(TEXTS.notAccepted));
   } catch (error) {
     await keepInvites(access, { tombstones: [inviteTombstoneOf(entry)] }).catch(() => {});
     throw error;

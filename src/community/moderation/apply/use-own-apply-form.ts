@@ -3,7 +3,7 @@ import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tansta
 import { useMemo } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToEachRelay } from '#src/core/publish/deliver-event.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
 import { APPLY_TEXTS } from '#src/community/admin/apply/apply-records.ts';
@@ -65,7 +65,7 @@ export function usePublishApplyForm(community: Community | undefined, key: Apply
       const newest = read && read.createdAt >= (known?.createdAt ?? 0) ? read : known;
       const form = await write(newest?.descriptor);
       const event = await buildApplyFormEvent(form, key, newest);
-      await publishToAnyRelay(pool, applyRelays(community, form), event, translate(APPLY_TEXTS.sendFailed));
+      await publishToEachRelay(pool, applyRelays(community, form), event, translate(APPLY_TEXTS.sendFailed));
       return form;
     },
     onSuccess: () => queryClient.invalidateQueries({ queryKey: APPLY_QUERIES_KEY }),
