@@ -33,10 +33,14 @@ export const CommunityEntry = lazyPart(
 );
 
 /** Loaded on demand, because most deployments have no application form, and members never see it. */
-const ApplyGate = lazyPart(
-  'elsewhere',
-  async () => (await import('#src/community/settings/apply/apply-gate.tsx')).ApplyGate,
-);
+const ApplyGate = lazyPart('elsewhere', async () => {
+  const [{ ApplyGate: Gate }, { sentApplicationsReady }] = await Promise.all([
+    import('#src/community/settings/apply/apply-gate.tsx'),
+    import('#src/community/admin/apply/sent-applications.ts'),
+  ]);
+  await sentApplicationsReady(); // So that the first render already knows the user's application.
+  return Gate;
+});
 
 const CommunityBlocked = lazyPart(
   'elsewhere',

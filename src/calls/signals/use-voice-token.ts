@@ -7,6 +7,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { relayToHttpUrl } from '#src/core/config/relay-url.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { HTTP_AUTH_KIND } from '#src/core/nostr/kinds.ts';
+import { isForbiddenRelay } from '#src/core/relay/strange-relays.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import {
   defaultVoiceBrokers,
@@ -84,7 +85,8 @@ export function useVoiceToken(
 export const useRelayLivekitSupport = (relayUrl: string | undefined) =>
   useQuery({
     queryKey: ['nip29', 'livekit-support', relayUrl],
-    queryFn: ({ signal }) =>
+    queryFn: async ({ signal }) =>
+      !isForbiddenRelay(relayUrl ?? '') &&
       fetch(relayToHttpUrl(relayUrl ?? '') + PLACE, { signal: within(PROBE_TIMEOUT_MS, signal) }).then(
         ({ status }) => status === 204,
         () => false,

@@ -206,6 +206,8 @@ export const dmArrivalPrefix = (pubkey: string) => `dm17at:${pubkey}:`;
 export const DM_LIST_SNAPSHOT_PREFIX = 'dm-list-snap:';
 /** The last rows of recently opened chats, which are private messages and groups. */
 export const CHAT_SNAPSHOT_PREFIX = 'chat-snap:';
+/** The applications that an account has sent from this device. */
+export const SENT_APPLICATIONS_PREFIX = 'apply-sent:';
 /** Private messages that haven't reached all recipients yet, by rumor id. */
 export const DM_OUTBOX_PREFIX = 'dm17out:';
 /** Unsent NIP-04 messages. */

@@ -185,8 +185,8 @@ export const KLIPY_CUSTOMER_KEY = 'ostrel:klipy-customer-id';
 
 /** Set when the owner of a community with old keys has dismissed the notice about newer ones. */
 export const legacyControlDismissedKey = (communityId: string) => `ostrel:legacy-control-dismissed:${communityId}`;
-/** The applications that an account has sent from this device. */
-export const sentApplicationsKey = (pubkey: string): string => `ostrel:apply-sent:${pubkey}`;
+/** By account. Older builds stored sent applications here. */
+export const FORMER_SENT_APPLICATIONS_PREFIX = 'ostrel:apply-sent:';
 /** Set once a new member of a community was asked about their interests. */
 export const newcomerAskedKey = (pubkey: Pubkey, communityId: string): string =>
   `ostrel:onboarding:${pubkey}:${communityId}`;

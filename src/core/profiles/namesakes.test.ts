@@ -16,6 +16,7 @@ test.each([
   ['Ana #ffff', 'Ana#a1b2'],
   ['Ana 👑', 'Ana#a1b2'],
   ['A.n.a!', 'Ana#a1b2'],
+  ['Anaʼ', 'Ana#a1b2'], // A letter that looks like an apostrophe.
   ['Anna', 'Ana'],
   ['👑', 'Ana'],
 ])('beside somebody called "%s", Ana is "%s"', (other, shown) => {

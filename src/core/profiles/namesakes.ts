@@ -12,6 +12,9 @@ const MAX_PROFILES = 5_000;
 const ID_DIGITS = 4;
 const SHOWN_ID = /\s*#\s*[0-9a-f]{4,64}$/i;
 
+/** Some letters look like an apostrophe, a dot or an exclamation mark. */
+const NO_LETTERS = /[^\p{L}\p{N}]|[\p{Lm}\ua78c\ua78f\u01c3]/gu;
+
 /** Public keys by normalised name. */
 const people = new Map<string, Set<string>>();
 /** Normalised names by public key. */
@@ -81,7 +84,7 @@ export const skeletonOf = (name: string): string =>
       .replaceAll('0', 'o')
       .replace(/\s+/g, ' ')
       .trim();
-    return looks.replace(/[^\p{L}\p{N}]/gu, '') || looks;
+    return looks.replace(NO_LETTERS, '') || looks;
   });
 
 function peopleByNickname(nicknames: ReadonlyMap<string, string>): ReadonlyMap<string, readonly string[]> {

@@ -14,9 +14,8 @@ import {
   type ShapeValue,
 } from '../shapes.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
-import { isPrivateHost } from '../urls/private-host.ts';
 import { parseUrl } from '../urls/parse-url.ts';
-import { isStrangeRelay } from './strange-relays.ts';
+import { isForbiddenRelay } from './strange-relays.ts';
 
 const TIMEOUT_MS = 8_000;
 
@@ -72,7 +71,7 @@ export function relayInfoHttpUrl(relayUrl: string): string | undefined {
 export async function fetchRelayInfo(relayUrl: string, signal?: AbortSignal): Promise<RelayInfo> {
   const url = relayInfoHttpUrl(relayUrl);
   if (!url) throw new Error('Invalid relay URL');
-  if (isStrangeRelay(relayUrl) && isPrivateHost(url)) throw new Error('Refusing to open a private address');
+  if (isForbiddenRelay(relayUrl)) throw new Error('Refusing to open a private address');
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const startedMs = steadyMs();
   const response = await fetch(url, {

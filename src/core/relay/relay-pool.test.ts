@@ -7,7 +7,7 @@ import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { OpenSocket } from './relay-link.ts';
 import { onRelaySocketOpen, RoutedRelayPool } from './relay-pool.ts';
 import { queryRelaySet } from './relay-set-query.ts';
-import { introduceTo, visitAsStranger } from './strange-relays.ts';
+import { introduceTo, isStrangeRelay, visitAsStranger } from './strange-relays.ts';
 import { clearStreamAuthState, registerStreamAuthKeys, showStreams, streamAuthSettled } from './stream-auth.ts';
 
 const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
@@ -303,6 +303,20 @@ describe('a relay that only a link names', () => {
     await pool.relay(STRANGER).query([{ kinds: [1] }]);
     await vi.waitFor(() => expect(logins().length).toBeGreaterThan(0));
     leave();
+  });
+
+  test('does not learn it either when they return to its page', () => {
+    const url = `${STRANGER}/again`;
+    vi.useFakeTimers();
+    visitAsStranger(url)();
+    vi.advanceTimersByTime(30_000);
+    const leave = visitAsStranger(url);
+    vi.advanceTimersByTime(60_000);
+    expect(isStrangeRelay(url)).toBe(true);
+    leave();
+    vi.advanceTimersByTime(60_000);
+    expect(isStrangeRelay(url)).toBe(false);
+    vi.useRealTimers();
   });
 
   test('is called there when the account has chosen it', async () => {

@@ -8,6 +8,7 @@ import type { RelayClient } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { Listeners } from '../listeners.ts';
+import { isPrivateHost } from '../urls/private-host.ts';
 import { translate } from '#src/i18n/translate.ts';
 
 const NOT_JOINED = { id: 'groupChat.joinToSend', defaultMessage: 'Join this channel to send messages.' };
@@ -17,6 +18,8 @@ const AFTERWARDS_MS = 60_000;
 
 /** By address. `known`: the user has chosen the server, even if the account's list doesn't name it yet. */
 const visited = new Map<string, 'stranger' | 'known'>();
+/** Pages that were closed, until their servers are forgotten. */
+const leaving = new Map<string, ReturnType<typeof setTimeout>>();
 const changes = new Listeners();
 
 const keyOf = (relay: string): string => normalizeRelayUrl(relay) ?? relay;
@@ -25,8 +28,16 @@ const keyOf = (relay: string): string => normalizeRelayUrl(relay) ?? relay;
 export function visitAsStranger(relay: string): Release {
   const key = keyOf(relay);
   registerExitReset('strange relays', () => visited.clear());
+  clearTimeout(leaving.get(key));
   if (!visited.has(key)) note(key, 'stranger');
-  return () => setTimeout(() => note(key, undefined), AFTERWARDS_MS);
+  return () =>
+    void leaving.set(
+      key,
+      setTimeout(() => {
+        leaving.delete(key);
+        note(key, undefined);
+      }, AFTERWARDS_MS),
+    );
 }
 
 /** From now on, the relay may know the account. */
@@ -35,6 +46,9 @@ export function introduceTo(relay: string): void {
 }
 
 export const isStrangeRelay = (relay: string): boolean => visited.get(keyOf(relay)) === 'stranger';
+
+/** Links from strangers must not lead into the user's own network. */
+export const isForbiddenRelay = (relay: string): boolean => isStrangeRelay(relay) && isPrivateHost(relay);
 
 /** `undefined` before the relay's page is open. */
 export const useVisit = (relay: string | undefined): 'stranger' | 'known' | undefined =>

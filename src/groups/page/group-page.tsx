@@ -1,6 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { ServerScopeProvider } from '#src/accounts/lists/server-profile/server-scope.tsx';
 import { wireKeyForNip29Relay } from '#src/core/names/wire-scopes.ts';
+import { useVisit } from '#src/core/relay/strange-relays.ts';
 import { markWireFocused } from '#src/core/wire/wire-focus.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -43,6 +44,7 @@ export interface GroupPageProps {
 export function GroupPage({ route }: GroupPageProps) {
   const { groupId, relayUrl } = route;
   const page = useGroupPage(relayUrl, groupId);
+  const isStranger = useVisit(relayUrl) === 'stranger';
   useEffect(() => markWireFocused(wireKeyForNip29Relay(relayUrl)), [relayUrl]);
   useRememberChannel(relayUrl, groupId);
   useGroupChanges(relayUrl, groupId);
@@ -54,7 +56,8 @@ export function GroupPage({ route }: GroupPageProps) {
   const reveal = () => setListVisit(visit);
   return (
     <ServerScopeProvider relayUrl={relayUrl}>
-      <ProfileRelayHints relays={[relayUrl]} />
+      {/* The people on the screen, such as recent contacts, could tell a strange server who visits it. */}
+      <ProfileRelayHints relays={isStranger ? [] : [relayUrl]} />
       {/* The account's own service only starts when the page is complete. */}
       <WorkspaceMedia />
       <GroupContexts page={page}>

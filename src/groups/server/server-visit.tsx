@@ -1,6 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, type ReactNode } from 'react';
+import { namesServer } from '#src/accounts/lists/groups/group-list.ts';
 import { useIsListedServer } from '#src/accounts/lists/groups/use-is-listed-server.ts';
+import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
@@ -19,7 +21,9 @@ export function ServerVisit({ children, relayUrl }: ServerVisitProps) {
   const queryClient = useQueryClient();
   const isListed = useIsListedServer(useCurrentUser().user?.pubkey, relayUrl);
   const isOfCommunity = useCommunityRelays().has(relayUrl);
-  const isChosen = isOfCommunity || isListed;
+  // If the list has a part that this signer can't decrypt, the device has no copy of it.
+  const { data: list } = useUserGroupList();
+  const isChosen = isOfCommunity || (list && namesServer(list, relayUrl)) || isListed;
   const visit = useVisit(relayUrl);
   useEffect(() => {
     if (isChosen) introduceTo(relayUrl);

@@ -53,8 +53,8 @@ test('a server that refuses is no reason to fail; when all do, the person reads 
   expect(refusal && preflightRefusalText(refusal)).toBe('Only small files');
 });
 
-test('a server that was down gets its copy when it is back', async () => {
-  servers[0].refuseUploads({ status: 503, reason: 'Out for lunch' });
+test.each([503, 429])('a server that answers %i gets its copy when it is back', async (status) => {
+  servers[0].refuseUploads({ status, reason: 'Out for lunch' });
   const [away = '', preferred = ''] = urls();
   const hash = new Map(await uploadToBlossom(file, urls(), signer, { preferred })).get('x');
   const pubkey = await signer.getPublicKey();

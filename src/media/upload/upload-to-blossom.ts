@@ -121,8 +121,11 @@ async function tryTwice<Result>(attempt: () => Promise<Result>, signal: AbortSig
   }
 }
 
+const TOO_MANY_REQUESTS = 429;
+
 /** The server has understood the request, but doesn't want the file. */
-export const isRefusal = (error: unknown): boolean => error instanceof BlossomRequestError && error.status < 500;
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof BlossomRequestError && error.status < 500 && error.status !== TOO_MANY_REQUESTS;
 
 type Mirror = Pick<OwedCopy, 'expiration' | 'hash' | 'server' | 'url'>;
 

@@ -7,8 +7,14 @@ import { expect, inject, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { buildApplyRumor, decisionRecordId, giftWrapApplyPayload } from '#src/community/admin/apply/apply-records.ts';
+import {
+  applicationRecordId,
+  buildApplyRumor,
+  decisionRecordId,
+  giftWrapApplyPayload,
+} from '#src/community/admin/apply/apply-records.ts';
 import { memberNamed } from '../../network/seed-members.ts';
+import { everythingStored } from '../support/everything-stored.ts';
 import { openMemberPages } from '../support/member-pages.ts';
 import { enterKey } from '../support/steps.ts';
 
@@ -37,16 +43,14 @@ async function answer(page: Page, height: string, tool: string): Promise<void> {
   await page.getByRole('heading', { name: 'Application sent' }).and(page.locator(':focus')).waitFor();
 }
 
+const SENT_APPLICATION = new RegExp(`"sender":"([0-9a-f]{64})","d":"${applicationRecordId('')}([0-9a-f]+)"`);
+
 /** An approval such as a stranger could send. */
 async function forgeApproval(newcomer: Page): Promise<void> {
-  const [key, sent] = await newcomer.evaluate(() =>
-    Object.entries(localStorage).find(([name]) => name.startsWith('ostrel:apply-sent:'))!,
-  );
-  const applicationId = (JSON.parse(sent) as readonly { readonly d: string }[])[0]!.d.split(':')[1]!;
+  const [, applicant, applicationId] = SENT_APPLICATION.exec(await everythingStored(newcomer))!;
   const { pubkey, secretKey } = memberNamed('farid');
-  const approval = buildApplyRumor(pubkey, decisionRecordId(applicationId), { verdict: 'approve', inviter: pubkey });
-  const applicant = key.split(':').at(-1) as Pubkey;
-  const wrap = await giftWrapApplyPayload(approval, applicant, new SecretKeySigner(secretKey));
+  const approval = buildApplyRumor(pubkey, decisionRecordId(applicationId!), { verdict: 'approve', inviter: pubkey });
+  const wrap = await giftWrapApplyPayload(approval, applicant as Pubkey, new SecretKeySigner(secretKey));
   const socket = new WebSocket(inject('network').relays[0]!);
   await once(socket, 'open');
   socket.send(JSON.stringify(['EVENT', wrap]));

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -107,12 +107,6 @@ test('an owner’s device that has not heard of the new keys moves nobody back',
 });
 
 test('an application follows the form, so nobody who was sent away can make it disappear', async () => {
-  const stored = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => stored.set(key, value),
-  });
-  onTestFinished(() => void vi.unstubAllGlobals());
   const ana = userOf(newMember());
   const record = {
     d: applicationRecordId('a'.repeat(16)),

@@ -15,7 +15,7 @@ import { applicantState } from './applications.ts';
 import { configuredApplyForm } from './configured-form.ts';
 import { findApplyForm, FIRST_READ_MS } from './find-apply-form.ts';
 import { sendApplication, sendToPresentForm } from './send-application.ts';
-import { keepSentApplications, readSentApplications } from './sent-applications.ts';
+import { keepSentApplications, readSentApplications, sentApplicationsReady } from './sent-applications.ts';
 import type { ApplicantState, Application, ApplicationPayload, ApplyAnswers, PublishedApplyForm } from './types.ts';
 
 /** First part of all query keys below. */
@@ -108,6 +108,7 @@ async function readMyApplication(
       timeoutMs,
     });
   const reading = isFirst ? read(FIRST_READ_MS).catch(() => read()) : read();
+  await sentApplicationsReady();
   keepSentApplications(me, await reading.catch(() => []));
   const state = knownState(me, form);
   sendToPresentForm(pool, user, { form, relays }, state).catch(() => {}); // The next poll tries again.

@@ -19,7 +19,7 @@ export interface ChannelRules {
   /** Collapsed for everyone but the author: written during a time-out or without permission to send. */
   readonly collapse?: (message: JudgedMessage) => boolean;
   /** Ignored by everyone but the author: written during a time-out that is still running. */
-  readonly isSilenced?: (row: Pick<JudgedMessage, 'author' | 'ms'>) => boolean;
+  readonly isSilenced?: (message: JudgedMessage) => boolean;
   /** Hidden: the channel's writer log doesn't allow it. */
   readonly hold?: (message: JudgedMessage) => boolean;
   /** Judges messages written under keys that have been replaced. */

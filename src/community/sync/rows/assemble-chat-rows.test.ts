@@ -6,7 +6,7 @@ import { controlStateWith } from '#src/community/protocol/rules/control-state.fi
 import { idOf, NOW_MS, personOf, rowOf } from './chat-row.fixture.ts';
 import { assembleChatRows } from './assemble-chat-rows.ts';
 import { rememberRetractedReaction } from './retracted-reactions.ts';
-import type { ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
+import type { ChatRow, ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
 
 const NOW_SECS = NOW_MS / 1000;
 const channel = idOf('channel') as string as ChannelId;
@@ -187,13 +187,37 @@ test('a zap counts everywhere, but its comment only where its author may post', 
         ['amount', '2100'],
       ],
     });
-  const rows = [zap(9, 'ab'), zap(0, 'cd')].map((row) => ({ ...row, channelIdHex: channel }));
-  const commentsWith = (holdsPost: boolean) =>
-    assembleChatRows(rows, NOW_SECS, { ...rules, holdsPost: () => holdsPost }, { hold: ({ ms }) => ms === NOW_MS })
+  const zaps = [zap(9, 'ab'), zap(0, 'cd')].map((row) => ({ ...row, channelIdHex: channel }));
+  const commentsWith = (holdsPost: boolean, ...messages: ChatRow[]) =>
+    assembleChatRows(
+      [...messages, ...zaps],
+      NOW_SECS,
+      { ...rules, holdsPost: () => holdsPost },
+      { hold: ({ ms }) => ms === NOW_MS },
+    )
       .zaps.get(idOf('hello'))
       ?.map(({ comment }) => comment);
   expect(commentsWith(false)).toEqual(['thanks ab', 'thanks cd']);
   expect(commentsWith(true)).toEqual(['thanks ab', '']);
+  // Nobody can have zapped a message before it was written.
+  expect(commentsWith(true, rowOf('hello', 'owner'))).toEqual(['', '']);
+});
+
+test('nobody writes below a new message by backdating an answer to when they still could', () => {
+  const early = { ms: NOW_MS - 9_000 };
+  const rows = [
+    rowOf('old', 'owner', early),
+    rowOf('news', 'owner'),
+    ...['old', 'news'].flatMap((on) => [
+      rowOf(`reply to ${on}`, 'eve', { ...early, tags: [['q', idOf(on)]] }),
+      rowOf(`comment on ${on}`, 'eve', { ...early, kind: 1111, tags: [['E', idOf(on)]] }),
+    ]),
+  ];
+  const mayNot = ({ author, ms }: { author: string; ms: number }) => author === personOf('eve') && ms === NOW_MS;
+  const held = assembleChatRows(rows, NOW_SECS, rules, { hold: mayNot });
+  expect(textsOf(held).toSorted()).toEqual(['comment on old', 'news', 'old', 'reply to old']);
+  const { ruled } = assembleChatRows(rows, NOW_SECS, rules, { collapse: mayNot });
+  expect(ruled).toEqual(new Set([idOf('reply to news'), idOf('comment on news')]));
 });
 
 test('two zaps with one payment count once, as the earlier one', () => {

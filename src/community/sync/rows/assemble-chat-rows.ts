@@ -29,6 +29,7 @@ import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
 import { foldReactions } from './fold-reactions.ts';
 import { foldZaps } from './fold-zaps.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
+import { judgeAnswers } from './judge-answers.ts';
 import { judgeOldRows } from './judge-old-rows.ts';
 import { orderRepliesAfterParents } from './order-replies-after-parents.ts';
 import { rememberRetraction } from './retracted-reactions.ts';
@@ -44,15 +45,18 @@ export function assembleChatRows(
   rows: readonly ChatRow[],
   nowSecs: number,
   rules?: ChatRowRules,
-  options: ChatRowOptions = {},
+  given: ChatRowOptions = {},
 ): ChatRowSet {
   const admitted = rows
     .filter(({ author, tags }) => !rules?.banned.has(author) && !isExpired(tags, nowSecs))
     .sort(compareByTime)
     .filter(({ rumorId }, index, sorted) => rumorId !== sorted[index - 1]?.rumorId);
-  const answers = options.answers?.filter(({ author }) => !rules?.banned.has(author));
-  const { awaited, counted, doubtful } = judgeOldRows(admitted, standingFor(options), answers);
+  const answers = given.answers?.filter(({ author }) => !rules?.banned.has(author));
+  const { awaited, counted, doubtful } = judgeOldRows(admitted, standingFor(given), answers);
   const ofKind = (...kinds: readonly number[]) => counted.filter(({ kind }) => kinds.includes(kind));
+
+  const written = ofKind(CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND);
+  const options = { ...given, ...judgeAnswers(given, written) };
 
   const heard = (...kinds: readonly number[]) =>
     ofKind(...kinds).filter((row) => row.author === options.self || !options.isSilenced?.(row));
@@ -66,7 +70,6 @@ export function assembleChatRows(
       .get(row.rumorId)
       ?.some((deletion) => rules?.canDelete?.(deletion.deleter, row.author, deletion, row.channelIdHex)) === true;
 
-  const written = ofKind(CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND);
   const edited = applyEdits(written, ofKind(CHANNEL_EDIT_KIND), options.hold);
   const removed = new Set(edited.filter(isDeleted));
   const standing = edited.filter((row) => !removed.has(row));
