@@ -1,3 +1,5 @@
+'use no memo';
+
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import type { SignInScreenProps } from '#src/shell/ui/inputs/sign-in-button.tsx';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';

@@ -28,6 +28,9 @@ function storedSizes(): BoundedMap<string, string> {
   for (const [hash, size] of Object.entries(readLocalObject(SHOWN_SIZES_KEY) ?? {})) {
     if (typeof size === 'string') sizes.set(hash, size);
   }
-  registerExitReset('shown sizes', () => (sizes = undefined));
+  registerExitReset('shown sizes', () => {
+    sizes = undefined;
+    void writeLocal(SHOWN_SIZES_KEY, null);
+  });
   return sizes;
 }

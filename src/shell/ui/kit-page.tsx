@@ -248,7 +248,10 @@ function Inks() {
           ))}
         </div>
       ))}
-      <span className="bg-primary p-3 text-primary-foreground">current</span>
+      <span className="bg-primary p-3 text-primary-foreground">main action</span>
+      <span className="bg-chrome">
+        <span className="block bg-primary/16 p-3">current row</span>
+      </span>
     </KitSection>
   );
 }

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { ChevronDown } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

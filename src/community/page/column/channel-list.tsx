@@ -1,4 +1,6 @@
-import { useRef, useState, type MouseEvent, type RefObject } from 'react';
+'use no memo';
+
+import { useCallback, useRef, useState, type MouseEvent, type RefObject } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -74,10 +76,15 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
     setMenuCategory(category);
     categoryMenu.onContextMenu(event);
   };
-  const openMenu = (event: MouseEvent, channel: CommunityChannel) => {
-    setMenuChannel(channel);
-    menu.onContextMenu(event);
-  };
+  const { onContextMenu } = menu;
+  // Memoised, because a new function would render all rows again.
+  const openMenu = useCallback(
+    (event: MouseEvent, channel: CommunityChannel) => {
+      setMenuChannel(channel);
+      onContextMenu(event);
+    },
+    [onContextMenu],
+  );
   const isCurrent = ({ idHex }: CommunityChannel) => view === 'channel' && idHex === current?.idHex;
   const isMuted = ({ idHex }: CommunityChannel) => isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, idHex);
   const { isSubscribed } = useTopicSubscriptions();

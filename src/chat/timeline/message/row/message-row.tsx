@@ -138,11 +138,10 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         )}
         {props.actions && wasEntered && (
           <SeldomPart>
-            <div
-              {...{ [MESSAGE_ACTIONS]: '' }}
-              className={cn('message-actions lift', continuation ? '-top-4' : '-top-5')}
-            >
-              <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
+            <div {...{ [MESSAGE_ACTIONS]: '' }} className={cn('message-actions', continuation ? '-top-4' : '-top-5')}>
+              <div className="lift">
+                <div className="cut frame flex bg-popover p-0.5">{props.actions}</div>
+              </div>
             </div>
           </SeldomPart>
         )}

@@ -38,7 +38,7 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
       <span className="grid min-w-0">
         <span className="truncate text-xs text-muted-foreground">{[context, topic].filter(Boolean).join(' · ')}</span>
         <span className="flex min-w-0 items-center gap-1.5 text-base leading-4.5 font-semibold">
-          {glyph('size-4 flex-none text-muted-foreground')}
+          {glyph('size-4 flex-none')}
           <span className="truncate">{title}</span>
         </span>
       </span>

@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 import { PaneResizeHandle } from '#src/shell/ui/panes/pane-resize-handle.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
