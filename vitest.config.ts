@@ -21,7 +21,7 @@ const RETRY = { retry: 1 };
 
 /** These take several minutes on any machine although their files are short, so they run early. */
 const SLOW =
-  /\/test\/(storm\/|e2e\/\w+\/(accounts|keys-in-tabs|messages|notifications|other-relays|relays|requests|seen-by-everybody|tabs)\.)/;
+  /\/test\/(storm\/|e2e\/\w+\/(accounts|keys-in-tabs|messages|notifications|other-relays|relays|requests|seen-by-everybody|tabs|whole-move)\.)/;
 /** These mostly wait for a clock. If they ran at the same time, the machine would be idle. */
 const WAITING = [
   /\/(community-duties|group-messages|legacy-source|moderation|read-planes|received|refound-community)\.(dom\.)?test/,

@@ -10,11 +10,15 @@ import { seedAvatars } from '../../network/seed-avatars.ts';
 import { seedNetwork } from '../../network/seed.ts';
 import { type RealRelayProgram, type RelayRules, startRealRelay } from '../../real-relays.ts';
 import { startServer } from '../../real-servers.ts';
-import { openDeviceOn } from './own-relays.ts';
+import { type DevicePlaces, openDeviceOn } from './own-relays.ts';
 import type { Road } from './walk-road.ts';
 
 export interface RealNetwork extends Road {
   readonly relays: readonly string[];
+  /** For devices that open with other settings later. */
+  readonly places: DevicePlaces;
+  readonly applicationForm: string;
+  stopRelays(): Promise<unknown>;
   close(): Promise<unknown>;
 }
 
@@ -28,22 +32,30 @@ export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<Rea
   const uploads = await startServer('blossom-rs', ({ port }) => ({ env: { PORT: String(port) } }));
   await seedAvatars(avatars);
   const events: NostrEvent[] = [];
-  const places = relays.map(({ url }) => ({
+  const seeds = relays.map(({ url }) => ({
     url: url as RelayUrl,
     add: (...added: readonly NostrEvent[]) => void events.push(...added),
   }));
-  const { inviteUrl } = await seedNetwork({ relays: places, media: avatars, site: inject('network').app });
+  const { applicationForm, inviteUrl } = await seedNetwork({
+    relays: seeds,
+    media: avatars,
+    site: inject('network').app,
+  });
   // After a restart, rnostr overwrites the first event that it ever received with the first new one.
   const spare = finalizeEvent({ kind: 1, content: '', tags: [], created_at: nowSeconds() }, generateSecretKey());
   const distinct = [...new Map([spare, ...events].map((event) => [event.id, event])).values()];
   await Promise.all(relays.map(({ url }) => publishAll(url, distinct)));
   await Promise.all(relays.map((relay, index) => relay.restart(plans[index]![1])));
   const urls = relays.map(({ url }) => url);
-  const media = `http://localhost:${uploads.port}`;
+  const media = [`http://localhost:${uploads.port}`, avatars.url] as const;
+  const places = { relays: urls, media, inviteUrl: '' };
   return {
     relays: urls,
     inviteUrl,
-    openDevice: (browser) => openDeviceOn(browser, { relays: urls, media: [media, avatars.url], inviteUrl: '' }),
+    places,
+    applicationForm,
+    openDevice: (browser) => openDeviceOn(browser, places),
+    stopRelays: () => Promise.all(relays.map((relay) => relay.stop())),
     close: () => Promise.all([avatars, uploads, ...relays].map((server) => server.close())),
   };
 }

@@ -73,8 +73,8 @@ async function sendPicture(from: Page, to: Page): Promise<void> {
   await expect.poll(() => received.locator('img').evaluateAll(isShown)).toBe(true);
 }
 
-/** Sends the owner a direct message from an unknown user. */
-async function sendDm(from: Page, owner: Page): Promise<void> {
+/** Sends the owner a direct message, and waits for the answer. */
+export async function sendDm(from: Page, owner: Page): Promise<void> {
   await from.getByRole('link', { name: /^Direct messages/ }).click();
   await from.getByRole('complementary').getByRole('button', { name: 'New message' }).click();
   const search = from.getByRole('searchbox', { name: /^Search a name/ });

@@ -10,6 +10,7 @@ import { type EpochKey, trustedRootRotations } from '#src/community/protocol/blo
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
+import { relaysToRead } from '../control/planes/site-relays.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
 import { findNextRoot, findRivalRoot, isOwnersWord, isRecent, isServed, type ReadLater } from './adopt-root.ts';
@@ -100,14 +101,19 @@ async function checkRoot(
   }));
   const scopes = scopesToRead(community, state, user.pubkey, prior, await storedRekeyChunks(community, wanted));
   if (!scopes) return { standing: 'current' };
-  const { rows } = scopes.length > 0 ? await readRekeyScopes(pool, community, scopes, signal) : { rows: [] };
+  // Only for reading: the account keeps the community's own relays.
+  const places = { ...community, relays: relaysToRead(community) };
+  const reading = scopes.length > 0 ? await readRekeyScopes(pool, places, scopes, signal) : undefined;
   signal?.throwIfAborted();
+  // Before the site's relays are read for anything else, it must be certain that they have no new keys.
+  if (reading?.wholeRelays === 0 && places.relays !== community.relays)
+    throw new Error('New keys may have been missed.');
 
-  const chunks = await storedRekeyChunks(community, wanted, rows);
+  const chunks = await storedRekeyChunks(community, wanted, reading?.rows);
   const rivals = chunks.filter(({ newEpoch }) => newEpoch === rootEpoch);
   const laterAfter = (some: readonly RekeyChunk[], from: EpochKey): ReadLater => {
     let later: ReturnType<ReadLater> | undefined;
-    return () => (later ??= ownersLaterRoots(pool, community, some, from, reader, signal));
+    return () => (later ??= ownersLaterRoots(pool, places, some, from, reader, signal));
   };
   const readLaterRivals = prior && laterAfter(rivals, prior);
   const findPreferred = async (rights: ControlState) =>
@@ -120,7 +126,7 @@ async function checkRoot(
   }
 
   const isDecided = isOwnersWord(announced, community, user.pubkey);
-  const newest = isDecided ? state : await refreshState(pool, community, state);
+  const newest = isDecided ? state : await refreshState(pool, places, state);
   signal?.throwIfAborted();
   const preferred = isDecided ? undefined : await findPreferred(newest);
   if (preferred) return { standing: 'moved', adopt: () => replaceLostRoot(access, community, preferred, entry) };

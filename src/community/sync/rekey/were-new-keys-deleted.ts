@@ -4,6 +4,8 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import type { ReadCommunity } from '../control/planes/plane-scope.ts';
+import { relaysToRead } from '../control/planes/site-relays.ts';
 
 const TIMEOUT_MS = 10_000;
 
@@ -17,13 +19,16 @@ const found = new Set<Pubkey>();
  */
 export async function wereNewKeysDeleted(
   pool: Pick<RelayPool, 'relay'>,
-  { id, relays, root, rootEpoch }: Pick<Community, 'id' | 'relays' | 'root' | 'rootEpoch'>,
+  community: ReadCommunity & Pick<Community, 'id'>,
 ): Promise<boolean> {
+  const { id, root, rootEpoch } = community;
   const { pk } = deriveBaseRekeyPseudonymKey(root, id, rootEpoch + 1n);
   if (found.has(pk)) return true;
   const filter = { kinds: [DELETION_KIND], authors: [pk], limit: 1 };
   const signal = AbortSignal.timeout(TIMEOUT_MS);
-  const answers = await Promise.allSettled(relays.map((relay) => pool.relay(relay).query([filter], { signal })));
+  const answers = await Promise.allSettled(
+    relaysToRead(community).map((relay) => pool.relay(relay).query([filter], { signal })),
+  );
   const isFound = answers.some((answer) => answer.status === 'fulfilled' && answer.value.length > 0);
   if (isFound) {
     registerExitReset('deleted announcements', () => found.clear());

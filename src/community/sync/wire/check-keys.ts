@@ -36,6 +36,7 @@ import { placesSignature } from '../channels/places-signature.ts';
 import { controlFloorsFor } from '../control/control-memory.ts';
 import { isFoldViewed } from '../control/deferred-folds.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
+import { isCommunityLost, otherSiteRelays } from '../control/planes/site-relays.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { clearKeyWaits, keysKnown, setKeyWait } from '../keys/keys-known.ts';
 import { storedOldKeyRules } from '../opening/late-rows.ts';
@@ -77,7 +78,10 @@ class KeyCheck {
   #firstNewsMs: number | undefined;
   #wrapCount = 0;
   readonly ended: Promise<void> = this.#endInTime();
-  /** Wraps that may be announcements and are being opened, which takes long on a busy device. */
+  /**
+   * Wraps that may be announcements and are being opened, which takes long on a busy device, and the check of the site's
+   * relays.
+   */
   readonly #opening = new Set<Promise<unknown>>();
   /** By scope, when an announcement arrived that hasn't been followed up yet. */
   readonly #news = new Map<string, number>();
@@ -123,8 +127,28 @@ class KeyCheck {
   }
 
   async begin(pool: Pool): Promise<void> {
-    const { relays } = this.community;
-    if (await this.#hasBeenThere) return;
+    const hasBeenThere = await this.#hasBeenThere;
+    const others = otherSiteRelays(this.community);
+    const siteCheck = others.length > 0 ? this.#checkSite(pool, others) : undefined;
+    if (siteCheck) this.noteOpening(siteCheck);
+    if (hasBeenThere) return;
+    await this.#readNews(pool, this.community.relays);
+    await siteCheck;
+    if (!this.hasNews) this.end();
+  }
+
+  /**
+   * Relays that a community has left don't know of its next keys, and the live subscription may wait for them in vain. So
+   * the check is only complete when one of them has shown an entry, or the site's relays have answered.
+   */
+  async #checkSite(pool: Pool, relays: readonly RelayUrl[]): Promise<void> {
+    const reading = this.#readNews(pool, relays);
+    const isLost = await isCommunityLost(this.community, this.#end.signal);
+    if (isLost && (await reading) && !this.hasNews) this.end();
+  }
+
+  /** Resolves to whether any of the relays has answered. */
+  async #readNews(pool: Pool, relays: readonly RelayUrl[]): Promise<boolean> {
     registerStreamAuthKeys(this.#keys, relays);
     const asked = relays.map((relay) => this.#ask(pool, relay));
     // A relay that can't be reached fails first, and knows nothing.
@@ -132,7 +156,7 @@ class KeyCheck {
     const answers = await settleWithGrace(asked, GRACE_MS);
     const wraps = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
     this.noteNews(wraps.length, await openWraps(wraps, this.#keys));
-    if (!this.hasNews) this.end();
+    return answers.some(({ status }) => status === 'fulfilled');
   }
 
   /** Called when a relay has sent what is new since the last visit. */

@@ -72,6 +72,10 @@ export function noteControlMissing(scope: string, isMissing: boolean): void {
 /** `undefined` until the relay has been asked for any of them. */
 export const showsControl = (scope: string): boolean | undefined => showsEntries.get(scope);
 
+/** Whether any relay that still answers has shown this account control entries. */
+export const isControlShown = (community: ReadCommunity): boolean =>
+  controlScopeNames(community).some((scope) => showsEntries.get(scope) && !silent.has(scope));
+
 /** Whether no relay can tell this account what has changed: each is silent or doesn't show it any control entries. */
 export function isControlHidden(community: ReadCommunity): boolean {
   const scopes = controlScopeNames(community);
