@@ -17,7 +17,7 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: "A shared feed, channels and voice. OSTREL's people and conversations in one place.",
   },
   enter: { id: 'ostrel.enter', defaultMessage: 'Enter OSTREL' },
-  nostrAccount: { id: 'ostrel.nostrAccount', defaultMessage: 'Your Nostr account' },
+  nostrAccount: { id: 'ostrel.anyAccount', defaultMessage: 'With your Nostr account, or a new one' },
   apply: { id: 'apply.landing.apply', defaultMessage: 'Apply' },
   signIn: { id: 'apply.landing.signIn', defaultMessage: 'Sign in' },
 });

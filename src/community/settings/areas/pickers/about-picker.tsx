@@ -5,6 +5,8 @@ import { AGE_BANDS, GENDERS } from '../facets/member-facets.ts';
 import { ageLabel, GENDER_NAMES } from './about-values.ts';
 import type { FacetsProps } from './area-options.tsx';
 
+const VISIBLE = { id: 'aboutPicker.visible', defaultMessage: 'Everybody in the community can see this.' };
+
 const GENDER_EMOJI = { m: '🤦‍♂️', f: '🤦‍♀️' } as const;
 const AGE_EMOJI = {
   '13-15': '👶',
@@ -48,6 +50,7 @@ export function AboutPicker({ facets, onChange }: FacetsProps) {
           options={AGE_BANDS.map((value) => ({ value, label: withEmoji(AGE_EMOJI[value], ageLabel(value)) }))}
         />
       </div>
+      <p className="text-sm text-muted-foreground">{formatMessage(VISIBLE)}</p>
     </div>
   );
 }
