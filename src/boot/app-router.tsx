@@ -1,3 +1,5 @@
+'use no memo';
+
 import { BrowserRouter } from '#src/shell/routes/router.tsx';
 import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 import { Toaster } from '#src/shell/ui/toasts/toaster.tsx';

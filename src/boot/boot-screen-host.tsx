@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useQuery } from '@tanstack/react-query';
 import { Suspense, useEffect, useLayoutEffect, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, useEffect, useState } from 'react';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';

@@ -1,3 +1,5 @@
+'use no memo';
+
 // Checks between an address and its page. Users who may not see a page are redirected to the start instead of an error.
 import { useEffect, useLayoutEffect, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';

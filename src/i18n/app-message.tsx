@@ -1,3 +1,5 @@
+'use no memo';
+
 import type { ReactNode } from 'react';
 import type { RichValues } from './app-intl.ts';
 import type { MessageDescriptor } from './message-descriptor.ts';

@@ -7,7 +7,7 @@ import { VaultError } from '#src/core/vault/vault-error.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { clearDecryptCacheMemory } from '../signers/decrypt-cache.ts';
 import { refuseToActFor } from '../signers/left-accounts.ts';
-import { watchOtherTabs } from './account-exit.ts';
+import { watchOtherTabs } from './watch-other-tabs.ts';
 import { hasKey, openLoginKey } from './login-record.ts';
 import { getLogins, loadLogins, readStoredLogins, sealStoredLogins, storeLogins } from './logins.ts';
 import { once } from './once.ts';

@@ -13,7 +13,8 @@ async function reload() {
   const { PowCachingSigner } = await import('./pow-caching-signer.ts');
   const own = new SecretKeySigner(alice);
   const asked = vi.spyOn(own.nip44, 'decrypt');
-  return { signer: new PowCachingSigner(own, alicePubkey), asked, cache: await import('./decrypt-cache.ts') };
+  const cache = { ...(await import('./decrypt-cache.ts')), ...(await import('./purge-decrypt-cache.ts')) };
+  return { signer: new PowCachingSigner(own, alicePubkey), asked, cache };
 }
 
 const encryptForAlice = (text: string) => bob.nip44.encrypt(alicePubkey, text);

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, expect, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import { SenderFixture } from '#src/community/sync/send/channel-sender.fixture.ts';
-import { queryChannelAppState } from '#src/community/sync/store/channel-queries.ts';
+import { queryChannelAppState } from '#src/community/sync/store/app-queries.ts';
 import { startTestRelay } from '../../../test/network/relay.ts';
 import { sendChannelAppRumor } from './send-channel-app-rumor.ts';
 import { stateTags, stateText } from './state-update.ts';

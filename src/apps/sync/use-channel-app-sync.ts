@@ -18,7 +18,7 @@ import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { storedOldKeyRules } from '#src/community/sync/opening/late-rows.ts';
 import { mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
 import { useChannelSender } from '#src/community/sync/send/use-channel-sender.ts';
-import { queryChannelAppState } from '#src/community/sync/store/channel-queries.ts';
+import { queryChannelAppState } from '#src/community/sync/store/app-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';

@@ -5,7 +5,7 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { parsePeerAdvert, type SentPeerAdvert } from '#src/core/realtime-peers.ts';
 import { throttled } from '#src/community/sync/history/throttle.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
-import { queryChannelAppRumors } from '#src/community/sync/store/channel-queries.ts';
+import { queryChannelAppRumors } from '#src/community/sync/store/app-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { APP_QUERY_OPTIONS } from './state-update.ts';
 

@@ -2,7 +2,7 @@ import * as DialogPrimitive from 'radix-ui/dialog';
 import { type CSSProperties, type ReactNode, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useBackClosableState } from '#src/shell/gestures/back-stack.ts';
+import { useBackClosableState } from '#src/shell/gestures/use-back-closable-state.ts';
 import { useCover } from '#src/shell/gestures/covers.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { useFocusReturn } from '#src/shell/ui/focus/focus-return.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { ChannelAvatar } from '#src/chat/timeline/room/chat-header.tsx';

@@ -147,7 +147,7 @@ test('whoever was locked out is no member, raises no marks and hides nothing, ho
   device.close();
 
   // Reading the history again would bring the event.
-  const { clearChannelSnapshots } = await import('#src/community/sync/store/local/timeline-snapshots.ts');
+  const { clearChannelSnapshots } = await import('#src/community/sync/store/local/purge-snapshots.ts');
   await clearChannelSnapshots(channelId);
   relay.script({ down: true });
   const offline = await open(community);

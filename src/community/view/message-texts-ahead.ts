@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { parseCommunityId } from '#src/core/contracts/ids.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { prepareMessageTexts } from '#src/community/sync/store/message-texts.ts';
 
 /** By then, the page has loaded what arrived while it was closed. */

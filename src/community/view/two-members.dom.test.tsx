@@ -212,7 +212,7 @@ test('an event far above the loaded messages keeps its answers, and goes with al
   phone.close();
 
   // Either would add the event to the latest messages.
-  const { clearChannelSnapshots } = await import('#src/community/sync/store/local/timeline-snapshots.ts');
+  const { clearChannelSnapshots } = await import('#src/community/sync/store/local/purge-snapshots.ts');
   await clearChannelSnapshots(general.idHex);
   relay.script({ down: true });
   const again = await startDevice('phone of the host', { member: owner });

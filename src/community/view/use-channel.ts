@@ -1,3 +1,5 @@
+'use no memo';
+
 import { skipToken, useQuery } from '@tanstack/react-query';
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -103,12 +105,13 @@ export function useChannel(
     isTargetAwaited,
     loadOlder: pager?.loadOlder ?? noPage,
     loadNewer: pager?.loadNewer ?? noPage,
-    returnToPresent: pager?.returnToPresent ?? (() => {}),
-    noteFollowing: pager?.noteFollowing ?? (() => {}),
+    returnToPresent: pager?.returnToPresent ?? nothing,
+    noteFollowing: pager?.noteFollowing ?? nothing,
   };
 }
 
 const noPage = async () => 0;
+const nothing = () => {};
 
 function useFoldedChannel(
   community: Community | undefined,

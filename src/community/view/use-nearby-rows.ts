@@ -1,3 +1,5 @@
+'use no memo';
+
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';

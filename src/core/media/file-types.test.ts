@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { faviconUrl } from './favicon-url.ts';
 import { downloadFileName, formatByteSize, sanitizeFileName } from './file-names.ts';
-import { mimeExtension, mimeFromExtension, sniffImageMime } from './file-types.ts';
+import { mimeExtension, mimeFromExtension } from './file-types.ts';
+import { sniffImageMime } from './sniff-image-mime.ts';
 import { modelExtensionOf } from './model-extension.ts';
 import { messageMediaKinds } from './message-media-kinds.ts';
 import { AV_URL_PATTERN, IMAGE_URL_PATTERN, mediaUrlsIn } from './media-url-patterns.ts';

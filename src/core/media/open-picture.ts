@@ -6,7 +6,7 @@ import { createQueue } from '../create-queue.ts';
 import { canDesktopFetchImage, desktopFetchImage } from '../desktop/desktop-image.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { parseUrl } from '../urls/parse-url.ts';
-import { sniffImageMime } from './file-types.ts';
+import { sniffImageMime } from './sniff-image-mime.ts';
 import { isInlineMediaUrl } from './media-urls.ts';
 import type { OpenedPicture } from './opened-pictures.ts';
 

@@ -10,7 +10,7 @@ import { logRelayReq } from '../debug/relay-log.ts';
 import { lazyModule } from '../waves.ts';
 import { abortable } from './abortable.ts';
 import { BatchCollector, type AnswerBatch } from './batch-collector.ts';
-import { coalescingKey } from './describe-filters.ts';
+import { coalescingKey } from './coalescing-key.ts';
 import { newerFirst } from './newest-editions.ts';
 import type { Lookup } from './plan-lookup.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';

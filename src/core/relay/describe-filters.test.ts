@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { coalescingKey, describeFilters, reqSignature } from './describe-filters.ts';
+import { describeFilters, reqSignature } from './describe-filters.ts';
+import { coalescingKey } from './coalescing-key.ts';
 
 test('describeFilters tells what is asked for', () => {
   const filters = [

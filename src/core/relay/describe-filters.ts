@@ -1,5 +1,6 @@
 // Filters as text, for logs and for recognising equal requests.
 import type { NostrFilter } from '../contracts/events.ts';
+import { signatureOf } from './coalescing-key.ts';
 
 function describeFilter(filter: NostrFilter): string {
   const tags = Object.entries(filter).filter(([key]) => key.startsWith('#'));
@@ -21,24 +22,3 @@ export const describeFilters = (filters: readonly NostrFilter[]): string => filt
 /** Equal for equal requests. The order of keys and relays doesn't matter. */
 export const reqSignature = (relays: readonly string[], filters: readonly NostrFilter[]): string =>
   signatureOf(relays, filters, (value) => value);
-
-/** Like `reqSignature`, but the order of values in a list doesn't matter either. */
-export const coalescingKey = (relays: readonly string[], filters: readonly NostrFilter[]): string =>
-  signatureOf(relays, filters, (value) =>
-    Array.isArray(value) ? value.toSorted((a, b) => (String(a) < String(b) ? -1 : 1)) : value,
-  );
-
-function signatureOf(
-  relays: readonly string[],
-  filters: readonly NostrFilter[],
-  normalize: (value: unknown) => unknown,
-): string {
-  const texts = filters.map((filter) =>
-    JSON.stringify(
-      Object.entries(filter)
-        .toSorted(([a], [b]) => (a < b ? -1 : 1))
-        .map(([key, value]) => [key, normalize(value)]),
-    ),
-  );
-  return `${relays.toSorted().join(',')}|${texts.join('|')}`;
-}

@@ -1,10 +1,12 @@
 import { normalizeRelayList } from '../config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
-import type { RelayPool } from '../contracts/relay.ts';
+import type { RelayClient } from '../contracts/relay.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 
-export type ListPool = Pick<RelayPool, 'relay'>;
+export interface ListPool {
+  relay(url: string): Pick<RelayClient, 'req'>;
+}
 
 export const LIST_RELAY_TIMEOUT_MS = 8_000;
 export interface RelayAnswers {

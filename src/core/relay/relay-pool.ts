@@ -19,11 +19,12 @@ import type { OpenSocket } from './relay-link.ts';
 import { RelayLogins } from './relay-logins.ts';
 import { requestRelays, type RelaySets } from './relay-sets.ts';
 import { publishToRelays, queryRelays, requestFromRelays } from './several-relays.ts';
-import { isStrangeRelay, strangersClient } from './strange-relays.ts';
+import { isStrangeRelay } from './strange-relays.ts';
 import { noteStreamSocketClosed, signNobodysLogin } from './stream-auth.ts';
 import type { AuthAccount } from './user-auth.ts';
 
 const loadGuests = lazyModule('page', () => import('./guest-relays.ts'));
+const loadStrangersClient = lazyModule('page', () => import('./strangers-client.ts'));
 
 export interface RelayPoolSetup {
   readonly relaySets: RelaySets;
@@ -51,7 +52,10 @@ export class RoutedRelayPool implements RelayPool {
   readonly asGuest = {
     relay: (address: string): RelayClient => {
       const visit = () => this.#visit(address);
-      return this.#isStrange(address) ? strangersClient(visit, () => this.#setup.account?.pubkey) : visit();
+      if (!this.#isStrange(address)) return visit();
+      return clientOf(async () =>
+        (await loadStrangersClient()).strangersClient(visit, () => this.#setup.account?.pubkey),
+      );
     },
   };
   /** Connections on which the account doesn't log in. */
@@ -190,15 +194,7 @@ export class RoutedRelayPool implements RelayPool {
     const url = parseAddress(address);
     if (this.#isOwn(url)) return this.#connect(address);
     if (isPrivateHost(url)) throw new Error(`Refusing to open a private address: ${JSON.stringify(address)}`);
-    const relay = async () => (await this.#openGuests()).relay(url);
-    return {
-      query: async (filters, options) => (await relay()).query(filters, options),
-      queryStrict: async (filters, options) => (await relay()).queryStrict(filters, options),
-      event: async (event, options) => (await relay()).event(event, options),
-      async *req(filters, options) {
-        yield* (await relay()).req(filters, options);
-      },
-    };
+    return clientOf(async () => (await this.#openGuests()).relay(url));
   }
 
   #isStrange(address: string): boolean {
@@ -286,6 +282,16 @@ export class RoutedRelayPool implements RelayPool {
     return connection;
   }
 }
+
+/** A client that opens when it is first used. */
+const clientOf = (open: () => Promise<RelayClient>): RelayClient => ({
+  query: async (filters, options) => (await open()).query(filters, options),
+  queryStrict: async (filters, options) => (await open()).queryStrict(filters, options),
+  event: async (event, options) => (await open()).event(event, options),
+  async *req(filters, options) {
+    yield* (await open()).req(filters, options);
+  },
+});
 
 function parseAddress(address: string): RelayUrl {
   if (!RELAY_ADDRESS.test(address)) {

@@ -1,9 +1,9 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { nowSeconds } from '#src/core/clock.ts';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { nowSeconds, sleep } from '#src/core/clock.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
-import type { TestRelay } from '../../../test/network/relay.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { Person } from '../person.fixture.ts';
 import type { DmDevice } from './dm-device.fixture.tsx';
@@ -115,4 +115,22 @@ test('whoever scrolls up gets what lies on the relays, and what disappears does 
   await vi.waitFor(() => expect(latestOf(his)).toEqual(['psst']), SOON);
   await vi.waitFor(() => expect(textsOf(his)).toHaveLength(40), SOON);
   await vi.waitFor(() => expect(latestOf(his)).toEqual(['39']), SOON);
+});
+
+test('relays that only the other person names are queried when a message is sent, not when the conversation is opened', async () => {
+  const named = await startTestRelay();
+  onTestFinished(() => named.close());
+  vi.stubGlobal('ENV', { LOCAL_HOSTS: new URL(named.url).host });
+  const publish = ({ signer }: Person, kind: number, tags: string[][]) =>
+    signer.signEvent({ kind, tags, content: '', created_at: 1_000 });
+  relay.add(await publish(ana, 3, [['p', bo.pubkey]]), await publish(bo, 10_002, [['r', named.url]]));
+  named.add(await publish(bo, 10_050, [['relay', named.url]]));
+
+  const hers = await startDevice('reader', ana, bo);
+  const isAboutInbox = (frame: readonly unknown[]) => frame[0] === 'REQ' && JSON.stringify(frame).includes(bo.pubkey);
+  await vi.waitFor(() => expect(relay.received.some(isAboutInbox)).toBe(true), SOON);
+  await sleep(500);
+  expect(named.received).toEqual([]);
+  await hers.screen.send('Ahoy');
+  await vi.waitFor(() => expect(named.events.map(({ kind }) => kind)).toContain(1_059), SOON);
 });

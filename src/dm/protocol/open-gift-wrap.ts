@@ -2,7 +2,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
-import { forgetDecryptCacheEntry } from '#src/accounts/signers/decrypt-cache.ts';
+import { forgetDecryptCacheEntry } from '#src/accounts/signers/purge-decrypt-cache.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isOpenable, type OpenResult, readRumor, readSeal, REFUSED, type Wrap } from './read-message.ts';
 

@@ -3,7 +3,7 @@ import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 
 /** The members of the account's communities. `communities` includes the held keys of each. */

@@ -2,7 +2,7 @@
 import { bytesToBase64 } from '#src/core/base64.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { downloadFileName, sanitizeFileName } from '#src/core/media/file-names.ts';
-import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { sniffImageMime } from '#src/core/media/sniff-image-mime.ts';
 import { writePhoneFile } from '#src/core/native/phone-files.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';

@@ -1,7 +1,7 @@
 // Shares links and files with other apps, through the share sheet of the phone or the browser.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { downloadFileName, sanitizeFileName } from '#src/core/media/file-names.ts';
-import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { sniffImageMime } from '#src/core/media/sniff-image-mime.ts';
 import { nativePlugin } from '#src/core/native/native-plugin.ts';
 import { writePhoneFile } from '#src/core/native/phone-files.ts';
 import { acceptsFiles } from './can-share.ts';

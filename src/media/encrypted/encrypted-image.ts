@@ -3,7 +3,7 @@
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { openAttachment } from '#src/core/media/attachment-crypto.ts';
 import { fetchAttachment } from '#src/core/media/attachment-download.ts';
-import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { sniffImageMime } from '#src/core/media/sniff-image-mime.ts';
 import { mediaSourcesFor, type MediaPolicy } from '#src/core/media/media-policy.ts';
 import { DEFAULT_BLOSSOM_SERVERS } from '#src/core/media/media-servers.ts';
 import { mediaUrlCandidates } from '#src/core/media/media-urls.ts';

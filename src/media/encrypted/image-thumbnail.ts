@@ -1,7 +1,7 @@
 // Small images as data URLs, for places that can't load images: notifications, and the phone's call screen.
 import { asDataUrl } from '#src/core/base64.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
-import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { sniffImageMime } from '#src/core/media/sniff-image-mime.ts';
 import { drawOffscreen } from '../prepare/blurhash-of.ts';
 import { hasTransparency } from '../pictures/has-transparency.ts';
 import { openEncryptedImage, type OpenImageOptions } from './encrypted-image.ts';

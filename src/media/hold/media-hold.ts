@@ -1,7 +1,6 @@
 // Media can be held back. Then it loads only if the reader asks for it. The chat decides whose media, and which hosts.
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
-import { AppContext } from '#src/core/config/app-context.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { isMediaRevealed, subscribeMediaReveals } from './revealed-media.ts';
 
@@ -47,34 +46,5 @@ export function useMediaHostHold(
   return isHeld ? holdsAll : (url, isDirect) => !!hold?.host(pubkey, url, isDirect);
 }
 
-/**
- * Whether a website is held back, because it would learn who reads a link to it. This also protects the sender of the
- * link.
- */
-export function useIsSiteHeld(url: string | undefined, key: string): boolean {
-  const hold = useContext(MediaHoldContext);
-  const isRevealed = useIsMediaRevealed(key);
-  return url !== undefined && !isRevealed && !!hold?.host('', url, true);
-}
-
 const holdsNone = () => false;
 const holdsAll = () => true;
-
-export const useMediaHoldMode = (): MediaHold['mode'] | undefined => useContext(MediaHoldContext)?.mode;
-
-/** Always allows media from a host. Undefined where there are no settings. */
-export function useTrustMediaHost(): ((host: string) => void) | undefined {
-  const updateConfig = useContext(AppContext)?.updateConfig;
-  return (
-    updateConfig &&
-    ((host) => {
-      const name = host.toLowerCase();
-      updateConfig((config) => {
-        const { trustedMediaHosts } = config;
-        return trustedMediaHosts.includes(name)
-          ? config
-          : { ...config, trustedMediaHosts: [...trustedMediaHosts, name] };
-      });
-    })
-  );
-}

@@ -6,7 +6,7 @@ import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useBackClosableState } from '#src/shell/gestures/back-stack.ts';
+import { useBackClosableState } from '#src/shell/gestures/use-back-closable-state.ts';
 import { useCover } from '#src/shell/gestures/covers.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';

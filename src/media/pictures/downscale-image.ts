@@ -1,5 +1,5 @@
 // Makes small copies of large images.
-import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { sniffImageMime } from '#src/core/media/sniff-image-mime.ts';
 import { openPicture } from '#src/core/media/open-picture.ts';
 import { isTooLargeToDraw, type OpenedPicture } from '#src/core/media/opened-pictures.ts';
 import { lazyModule } from '#src/core/waves.ts';

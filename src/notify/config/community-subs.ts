@@ -5,11 +5,8 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { channelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
-import {
-  channelMutedMembers,
-  channelWriterAllowlist,
-  channelWriters,
-} from '#src/community/protocol/rules/channel-members.ts';
+import { channelWriterAllowlist, channelWriters } from '#src/community/protocol/rules/channel-members.ts';
+import { channelMutedMembers } from '#src/community/protocol/rules/muted-members.ts';
 import { everyoneMayMentionAll } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';

@@ -17,7 +17,7 @@ import { useBlossomServers, useMediaPolicy } from '#src/core/media/use-media-pol
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { buildMutedWordMatcher } from '#src/chat/render/text/muted-words.ts';
 import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
-import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { groupRelays } from './group-relays.ts';

@@ -8,7 +8,8 @@ import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/ro
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
-import { useCommunity, useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 import type { JoinedServer } from '#src/groups/following/joined-servers.ts';
 import { useGroupUnread } from '#src/groups/following/use-group-unread.ts';

@@ -1,6 +1,6 @@
 // The stack of everything that Back closes. Overlays and screens register here while they are open; the start-up code
 // listens to the phone's Back button and the browser's history, and calls this module.
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 
@@ -49,22 +49,6 @@ export interface ClosableState {
   readonly open?: boolean | undefined;
   readonly defaultOpen?: boolean | undefined;
   readonly onOpenChange?: ((open: boolean) => void) | undefined;
-}
-
-/** The open state of an overlay that Back closes. */
-export function useBackClosableState({ open: given, defaultOpen = false, onOpenChange }: ClosableState) {
-  const [isOpen, setOpen] = useState(defaultOpen);
-  const open = given ?? isOpen;
-  const change = (next: boolean) => {
-    if (given === undefined) setOpen(next);
-    onOpenChange?.(next);
-  };
-  const close = () => {
-    change(false);
-    return true;
-  };
-  useAndroidBack(close, open, 'overlay');
-  return { open, onOpenChange: change };
 }
 
 function push(stack: BackHandler[], handler: BackHandler): Release {

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { cn } from '../ui/cn.ts';
 import { lazyPart } from '../ui/parts/lazy-part.tsx';

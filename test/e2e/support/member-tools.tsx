@@ -23,7 +23,8 @@ import {
   onChannelRekeyNotes,
 } from '#src/community/sync/rekey/channel-rekey-notes.ts';
 import { findPresentRotation } from '#src/community/sync/rekey/refound-community.ts';
-import { useCommunity, useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';

@@ -1,5 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { type RelayScript, startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { edition, pubkey, startAccountNetwork, type AccountNetwork } from '../own/account-device.fixture.ts';
 import { fetchPeerDmRelays, PeerRelaysUnclearError } from './peer-dm-relays.ts';
 
@@ -13,10 +20,16 @@ const OWN_PORT = await vi.hoisted(async () => {
   return port;
 });
 
+/** The account that writes the messages. `pubkey` is the recipient. */
+const secretKey = generateSecretKey();
+const me = getPublicKey(secretKey) as Pubkey;
+
 let network: AccountNetwork;
 let peersRelay: TestRelay;
 beforeEach(async () => {
   network = await startAccountNetwork();
+  // No test here runs into a time-out, and logins take longer than the network's short ones.
+  vi.restoreAllMocks();
   peersRelay = await startTestRelay({ port: OWN_PORT });
 });
 afterEach(async () => {
@@ -25,9 +38,9 @@ afterEach(async () => {
 });
 
 test.each([
-  ['somebody known, also on their own relays', true, ['wss://new.example']],
-  ['a stranger, only on the relays of the account', false, ['wss://old.example']],
-])('private messages are for the relays of %s', async (_, followPeerRelays, expected) => {
+  ['somebody to whom the account writes, also on their own relays', true, ['wss://new.example']],
+  ['anybody else, only on the relays of the account', false, ['wss://old.example']],
+])('the relays for private messages are looked up for %s', async (_, followPeerRelays, expected) => {
   const listOf = (created_at: number, url: string) => edition({ kind: 10_050, created_at, tags: [['relay', url]] });
   const { url: privateHost } = network.relays[1];
   network.relays[0].add(
@@ -64,4 +77,22 @@ test('that somebody has no such list is only certain when all relays have answer
   second.add(edition({ kind: 10_050, created_at: 1_000, tags: [['relay', 'inbox.example']] }));
   second.script();
   expect(await lookup()).toEqual(['wss://inbox.example']);
+});
+
+test.each<[string, RelayScript, readonly string[]]>([
+  ['answers guests', { login: 'streams' }, []],
+  ['refuses guests', { login: 'everyone', refuseLogins: (login) => (login.pubkey === me ? undefined : 'no') }, [me]],
+])('the account does not log in to the relays of a recipient, unless a relay %s', async (_, script, logins) => {
+  const [home] = network.relays;
+  home.add(edition({ kind: 10_002, tags: [['r', peersRelay.url]] }));
+  peersRelay.add(edition({ kind: 10_050, tags: [['relay', 'inbox.example']] }));
+  peersRelay.script(script);
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  const account = { pubkey: me, signer: new SecretKeySigner(secretKey), isLocalKey: true };
+  const pool = new RoutedRelayPool({ relaySets, account }, ((url) => new WebSocket(url)) as OpenSocket);
+  onTestFinished(() => pool.close());
+  const lookup = fetchPeerDmRelays(pool, pubkey, [home.url], undefined, { followPeerRelays: true });
+  expect(await lookup).toEqual(['wss://inbox.example']);
+  const known = peersRelay.received.flatMap(([type, event]) => (type === 'AUTH' ? (event as NostrEvent).pubkey : []));
+  expect(known.filter((login) => login === me)).toEqual(logins);
 });

@@ -2,7 +2,7 @@ import { steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { queryEachRelay } from '#src/core/relay/query-each-relay.ts';
+import { type ListPool, queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import { hasRelayHabit, noteRelayHabit } from '#src/core/relay/relay-habits.ts';
 import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
@@ -19,8 +19,8 @@ const PATIENCE_MS = 600_000;
 
 interface PeerLookup {
   /**
-   * Also query the relays that the peer names. Only for people whom the account knows: others could make this device
-   * connect to any address.
+   * Also query the relays that the peer names. Only for people to whom the account is writing: others could make this
+   * device connect to any address, and learn who opens a conversation with them.
    */
   readonly followPeerRelays: boolean;
 }
@@ -38,13 +38,13 @@ const silentSinceMs = new Map<RelayUrl, number>();
  * isn't certain: the message could otherwise go to relays that the recipient doesn't read.
  */
 export async function fetchPeerDmRelays(
-  pool: Pick<RelayPool, 'relay'>,
+  pool: Pick<RelayPool, 'relay' | 'asGuest'>,
   pubkey: string,
   relays: readonly string[],
   signal: AbortSignal | undefined,
   { followPeerRelays }: PeerLookup,
 ): Promise<readonly RelayUrl[]> {
-  const ask = async (urls: readonly string[], ...kinds: readonly number[]) => {
+  const ask = async (from: ListPool, urls: readonly string[], ...kinds: readonly number[]) => {
     const filters = kinds.map((kind) => ({ kinds: [kind], authors: [pubkey], limit: 1 }));
     const enough = new AbortController();
     const stop = AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), enough.signal, ...(signal ? [signal] : [])]);
@@ -58,8 +58,8 @@ export async function fetchPeerDmRelays(
     const awaited = urls.filter(mayAnswer);
     const others = urls.filter((url) => !mayAnswer(url));
     const [first, second] = await Promise.all([
-      queryEachRelay(pool, awaited, filters, stop, onAnswer).finally(endSoon),
-      queryEachRelay(pool, others, filters, stop, onAnswer),
+      queryEachRelay(from, awaited, filters, stop, onAnswer).finally(endSoon),
+      queryEachRelay(from, others, filters, stop, onAnswer),
     ]);
     const answered = [...first.answered, ...second.answered];
     for (const relay of answered) noteAnswer(relay);
@@ -71,9 +71,9 @@ export async function fetchPeerDmRelays(
       isWhole: !first.failed.some(mayAnswer),
     };
   };
-  const own = await ask(relays, DM_RELAY_LIST_KIND, RELAY_LIST_KIND);
+  const own = await ask(pool, relays, DM_RELAY_LIST_KIND, RELAY_LIST_KIND);
   const peerRelays = followPeerRelays ? writeRelaysOf(own.events, pubkey) : [];
-  const peers = peerRelays.length > 0 ? await ask(peerRelays, DM_RELAY_LIST_KIND) : undefined;
+  const peers = peerRelays.length > 0 ? await ask(guestFirst(pool), peerRelays, DM_RELAY_LIST_KIND) : undefined;
   // A list that this device has seen is valid until a newer one is found.
   const stored = await queryStoreByAuthor(getEventStore(), pubkey, [DM_RELAY_LIST_KIND]);
   const events = [...own.events, ...(peers?.events ?? []), ...stored.events];
@@ -82,6 +82,18 @@ export async function fetchPeerDmRelays(
   if (!list && !(own.isWhole && peers?.isWhole !== false)) throw new PeerRelaysUnclearError();
   return dmRelayListUrls(list);
 }
+
+/** The account only logs in to relays that refuse guests. */
+const guestFirst = (pool: Pick<RelayPool, 'relay' | 'asGuest'>): ListPool => ({
+  relay: (url) => ({
+    async *req(filters, options) {
+      for await (const message of pool.asGuest.relay(url).req(filters, options)) {
+        if (message[0] === 'CLOSED') return yield* pool.relay(url).req(filters, options);
+        yield message;
+      }
+    },
+  }),
+});
 
 /** Whether it is worth waiting for the relay. */
 const mayAnswer = (relay: string): boolean => !isRelayCoolingDown(relay) && !hasRelayHabit(relay, 'hides lists');

@@ -6,12 +6,11 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { useKnownPeers } from '../follows/use-known-peers.ts';
 import { fetchPeerDmRelays } from './peer-dm-relays.ts';
 
-/** The private-message relays of another user. `isKnown` determines whether that user's own relays are queried. */
-const peerDmRelaysKey = (pubkey: string, relays: readonly string[], isKnown: boolean) =>
-  ['dm-relay-list', 'peer', pubkey, relays.join(','), isKnown] as const;
+/** The private-message relays of another user. `isWriting` determines whether that user's own relays are queried. */
+const peerDmRelaysKey = (pubkey: string, relays: readonly string[], isWriting: boolean) =>
+  ['dm-relay-list', 'peer', pubkey, relays.join(','), isWriting] as const;
 
 export type PeerDmRelays = ReadonlyMap<string, readonly RelayUrl[]>;
 
@@ -19,24 +18,29 @@ const STALE_MS = 300_000;
 const NO_RELAYS: readonly RelayUrl[] = [];
 
 /**
- * By public key, the relays on which these users want to receive private messages; empty for users without such a list.
+ * By public key, the relays on which these users want to receive private messages, as far as the account's own relays
+ * and this device know; otherwise empty. Relays that only the other user names aren't queried until the account writes
+ * to them: they would learn who has opened the conversation.
  */
 export function usePeerDmRelays(pubkeys: readonly string[]): PeerDmRelays {
   const queryFor = usePeerQuery();
-  const { isKnown } = useKnownPeers();
   const peers = [...new Set(pubkeys)].filter(Boolean).toSorted();
-  return useQueries({ queries: peers.map((pubkey) => queryFor(pubkey, isKnown(pubkey, false))), combine: listAll });
+  return useQueries({ queries: peers.map((pubkey) => queryFor(pubkey, false)), combine: listAll });
 }
 
 export const usePeerDmRelaysOf = (pubkey: string | undefined): readonly RelayUrl[] =>
   usePeerDmRelays(pubkey ? [pubkey] : []).get(pubkey ?? '') ?? NO_RELAYS;
 
-/** For sending. When the account writes to a user, the relays that this user names may be queried. */
+/** For sending. Also queries the relays that the user names. `usePeerDmRelays` then returns the result, too. */
 export function usePeerDmRelayLookup(): (pubkey: string) => Promise<readonly RelayUrl[]> {
   const queryClient = useQueryClient();
   const queryFor = usePeerQuery();
   return useMemo(
-    () => async (pubkey) => (await queryClient.fetchQuery(queryFor(pubkey, true))).relays,
+    () => async (pubkey) => {
+      const found = await queryClient.fetchQuery(queryFor(pubkey, true));
+      queryClient.setQueryData(queryFor(pubkey, false).queryKey, found);
+      return found.relays;
+    },
     [queryClient, queryFor],
   );
 }
@@ -52,12 +56,12 @@ function usePeerQuery() {
   const me = useContext(CurrentUserContext).user?.pubkey;
   return useMemo(() => {
     const relays = normalizeRelayList([...accountWriteRelays(relaySettings, me), ...dmRelaysOf(relaySettings)]);
-    return (pubkey: string, isKnown: boolean) => ({
-      queryKey: peerDmRelaysKey(pubkey, relays, isKnown),
+    return (pubkey: string, isWriting: boolean) => ({
+      queryKey: peerDmRelaysKey(pubkey, relays, isWriting),
       // Doesn't use the query's signal: a user who has left the screen may still be about to send.
       queryFn: async (): Promise<PeerRelays> => ({
         pubkey,
-        relays: await fetchPeerDmRelays(nostr, pubkey, relays, undefined, { followPeerRelays: isKnown }),
+        relays: await fetchPeerDmRelays(nostr, pubkey, relays, undefined, { followPeerRelays: isWriting }),
       }),
       staleTime: STALE_MS,
     });

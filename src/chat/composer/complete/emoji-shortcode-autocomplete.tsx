@@ -4,13 +4,9 @@ import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { useCustomEmojis, type CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import type { Edit } from '../text/model/types.ts';
 import { CompletionList } from './completion-list.tsx';
-import { useEmojiData } from './emoji-data.ts';
-import {
-  CUSTOM_ID_PREFIX,
-  findShortcodeStart,
-  searchEmojiShortcodes,
-  type EmojiSuggestion,
-} from './emoji-shortcodes.ts';
+import { useEmojiData } from './use-emoji-data.ts';
+import { CUSTOM_ID_PREFIX, findShortcodeStart, type EmojiSuggestion } from './emoji-shortcodes.ts';
+import { searchEmojiShortcodes } from './search-emoji-shortcodes.ts';
 import { useTypedQuery, type TypedQuery } from './use-typed-query.ts';
 
 const LABEL = { id: 'emojiShortcodeAutocomplete.label', defaultMessage: 'Emoji' };

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { loadEmojiData, loadedEmojiData } from './emoji-data.ts';
-import { completeTypedShortcode, findShortcodeStart, searchEmojiShortcodes } from './emoji-shortcodes.ts';
+import { completeTypedShortcode, findShortcodeStart } from './emoji-shortcodes.ts';
+import { searchEmojiShortcodes } from './search-emoji-shortcodes.ts';
 
 const NONE = new Set<string>();
 

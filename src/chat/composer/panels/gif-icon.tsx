@@ -1,3 +1,5 @@
+'use no memo';
+
 /** Drawn in the style of the other icons. */
 export const GifIcon = ({ className = 'size-5' }: { readonly className?: string }) => (
   <svg aria-hidden viewBox="0 0 20 20" fill="none" stroke="currentColor" className={className}>

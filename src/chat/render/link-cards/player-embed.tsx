@@ -6,7 +6,7 @@ import { isNativeYouTubeAvailable, openYouTubeNative } from '#src/core/native/io
 import { displayHost, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useIsSiteHeld } from '#src/media/hold/media-hold.ts';
+import { useIsSiteHeld } from '#src/media/hold/use-media-hold.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { cardPlace, rememberCardHeight } from '../quotes/card-place.ts';

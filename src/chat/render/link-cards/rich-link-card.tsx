@@ -7,7 +7,7 @@ import { displayHost, sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanit
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useIsSiteHeld } from '#src/media/hold/media-hold.ts';
+import { useIsSiteHeld } from '#src/media/hold/use-media-hold.ts';
 import { Lightbox } from '#src/media/lightbox/lightbox.tsx';
 import { getEmbedSize, rememberEmbedSize } from '#src/media/pictures/picture-sizes.ts';
 import { cn } from '#src/shell/ui/cn.ts';

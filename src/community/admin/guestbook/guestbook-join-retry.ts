@@ -3,7 +3,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { deviceMs, every } from '#src/core/clock.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { pendingGuestbookJoinsOf, pendingGuestbookJoinsReady } from './pending-guestbook-joins.ts';
 import { GUESTBOOK_JOIN_BACKOFF_MS, publishGuestbookJoin } from './publish-guestbook-join.ts';
 

@@ -5,7 +5,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { pendingBanKicks } from '#src/community/protocol/guestbook/pending-ban-kicks.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { hasChannelPostSince } from '#src/community/sync/store/channel-queries.ts';
+import { hasChannelPostSince } from '#src/community/sync/store/has-post-since.ts';
 import { setPlaneMark } from './plane-marks.ts';
 import { useGuestbook } from './use-guestbook.ts';
 import { useGuestbookPublish } from './use-guestbook-publish.ts';

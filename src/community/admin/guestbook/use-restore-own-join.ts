@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { refoundRejoinMs } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
+import { refoundRejoinMs } from '#src/community/protocol/guestbook/refound-rejoin.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import {
   getPendingGuestbookJoin,

@@ -14,7 +14,7 @@ import { areDutiesOwed } from '#src/community/sync/duties/are-duties-owed.ts';
 import { purgeDeletedChannels } from '#src/community/sync/duties/purge/purge-deleted-channels.ts';
 import { startCommunityDuties } from '#src/community/sync/duties/start-community-duties.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { useRestoring } from '#src/community/sync/restore/use-restoring.ts';
 import { useResendUnread } from '#src/community/sync/send/use-resend-unread.ts';
 import { useLocalSecretKey } from '#src/community/sync/store/local/use-local-secret-key.ts';

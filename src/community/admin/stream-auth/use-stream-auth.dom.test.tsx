@@ -12,7 +12,7 @@ import { channelFromKeys } from '#src/community/sync/channels/build-channel-list
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { useStreamAuthFor } from './use-stream-auth.ts';
+import { useStreamAuthFor } from './use-stream-auth-for.ts';
 
 test('the open channel is answered before the streams of 200 others log in', async () => {
   const relay = await openScreenRelay({ login: 'streams' });

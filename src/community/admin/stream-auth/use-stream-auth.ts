@@ -5,17 +5,15 @@ import { every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { lazyModule } from '#src/core/waves.ts';
-import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { recentGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
-import { livingStreams, secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
+import { livingStreams } from '#src/community/sync/channels/living-streams.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { derivableStreamKeys } from './derivable-stream-keys.ts';
 
 const loadDeriving = lazyModule('following', () => import('#src/community/sync/keys/derive-stream-keys.ts'));
@@ -27,28 +25,6 @@ const FOLD_DELAY_MS = 250;
 export function useStreamAuth(): void {
   const communities = useCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   useEffect(() => (communities.length > 0 ? watchStreamKeys(communities) : undefined), [communities]);
-}
-
-/**
- * Only the open channel and the community's own streams authenticate first. The live subscription does the same later for
- * the hundreds of other channels that a large community has.
- */
-export function useStreamAuthFor(community: Community | undefined, channel: CommunityChannel | undefined): void {
-  useEffect(() => {
-    if (!community) return undefined;
-    return showKeys([...heldControlStreamKeys(community), ...recentGuestbookStreamKeys(community)], community.relays);
-  }, [community]);
-  useEffect(() => {
-    if (!community || !channel) return undefined;
-    return showKeys(secretStreamKeys(channel), community.relays);
-  }, [community, channel]);
-}
-
-function showKeys(keys: readonly StreamKey[], relays: readonly string[]): Release {
-  const secretKeys = keys.filter(({ sk }) => sk !== undefined);
-  const hide = showStreams(secretKeys.map(({ pk }) => pk));
-  registerStreamAuthKeys(secretKeys, relays);
-  return hide;
 }
 
 /**

@@ -9,7 +9,7 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { useLocalSecretKey } from '#src/community/sync/store/local/use-local-secret-key.ts';
 import { emptyDeletedAnchors } from './empty-deleted-anchors.ts';

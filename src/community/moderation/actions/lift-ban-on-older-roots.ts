@@ -5,7 +5,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { controlWriteKeysAt } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKeysAt } from '#src/community/protocol/editions/control-write-keys.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';

@@ -10,7 +10,7 @@ import { useRefound } from '#src/community/admin/keys/use-refound.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { invalidateControlQuery } from '#src/community/sync/control/control-rumors.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import {
   getReadCutPending,
   readCutPendingReady,

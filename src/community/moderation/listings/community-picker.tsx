@@ -6,7 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useCreatorInviteList } from '#src/community/admin/invites/use-invite-links.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
-import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { CommunityIcon } from './community-icon.tsx';
 import { useShareEligibility } from './use-share-eligibility.ts';
 

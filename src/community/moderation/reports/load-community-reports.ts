@@ -5,7 +5,7 @@ import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { reviewDecryptMemo } from '#src/core/store/memory-caches.ts';
 import { REPORT_KIND, reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
 import { openTavrineReport, type OpenedReport } from './seal-report.ts';
-import { reportKeysOf } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { reportKeysOf } from '#src/community/protocol/editions/control-write-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '#src/community/sync/history/wait-for-stream-auth.ts';
 import { readMail } from '#src/community/sync/mail/read-mail.ts';

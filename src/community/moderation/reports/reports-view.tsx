@@ -15,7 +15,7 @@ import { CollapsibleContent } from '#src/chat/render/content/collapsible-content
 import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
-import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlKeyForCommunity } from '#src/community/protocol/editions/control-write-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type CommunityReport, loadCommunityReports } from './load-community-reports.ts';

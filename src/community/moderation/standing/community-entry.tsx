@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { BootSplash } from '#src/shell/ui/status/boot-splash.tsx';

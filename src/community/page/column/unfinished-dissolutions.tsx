@@ -7,7 +7,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
-import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useSavedCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import { planTakeDown, reportMissed } from './take-down-community.tsx';
 
 /** Another tab may still be dissolving the community. */

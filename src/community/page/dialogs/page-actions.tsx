@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useState, type ReactNode } from 'react';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { mergeScopeCursor, type ScopeCursorPatch } from '#src/community/sync/history/scope-cursor.ts';
+import type { ScopeCursorPatch } from '#src/community/sync/history/scope-cursor.ts';
+import { mergeScopeCursor } from '#src/community/sync/history/merge-scope-cursors.ts';
 import { isDownloading } from './is-downloading.ts';
 
 test.each<[string, ScopeCursorPatch | undefined, boolean]>([

@@ -11,7 +11,7 @@ import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import { useWriterBinding } from '#src/community/admin/channels/use-writer-binding.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
-import { useStreamAuthFor } from '#src/community/admin/stream-auth/use-stream-auth.ts';
+import { useStreamAuthFor } from '#src/community/admin/stream-auth/use-stream-auth-for.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';

@@ -27,7 +27,8 @@ import {
   buildTimeoutRumor,
 } from './guestbook-rumors.ts';
 import { guestbookAuthorityMap } from './guestbook-stream-keys.ts';
-import { currentMembers, latestGuestbookStates, refoundRejoinMs, refoundSnapshot } from './latest-guestbook-states.ts';
+import { currentMembers, latestGuestbookStates, refoundSnapshot } from './latest-guestbook-states.ts';
+import { refoundRejoinMs } from './refound-rejoin.ts';
 import { clearGuestbookExtras, loadGuestbookExtras } from '#src/community/sync/control/load-guestbook-extras.ts';
 import { nextGuestbookMs } from './next-guestbook-ms.ts';
 import { pendingBanKicks } from './pending-ban-kicks.ts';

@@ -4,7 +4,8 @@ import type { GuestbookEntry, GuestbookHistory } from '../guestbook/types.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '../roster/permissions.ts';
 import type { ControlState, PermissionOverwrite, Roster, WriterLog } from '../types.ts';
 import { writerTags } from '../writers/writer-tags.ts';
-import { canManageMessagesOf, channelMutedMembers, channelWriterAllowlist, channelWriters } from './channel-members.ts';
+import { canManageMessagesOf, channelWriterAllowlist, channelWriters } from './channel-members.ts';
+import { channelMutedMembers } from './muted-members.ts';
 import { channelRulesFor, isMessageSuppressed, type JudgedMessage, type Timeouts } from './channel-rules.ts';
 import { controlStateWith } from './control-state.fixture.ts';
 

@@ -9,7 +9,8 @@ import { signpostId } from '#src/community/admin/apply/form-signpost.ts';
 import { applyFormKeysOf } from '#src/community/admin/apply/move-apply-form.ts';
 import { pulseReadKeys } from '#src/community/features/pulse/records/pulse-record.ts';
 import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
-import { heldControlStreamKeys, reportKeysOf } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { reportKeysOf } from '#src/community/protocol/editions/control-write-keys.ts';
 import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import {
   deriveBaseRekeyPseudonymKey,

@@ -7,7 +7,7 @@ import { lastFocusedWireKey } from '#src/core/wire/wire-focus.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { communityFromEntry } from '../list/join-material.ts';
-import { useCommunityEntries } from '../list/use-communities.ts';
+import { useCommunityEntries } from '../list/use-community-entries.ts';
 import { sweepControlPlanes } from './sweep-control-planes.ts';
 import { watchAddedStreamKeys } from './watch-added-stream-keys.ts';
 

@@ -16,9 +16,10 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { communityFromEntry } from '../list/join-material.ts';
-import { useCommunityEntries } from '../list/use-communities.ts';
+import { useCommunityEntries } from '../list/use-community-entries.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
-import { noteHistory, resumeHistories } from './unfinished-histories.ts';
+import { resumeHistories } from './resume-histories.ts';
+import { noteHistory } from './unfinished-histories.ts';
 
 /** The channels whose history is fetched in the background. */
 const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;

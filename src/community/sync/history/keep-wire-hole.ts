@@ -2,7 +2,7 @@ import type { WireHole } from '#src/core/wire/wire-holes.ts';
 import { livingStreams } from '../channels/living-streams.ts';
 import { followedChannels } from '../wire/start-community-wire.ts';
 import { noteGap } from './note-gap.ts';
-import { noteScopeHole } from './scope-cursor-store.ts';
+import { noteScopeHole } from './update-scope-cursor.ts';
 
 /** Messages that the live subscription left out are read channel by channel. */
 export async function keepWireHole({ filter, relay, untilSecs }: WireHole): Promise<void> {

@@ -5,8 +5,8 @@ import { LEAST_PAGE } from '#src/core/relay/read-in-pages.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { filterUnseenPlaneWraps } from '../store/seen-wraps.ts';
 import { liveContexts } from './channel-contexts.ts';
-import { noteScopeHole } from './scope-cursor-store.ts';
-import { resumeHistories } from './unfinished-histories.ts';
+import { noteScopeHole } from './update-scope-cursor.ts';
+import { resumeHistories } from './resume-histories.ts';
 
 /** Call this when messages up to this second may be missing. Fetches them immediately. */
 export async function noteGap(channelIds: readonly ChannelId[], untilSecs: number): Promise<void> {

@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  isWholeSince,
-  joinScopeCursors,
-  mergeScopeCursor,
-  type ScopeCursor,
-  type ScopeCursorPatch,
-  withHole,
-} from './scope-cursor.ts';
+import { isWholeSince, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
+import { joinScopeCursors, mergeScopeCursor, withHole } from './merge-scope-cursors.ts';
 
 const cursor = (newest: number, oldest: number, more: Partial<ScopeCursor> = {}): ScopeCursor => ({
   streams: 's',

@@ -48,10 +48,12 @@ import { followStreams, startCommunityWire } from '../wire/start-community-wire.
 import type { WireChannelInput } from '../wire/types.ts';
 import { setChannelHistoryContext, setChannelSyncContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
-import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
+import { loadScopeCursor } from './scope-cursor-store.ts';
+import { resetScopeCursor, updateScopeCursor } from './update-scope-cursor.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
 import type { ChannelSyncContext } from './types.ts';
-import { awaitHistories, noteHistory, resumeHistories, takeTurn } from './unfinished-histories.ts';
+import { resumeHistories } from './resume-histories.ts';
+import { awaitHistories, noteHistory, takeTurn } from './unfinished-histories.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const BACKGROUND = { bridgePages: 10, olderPages: 4, inBackground: true };

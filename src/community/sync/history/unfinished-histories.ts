@@ -5,8 +5,6 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { AWAITED_HISTORY_TOPIC, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
 import { forceSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { liveContexts } from './channel-contexts.ts';
-import { isWholeSince } from './scope-cursor.ts';
-import { loadScopeCursors } from './scope-cursor-store.ts';
 
 /** In order, the next one first. */
 const unfinished = new Set<ChannelId>();
@@ -41,41 +39,30 @@ function moveBack(channelId: ChannelId | undefined): ChannelId | undefined {
 const isAwaited = (channelId: ChannelId): boolean =>
   broken.has(channelId) || [...awaited].some((channelIds) => channelIds.includes(channelId));
 
-export function noteHistory(
-  channelId: ChannelId,
-  { goesOn, isBroken = false }: { readonly goesOn: boolean; readonly isBroken?: boolean },
-): void {
-  note(channelId, goesOn, isBroken);
-  goOn();
+interface HistoryProgress {
+  readonly goesOn: boolean;
+  readonly isBroken?: boolean;
 }
 
-function note(channelId: ChannelId, goesOn: boolean, isBroken: boolean): void {
-  if (goesOn) unfinished.add(channelId);
-  else unfinished.delete(channelId);
-  if (isBroken) broken.add(channelId);
-  else broken.delete(channelId);
-}
-
-/** Continues where the last page of each stopped. */
-export async function resumeHistories(channelIds: readonly ChannelId[]): Promise<void> {
-  const cursors = await loadScopeCursors(channelIds);
-  for (const [at, channelId] of channelIds.entries()) {
-    const cursor = cursors[at];
-    if (!cursor || !isWholeSince(cursor, 0)) note(channelId, true, Boolean(cursor?.bridge));
+export function noteHistories(histories: Iterable<readonly [ChannelId, HistoryProgress]>): void {
+  for (const [channelId, { goesOn, isBroken = false }] of histories) {
+    if (goesOn) unfinished.add(channelId);
+    else unfinished.delete(channelId);
+    if (isBroken) broken.add(channelId);
+    else broken.delete(channelId);
   }
-  goOn();
+  if (unfinished.size > 0) forceSyncTopic(OLDER_HISTORY_TOPIC);
+  hurry();
 }
+
+export const noteHistory = (channelId: ChannelId, progress: HistoryProgress): void =>
+  noteHistories([[channelId, progress]]);
 
 /** Reads these channels without long pauses until released. */
 export function awaitHistories(channelIds: readonly ChannelId[]): Release {
   awaited.add(channelIds);
   hurry();
   return () => void awaited.delete(channelIds);
-}
-
-function goOn(): void {
-  if (unfinished.size > 0) forceSyncTopic(OLDER_HISTORY_TOPIC);
-  hurry();
 }
 
 function hurry(): void {

@@ -11,7 +11,8 @@ import { freshCommunity } from '../channels/fresh-community.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
 import { joinMaterialFromCommunity } from './join-material.ts';
 import { addPendingJoin } from './pending-joins.ts';
-import { useCommunity, useCommunityEntries, useSavedCommunityEntries } from './use-communities.ts';
+import { useCommunity } from './use-communities.ts';
+import { useCommunityEntries, useSavedCommunityEntries } from './use-community-entries.ts';
 import { useCommunityListActions } from './use-community-list-actions.ts';
 
 const me = newMember();

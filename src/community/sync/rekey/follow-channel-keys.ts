@@ -7,7 +7,8 @@ import { groupRekeyChunks } from '#src/community/protocol/blobs/rekey-rotation.t
 import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { ChannelKey, Community, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
+import { loadScopeCursor } from '../history/scope-cursor-store.ts';
+import { updateScopeCursor } from '../history/update-scope-cursor.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
 import type { ChannelCut, CommunityListEntry } from '../list/types.ts';
 import { epochsFrom, findChannelKeys } from './adopt-channel-keys.ts';

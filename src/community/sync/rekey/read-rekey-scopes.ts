@@ -13,7 +13,8 @@ import type { Community, Epoch, Hex64, OpenedRumorRow, PlainRumor, StreamKey } f
 import { mergeByRumorId } from '../control/planes/merge-by-rumor-id.ts';
 import { sortWraps } from '../control/planes/open-wraps.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
-import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
+import { loadScopeCursor } from '../history/scope-cursor-store.ts';
+import { updateScopeCursor } from '../history/update-scope-cursor.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../store/seen-wraps.ts';

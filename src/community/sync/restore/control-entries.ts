@@ -4,7 +4,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { controlWriteKeysAt } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKeysAt } from '#src/community/protocol/editions/control-write-keys.ts';
 import { editionsToCarry } from '#src/community/protocol/fold/editions-to-carry.ts';
 import { isRootVoucher } from '#src/community/protocol/fold/root-voucher.ts';
 import { isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';

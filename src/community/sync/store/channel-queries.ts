@@ -1,10 +1,9 @@
 // Reads what this device has stored of a channel. Never asks a relay.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
-import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { MAX_WAIT_MS } from '../rows/scheduled-ahead.ts';
-import { tagValue } from '#src/core/nostr/tags.ts';
 import {
   CALENDAR_DATE_KIND,
   CALENDAR_RSVP_KIND,
@@ -12,17 +11,13 @@ import {
   COMMENT_KIND,
   DELETION_KIND,
 } from '#src/core/nostr/kinds.ts';
-import { APP_STATE_KIND } from '#src/community/protocol/kinds.ts';
-import type { Epoch } from '#src/community/protocol/types.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS, CORRECTION_KINDS } from './channel-kinds.ts';
-import { type ChannelRumor, channelOf, communityStore, toChannelRumor, toPlainRumor } from './community-store.ts';
-import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired } from './query-channel-rumors.ts';
+import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
+import { queryChannelEvents, queryChannelRumors, toChannelRows } from './query-channel-rumors.ts';
 import { countsAbout, queryCounted } from './query-counted.ts';
 
 const SIDE_EVENTS_PER_MESSAGE = 4;
-const MAX_APP_RUMORS = 2000;
 const MAX_CALENDAR_RUMORS = 500;
-const MAX_APP_STATES = 1000;
 const MANY_CHANNELS = 16;
 const FEW_EVENTS = 250;
 
@@ -31,7 +26,7 @@ const FEW_EVENTS = 250;
  * channel shows.
  */
 const MAX_AHEAD_SECS = MAX_WAIT_MS / 1000;
-const newestSecs = (): number => nowSeconds() + MAX_AHEAD_SECS;
+export const newestSecs = (): number => nowSeconds() + MAX_AHEAD_SECS;
 
 /**
  * Returns the newest messages, and the newest side events, such as reactions and edits. `before`: in seconds,
@@ -179,33 +174,6 @@ export async function queryThreadReplies(
   return withSideEvents(communityIdHex, channelIdHex, replies, options);
 }
 
-/** Whether the author has written a message after `sinceMs`, in any channel. */
-export async function hasChannelPostSince(
-  communityIdHex: CommunityId,
-  author: Pubkey,
-  sinceMs: number,
-  options?: QueryOptions,
-): Promise<boolean> {
-  const filter = { kinds: CHANNEL_MESSAGE_KINDS, authors: [author], since: Math.floor(sinceMs / 1000), limit: 20 };
-  const events = withoutExpired(await communityStore(communityIdHex).query([filter], options));
-  return events.some((event) => channelOf(event) !== undefined && toPlainRumor(event).ms > sinceMs);
-}
-
-/**
- * Whether the author has written with a writer's key at `sinceMs` or later. Includes messages that have expired since.
- */
-export async function hasWriterPostSince(
-  communityIdHex: CommunityId,
-  channelIdHex: ChannelId,
-  author: Pubkey,
-  sinceMs: number,
-  options?: QueryOptions,
-): Promise<boolean> {
-  const filter = { kinds: CHANNEL_MESSAGE_KINDS, authors: [author], since: Math.floor(sinceMs / 1000) };
-  const events = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
-  return events.some((event) => tagValue(event.tags, 'wepoch') !== undefined && toPlainRumor(event).ms >= sinceMs);
-}
-
 /**
  * Returns the channel's calendar events and the replies to them, however old they are. Events that don't count never
  * displace others, however many there are.
@@ -226,36 +194,6 @@ export async function queryChannelCalendar(
     [...events, ...(await queryAbout(communityIdHex, channelIdHex, events, answerKinds, options))],
     channelIdHex,
   );
-}
-
-/** Returns what mini-apps have sent in the channel under this key. */
-export const queryChannelAppRumors = (
-  communityIdHex: CommunityId,
-  channelIdHex: ChannelId,
-  epoch: Epoch,
-  options?: QueryOptions,
-): Promise<ChannelRumor[]> => {
-  const filter = { kinds: [APP_STATE_KIND], '#epoch': [String(epoch)], limit: MAX_APP_RUMORS };
-  return queryChannelRumors(communityIdHex, channelIdHex, [filter], options);
-};
-
-/**
- * Returns what one session of a mini-app has sent, newest first. Rumors that don't count never displace others, however
- * many there are.
- */
-export async function queryChannelAppState(
-  communityIdHex: CommunityId,
-  channelIdHex: ChannelId,
-  sessionId: string,
-  { counts = () => true, signal }: QueryOptions & { readonly counts?: (row: ChannelRumor) => boolean } = {},
-): Promise<ChannelRumor[]> {
-  const filter = { kinds: [APP_STATE_KIND], '#i': [sessionId] };
-  const states = await queryCounted(
-    (part) => queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, ...part }], { signal }),
-    (event) => toChannelRows([event], channelIdHex).some(counts),
-    { limit: MAX_APP_STATES, until: newestSecs() },
-  );
-  return toChannelRows(states, channelIdHex);
 }
 
 interface RecentOptions extends QueryOptions {

@@ -11,13 +11,12 @@ import {
   loadChannelMessagesById,
   loadRecentByChannel,
   loadRecentOf,
-  queryChannelAppRumors,
-  queryChannelAppState,
   queryChannelBefore,
   queryChannelPage,
   queryChannelRange,
   queryThreadReplies,
 } from './channel-queries.ts';
+import { queryChannelAppRumors, queryChannelAppState } from './app-queries.ts';
 import { communityStore, toPlainRumor, toUnsignedEvent } from './community-store.ts';
 import { controlSnapshotIds, pruneControlSnapshotMarks } from './control-snapshot-marks.ts';
 import { loadFirstSeenAuthors } from './first-seen.ts';

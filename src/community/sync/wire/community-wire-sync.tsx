@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { communityFromEntry } from '../list/join-material.ts';
-import { useCommunityEntries } from '../list/use-communities.ts';
+import { useCommunityEntries } from '../list/use-community-entries.ts';
 import { watchForNewKeys } from './check-keys.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
 import type { RoomMarks } from './types.ts';

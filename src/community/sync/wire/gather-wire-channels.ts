@@ -12,11 +12,8 @@ import {
   wireDeferralsReady,
 } from '#src/core/wire/wire-focus.ts';
 import { currentPause } from '#src/community/protocol/fold/pause-signal.ts';
-import {
-  channelMutedMembers,
-  channelWriterAllowlist,
-  channelWriters,
-} from '#src/community/protocol/rules/channel-members.ts';
+import { channelWriterAllowlist, channelWriters } from '#src/community/protocol/rules/channel-members.ts';
+import { channelMutedMembers } from '#src/community/protocol/rules/muted-members.ts';
 import { everyoneMayMentionAll } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';

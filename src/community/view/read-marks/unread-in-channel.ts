@@ -9,7 +9,7 @@ import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { channelRulesFor } from '#src/community/protocol/rules/channel-rules.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
-import { useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useCommunityEntries } from '#src/community/sync/list/use-community-entries.ts';
 import type { SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';
 import type { RoomMarks } from '#src/community/sync/wire/types.ts';
 import { communityMessageRules } from '../community-message-rules.ts';

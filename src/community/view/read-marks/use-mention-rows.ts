@@ -20,11 +20,11 @@ import type { CommunityMessageRules } from '../community-message-rules.ts';
 import { revisionOf } from '../revision-of.ts';
 import type { OldKeyRules } from '../rules-of-channel.ts';
 import { useOldKeyRules } from '../use-channel-rules.ts';
-import { rereadSoon } from '../use-reread-channels.ts';
 import { isAfterJoin, mentionsMember } from './channel-activity.ts';
 
 /** The search is only needed once messages are shown. */
 const loadSearch = lazyModule('following', () => import('#src/community/sync/store/message-search.ts'));
+const loadRereading = lazyModule('following', () => import('../reread-channels.ts'));
 
 /** The messages that mention the account. `search`: the search parameters. */
 const mentionsQueryKey = (communityId: CommunityId | null, pubkey: Pubkey | undefined, ...search: unknown[]) =>
@@ -108,7 +108,10 @@ function useFoundMentions({ channelIds, community, readUntil, rules }: MentionIn
     if (!communityIdHex || !scopes.has(communityMentionsScope(communityIdHex))) return;
     const queryKey = mentionsQueryKey(communityIdHex, viewer);
     const searchAgain = () => queryClient.invalidateQueries({ queryKey });
-    void rereadSoon(queryClient, queryKey, [communityIdHex], searchAgain, REFRESH_MS);
+    loadRereading().then(
+      ({ rereadSoon }) => rereadSoon(queryClient, queryKey, [communityIdHex], searchAgain, REFRESH_MS),
+      () => {}, // The next mention tries again.
+    );
   });
   return { rows, isLoading: isEnabled && isPending };
 }

@@ -1,7 +1,8 @@
 // Loads further parts of a channel for its pager. Reads from the store first, and fetches what is missing from relays.
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { FUTURE_SKEW_MS } from '#src/community/sync/rows/scheduled-ahead.ts';
-import { loadScopeCursor, updateScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
+import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
+import { updateScopeCursor } from '#src/community/sync/history/update-scope-cursor.ts';
 import { channelStreamsSignature } from '#src/community/sync/history/channel-sources.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { queryChannelBefore, queryChannelRange } from '#src/community/sync/store/channel-queries.ts';

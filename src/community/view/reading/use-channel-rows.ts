@@ -1,3 +1,5 @@
+'use no memo';
+
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -83,10 +85,11 @@ export function useChannelRows(
     if (hasData && focused.rows.length > 0) reader?.loaded.add(focused.rows);
   }, [reader, hasData, focused.rows]);
 
-  const paging = useSyncExternalStore(
-    (listener) => reader?.pager.subscribe(listener) ?? (() => {}),
-    () => reader?.pager.paging() ?? NO_PAGING,
+  const subscribePaging = useMemo(
+    () => (listener: () => void) => reader?.pager.subscribe(listener) ?? (() => {}),
+    [reader],
   );
+  const paging = useSyncExternalStore(subscribePaging, () => reader?.pager.paging() ?? NO_PAGING);
   const isRevealing = useReveal(reader?.pager, paging, rows, focus);
   const isMissing = focused.isPending && !focused.ids.every((id) => rows.some(({ rumorId }) => rumorId === id));
   return {

@@ -3,7 +3,8 @@ import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-event
 import type { CalendarEventInput, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import * as writes from '#src/community/sync/send/channel-writes.ts';
-import { channelCalendarOf, sendRsvp } from './channel-calendar.ts';
+import { channelCalendarOf } from './channel-calendar.ts';
+import { sendRsvp } from './send-rsvp.ts';
 
 const party: CalendarEventInput = { identifier: 'party', kind: 31923, title: 'Party', start: '1700000000' };
 const edition = (id: string, created_at: number, title: string): TimelineMessage => ({

@@ -1,16 +1,8 @@
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { dedupeCalendarEvents, editionsOf, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
-import { RSVP_FAILED } from '#src/chat/timeline/fold/events/rsvp-failed.ts';
-import { toastUnsigned } from '#src/community/sync/send/toast-unsigned.ts';
-import { translate } from '#src/i18n/translate.ts';
-import type {
-  CalendarEntry,
-  ChannelCalendar,
-  RsvpEntry,
-  RsvpStatus,
-  TimelineMessage,
-} from '#src/chat/timeline/fold/types.ts';
+import type { CalendarEntry, ChannelCalendar, RsvpEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { SendInChannel } from './use-message-details.ts';
+import { sendRsvp } from './send-rsvp.ts';
 
 export interface ChannelCalendarSource {
   /** Includes all editions of each event. */
@@ -24,10 +16,6 @@ export interface ChannelCalendarSource {
   /** The same function as for messages: deleting others' messages requires citing the permission. */
   readonly deleteMessage: (id: EventId) => Promise<void>;
 }
-
-/** If sending fails, the UI shows no response, so this reports the reason. */
-export const sendRsvp = (send: SendInChannel, entry: CalendarEntry, status: RsvpStatus): Promise<void> =>
-  send(({ rsvpTo }) => rsvpTo(entry, status)).catch((error) => toastUnsigned(error, translate(RSVP_FAILED)));
 
 /** The events of a channel and their responses. */
 export function channelCalendarOf(source: ChannelCalendarSource): ChannelCalendar {

@@ -2,7 +2,8 @@ import { useMemo } from 'react';
 import { dedupeCalendarEvents, editionsOf, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
 import type { CalendarEntry, MessageCalendar, RsvpEntry, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-import { type ChannelCalendarSource, sendRsvp } from './channel-calendar.ts';
+import type { ChannelCalendarSource } from './channel-calendar.ts';
+import { sendRsvp } from './send-rsvp.ts';
 
 interface CalendarSource {
   readonly event: CalendarEntry;

@@ -1,5 +1,5 @@
 // Camera images that the browser can't decode, and so can't encode again.
-import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { sniffImageMime } from '#src/core/media/sniff-image-mime.ts';
 import { textAt, wordSet } from '../bytes.ts';
 import { isHeifBrand, stripHeifMetadata } from './heif-metadata.ts';
 import { isTiff, stripTiffMetadata } from './tiff-metadata.ts';

@@ -1,6 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { groupCustomEmojiSections, type CustomEmoji } from '../custom-emojis.ts';
+import type { CustomEmoji } from '../custom-emojis.ts';
+import { groupCustomEmojiSections } from '../custom-emoji-sections.ts';
 
 const MESSAGES = messageDescriptorMap({
   workspace: { id: 'emojiPicker.workspace', defaultMessage: 'Workspace' },

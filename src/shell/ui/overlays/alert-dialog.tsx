@@ -1,6 +1,6 @@
 import * as AlertDialogPrimitive from 'radix-ui/alert-dialog';
 import type { ComponentProps } from 'react';
-import { useBackClosableState } from '../../gestures/back-stack.ts';
+import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
 import { buttonClass, type ButtonVariant } from '../inputs/button.tsx';
 import { cn } from '../cn.ts';
 import { useFocusReturn } from '../focus/focus-return.ts';

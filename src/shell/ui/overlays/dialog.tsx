@@ -3,7 +3,7 @@ import * as DialogPrimitive from 'radix-ui/dialog';
 import { useRef, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useBackClosableState } from '../../gestures/back-stack.ts';
+import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
 import { cn } from '../cn.ts';
 import { useFocusReturn } from '../focus/focus-return.ts';
 import { IconButton } from '../inputs/icon-button.tsx';

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react';
 import { Drawer as DrawerPrimitive } from 'vaul';
-import { useBackClosableState } from '../../gestures/back-stack.ts';
+import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
 import { cn } from '../cn.ts';
 import { useFocusReturn } from '../focus/focus-return.ts';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';

@@ -1,6 +1,6 @@
 import * as PopoverPrimitive from 'radix-ui/popover';
 import type { ComponentProps } from 'react';
-import { useBackClosableState } from '../../gestures/back-stack.ts';
+import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
 import { leaveFocusTo } from '../focus/focus-return.ts';
 import { floatingVars, menuClass } from '../menus/menu-look.ts';
 import { usePortalContainer } from './portal-container.ts';

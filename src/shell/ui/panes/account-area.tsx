@@ -1,3 +1,5 @@
+'use no memo';
+
 import { createContext, Suspense, useContext, type ReactNode } from 'react';
 import { OptionalPart } from '../parts/optional-part.tsx';
 

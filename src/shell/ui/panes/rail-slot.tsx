@@ -1,3 +1,5 @@
+'use no memo';
+
 // All pages share one navigation rail. On phones it is part of the list that a page covers, so each page provides a
 // slot for it. The rail's element is moved between slots and keeps its state.
 import { useLayoutEffect, useRef } from 'react';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, useEffect, useEffectEvent, type ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { translate } from '#src/i18n/translate.ts';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Spinner } from '../status/spinner.tsx';

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';

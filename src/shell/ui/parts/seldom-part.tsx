@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Suspense, type ReactNode } from 'react';
 import { OptionalPart } from './optional-part.tsx';
 

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { cn } from '../cn.ts';
 
 export interface UnreadDotProps {

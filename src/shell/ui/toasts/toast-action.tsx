@@ -1,3 +1,5 @@
+'use no memo';
+
 import { Button, type ButtonProps } from '../inputs/button.tsx';
 import { cn } from '../cn.ts';
 

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useEffect, useState } from 'react';
 import { lazyPart } from '../parts/lazy-part.tsx';
 import { SeldomPart } from '../parts/seldom-part.tsx';

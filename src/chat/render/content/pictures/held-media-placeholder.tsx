@@ -4,7 +4,7 @@ import { ImageOff } from 'lucide-react';
 import type { MouseEvent, PointerEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useMediaHoldMode, useTrustMediaHost } from '#src/media/hold/media-hold.ts';
+import { useMediaHoldMode, useTrustMediaHost } from '#src/media/hold/use-media-hold.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const MESSAGES = messageDescriptorMap({

@@ -1,3 +1,5 @@
+'use no memo';
+
 import { useEffect } from 'react';
 import { buildRoutePath, type AppRoute } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';

@@ -1,7 +1,7 @@
 // Embeds files in the exported page: downloads and decrypts them and converts them to "data:" URLs.
 import { bytesToBase64 } from '#src/core/base64.ts';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
-import { sniffImageMime } from '#src/core/media/file-types.ts';
+import { sniffImageMime } from '#src/core/media/sniff-image-mime.ts';
 import { mediaSourcesFor, type MediaPolicy } from '#src/core/media/media-policy.ts';
 import { mediaUrlCandidates } from '#src/core/media/media-urls.ts';
 import { openPicture } from '#src/core/media/open-picture.ts';

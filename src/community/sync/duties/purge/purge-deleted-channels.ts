@@ -25,7 +25,7 @@ import { type ChannelRumor, toUnsignedEvent } from '../../store/community-store.
 import { collectMediaRefs } from '../../store/local/media-refs.ts';
 import { findMediaSharers, releaseUnsharedMedia } from '../../store/local/media-release.ts';
 import { forgetDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
-import { clearChannelSnapshots } from '../../store/local/timeline-snapshots.ts';
+import { clearChannelSnapshots } from '../../store/local/purge-snapshots.ts';
 import { removeStoredRumors } from '../../store/remove-rumors.ts';
 import { forgetCachedSeals } from '../../store/seal-cache.ts';
 import { isCurrentRoot } from '../../wire/check-keys.ts';

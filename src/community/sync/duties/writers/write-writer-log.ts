@@ -27,7 +27,8 @@ import { publishControlEdition } from '../../control/publish-control-edition.ts'
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { nextEditionFields } from '../../control/next-edition.ts';
 import { CHANNEL_MESSAGE_KINDS } from '../../store/channel-kinds.ts';
-import { hasWriterPostSince, queryChannelPage } from '../../store/channel-queries.ts';
+import { queryChannelPage } from '../../store/channel-queries.ts';
+import { hasWriterPostSince } from '../../store/has-post-since.ts';
 import type { DutyContext, DutyView } from '../types.ts';
 
 const NEWEST_POSTS = 50;

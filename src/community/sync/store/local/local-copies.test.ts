@@ -19,12 +19,12 @@ import { decryptContentOnce, forgetDecryptedPlaintext, getDecryptedPlaintext } f
 import { onEventsPurged, purgeEventLocally } from './purge-event.ts';
 import { redactAuthorInQueryCache } from './query-cache-scrub.ts';
 import {
-  clearChannelSnapshots,
   consumeSnapshotSeed,
   persistTimelineSnapshot,
   prewarmTimelineSnapshot,
   resetTimelineSnapshots,
 } from './timeline-snapshots.ts';
+import { clearChannelSnapshots } from './purge-snapshots.ts';
 
 const viewer = 'a1'.repeat(32) as Pubkey;
 const channelIdHex = 'c1'.repeat(32) as ChannelId;

@@ -9,7 +9,7 @@ import { COMMUNITY_TENANT_PREFIX, DM_TENANT_PREFIX } from '#src/core/names/datab
 import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { STORE_TENANTS } from '#src/core/store/tenants.ts';
-import { forgetDecryptCacheEntry, purgeDecryptCacheForAuthor } from '#src/accounts/signers/decrypt-cache.ts';
+import { forgetDecryptCacheEntry, purgeDecryptCacheForAuthor } from '#src/accounts/signers/purge-decrypt-cache.ts';
 import { forgetRenderCacheFor } from '#src/chat/render/text/render-token-cache.ts';
 import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
 import { REDACTION_KEEP_TAGS } from '../channel-kinds.ts';
@@ -18,7 +18,7 @@ import { forgetCachedSeals } from '../seal-cache.ts';
 import { releaseEventMedia, tenantIdsOf } from './media-release.ts';
 import { forgetDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { redactAuthorInQueryCache } from './query-cache-scrub.ts';
-import { purgeAuthorFromSnapshots } from './timeline-snapshots.ts';
+import { purgeAuthorFromSnapshots } from './purge-snapshots.ts';
 
 const DIRECT_MESSAGE_KIND = 4;
 /** For private messages, the participants and the replied-to message are kept too. */

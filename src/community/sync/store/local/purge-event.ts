@@ -5,7 +5,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { COMMUNITY_TENANT_PREFIX } from '#src/core/names/databases.ts';
 import { VELK_EDIT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { forgetDecryptCacheEntry, purgeDecryptCacheForEvent } from '#src/accounts/signers/decrypt-cache.ts';
+import { forgetDecryptCacheEntry, purgeDecryptCacheForEvent } from '#src/accounts/signers/purge-decrypt-cache.ts';
 import { forgetRenderCacheFor } from '#src/chat/render/text/render-token-cache.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
@@ -16,7 +16,7 @@ import { findMediaSharers, releaseUnsharedMedia, tenantIdsOf } from './media-rel
 import { forgetDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { removeFromQueryCache } from './query-cache-scrub.ts';
 import { markRemovedMessage } from '#src/core/store/removed-messages.ts';
-import { dropFromSnapshots } from './timeline-snapshots.ts';
+import { dropFromSnapshots } from './purge-snapshots.ts';
 
 const DIRECT_MESSAGE_KIND = 4;
 const EDIT_KINDS = [CHANNEL_EDIT_KIND, VELK_EDIT_KIND];

@@ -9,7 +9,7 @@ import {
   TIMELINE_SNAPSHOT_PREFIX,
   timelineSnapshotName,
 } from '#src/core/names/kv-prefixes.ts';
-import { listFoldedKeys, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { DELETION_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
@@ -122,33 +122,4 @@ export function resetTimelineSnapshots(): void {
   tried.clear();
   seeded.clear();
   order.reset();
-}
-
-export const clearChannelSnapshots = (channelIdHex: ChannelId): Promise<void> =>
-  rewriteSnapshots(
-    () => false,
-    (name) => name.endsWith(`:${channelIdHex}`),
-  );
-
-export const purgeAuthorFromSnapshots = (author: Pubkey): Promise<void> =>
-  rewriteSnapshots((row) => row.author !== author);
-
-export function dropFromSnapshots(rumorIds: Iterable<string>): Promise<void> {
-  const dropped = new Set(rumorIds);
-  return rewriteSnapshots((row) => !dropped.has(row.rumorId));
-}
-
-/** Never rejects. Rows that couldn't be removed are filtered out when reading. */
-async function rewriteSnapshots(
-  isKept: (row: PlainRumor) => boolean,
-  isMeant: (name: string) => boolean = () => true,
-): Promise<void> {
-  const names = await listFoldedKeys(TIMELINE_SNAPSHOT_PREFIX).catch(() => []);
-  await Promise.all(
-    names.filter(isMeant).map(async (name) => {
-      const rows = (await readFolded<readonly PlainRumor[]>(name)) ?? [];
-      const kept = rows.filter(isKept);
-      if (kept.length < rows.length) await writeFolded(name, kept);
-    }),
-  );
 }
