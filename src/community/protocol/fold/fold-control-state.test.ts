@@ -317,9 +317,11 @@ describe('bans', () => {
       const rival = { after: null, fields: { createdAtSecs } };
       town.write(moderator, EDITION.banList, town.ids.banList, JSON.stringify([other]), rival);
     }
-    town.write(owner, EDITION.banList, town.ids.banList, JSON.stringify([member]), { after: null });
-    town.ban(owner, member, other);
+    town.write(admin, EDITION.banList, town.ids.banList, JSON.stringify([member]), { after: null });
+    town.ban(admin, member, other);
     expect([...town.fold().banned].sort()).toEqual([member, other]);
+    town.ban(owner, member, other, admin);
+    expect([...town.fold().banned].sort()).toEqual([admin, member, other]);
   });
 
   test('what others made of a banned admin’s work stays', () => {

@@ -32,13 +32,16 @@ test('a ban that had lost before the keys were changed counts for nobody afterwa
     const wrap = await wrapControlEdition(rumor, controlWriteKey(community), new SecretKeySigner(sk));
     for (const relay of relays) relay.add(wrap);
   };
-  // Of two competing first lists, the one by the higher rank wins, and so do its successors.
-  const won = listOf(members.owner, banned, {});
-  const lost = listOf(members.mod, spared, {});
-  const prevHash = decodeControlEdition(openedOf(lost)).selfHash;
-  await send(members.owner, won);
-  await send(members.mod, lost);
-  await send(members.mod, listOf(members.mod, spared, { version: 2, prevHash }));
+  // Of two competing lists, the one by the higher rank wins.
+  for (const [member, target] of [
+    [members.owner, banned],
+    [members.mod, spared],
+  ] as const) {
+    const first = listOf(member, target, {});
+    const { selfHash: prevHash } = decodeControlEdition(openedOf(first));
+    await send(member, first);
+    await send(member, listOf(member, target, { version: 2, prevHash }));
+  }
   expect([...(await alice.state()).banned]).toEqual([banned]);
 
   await owner.refound({});

@@ -18,7 +18,7 @@ import { foldControlState } from '#src/community/protocol/fold/fold-control-stat
 import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
 import { grantOf, roleOf } from '#src/community/protocol/fold/random-history.fixture.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
-import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
+import { findRole, hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS as P, STAFF_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { serializeEveryone } from '#src/community/protocol/roster/role-content.ts';
@@ -60,6 +60,10 @@ class Town extends CommunityFixture {
 
   get newcomer(): ControlState {
     return this.fold(this.known);
+  }
+
+  get withoutBans(): ControlState {
+    return this.fold(this.known.filter(({ vsk }) => vsk !== EDITION.banList));
   }
 
   /** Who is banned, according to a newcomer, a member without stored state, and one who was always there. */
@@ -126,7 +130,10 @@ function act(town: Town, { actor, colleague, member, other, what, ...rest }: Dee
     const lost = lostBans(town.known, now, town.communityId, author);
     if (lost.length > 0) publishBans(town, now, author, [...now.banned, ...lost]);
   }
-  return [...wanted, other];
+  // A member banned at the same moment may have given the other author the right to ban.
+  const after = town.newcomer;
+  if (!mayBan(after, colleague, other)) return wanted;
+  return mayBan(after, actor, member) ? [...wanted, other] : [...banned, other];
 }
 
 type RoleDeed = Pick<Deed, 'actor' | 'member' | 'role' | 'number' | 'what'>;
@@ -182,10 +189,7 @@ function planRoles(town: Town, edit: RankedEdit, { actor, member, number, role, 
   return { rumors: [...grants, rumor], losers: lowers ? holders : [] };
 }
 
-/**
- * Names anybody in new lists that continue one of the last few, until they are newer than all others. Returns nothing if
- * the lists don't count.
- */
+/** Names anybody in new lists that continue one of the last few, until they are newer than all others. */
 function attack(town: Town, { actor, colleague, member, number, other }: Deed): void {
   const lists = town.known.filter(({ vsk }) => vsk === EDITION.banList);
   const newest = Math.max(0, ...lists.map(({ version }) => Number(version)));
@@ -194,6 +198,21 @@ function attack(town: Town, { actor, colleague, member, number, other }: Deed): 
     const names = JSON.stringify([member, colleague, other]);
     after = town.write(actor, EDITION.banList, town.ids.banList, names, { after });
   } while (after.version <= newest);
+}
+
+/** The members whom the actor had no right to ban or unban. */
+function illicitChanges(town: Town, before: ControlState, after: readonly Pubkey[], actor: Pubkey): readonly Pubkey[] {
+  const added = after.filter((member) => !before.banned.has(member));
+  const lifted = [...before.banned].filter((member) => !after.includes(member));
+  const isStaff = hasCommunityPermission(before.roster, actor, town.owner, P.BAN);
+  if (!isStaff || before.banned.has(actor)) return [...added, ...lifted];
+  // A lifted ban returns if the actor bans whoever lifted it in a list of the same version. Otherwise, banned members
+  // could unban others with lists that they date back.
+  const lastAuthor = before.headEditions.get(town.ids.banList)?.author;
+  if (lastAuthor && added.includes(lastAuthor)) return [];
+  // The actor may lift bans too, and those members may have changed others' roles.
+  const states = [before, town.withoutBans];
+  return added.filter((member) => member !== actor && !states.some((state) => mayBan(state, actor, member)));
 }
 
 const RUNS = Number(process.env['BAN_HISTORIES'] ?? 60);
@@ -215,8 +234,7 @@ test.each([
         attack(town, last);
         const [banned = [], ...others] = town.bansEverywhere();
         expect(others).toEqual([banned, banned]);
-        const isWrong = (member: Pubkey) => !before.banned.has(member) && !mayBan(before, last.actor, member);
-        expect(banned.filter((member) => member !== last.actor && isWrong(member))).toEqual([]);
+        expect(illicitChanges(town, before, banned, last.actor)).toEqual([]);
       }),
       { numRuns: RUNS },
     );

@@ -11,8 +11,9 @@ import { idsOf, type RankedEdit } from './ranked-edit.ts';
 
 const kindOf = ({ tags }: StreamRumor) => tagValue(tags, 'vsk');
 
-export const changesRoles = (rumor: StreamRumor): boolean =>
-  [EDITION.grant, EDITION.role, EDITION.legacyRole].some((kind) => kind === kindOf(rumor));
+const ROLE_KINDS: ReadonlySet<string | undefined> = new Set([EDITION.grant, EDITION.role, EDITION.legacyRole]);
+
+export const changesRoles = (rumor: StreamRumor): boolean => ROLE_KINDS.has(kindOf(rumor));
 
 /**
  * A ban only counts while its author ranks above the member. If these changes of roles could end or start a ban, returns
@@ -25,7 +26,9 @@ export function planKeptBans(edit: RankedEdit, changes: readonly StreamRumor[]):
   const list = headEditions.get(ids.banList);
   if (!list || list.author === ownerHex || list.author === actor) return undefined;
   const named = parseStringArray(list.content) ?? [];
-  const concerned = new Set([...named, ...[list, ...banBasis].map(({ author }) => author)]);
+  // Bans also depend on those who gave their authors the right to ban.
+  const sources = [...headEditions.values()].filter(({ vsk }) => ROLE_KINDS.has(vsk));
+  const concerned = new Set([...named, ...[list, ...banBasis, ...sources].map(({ author }) => author)]);
   const isRisky = (change: StreamRumor): boolean => {
     if (kindOf(change) === EDITION.grant) return concerned.has(parseGrant(change.content)?.member ?? ownerHex);
     const entity = tagValue(change.tags, 'eid') ?? '';

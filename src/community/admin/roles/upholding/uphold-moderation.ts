@@ -55,15 +55,24 @@ export async function upholdModeration(access: EditAccess, change: (edit: EditBa
   try {
     const before = await newestControlState(community);
     const after = change(basisOf(access, before));
-    const revived = await findRevived({ community, me: user.pubkey, before, after });
+    const revived = await inTime(() => findRevived({ community, me: user.pubkey, before, after }));
+    if (!revived) return;
     const counts = countsOf(revived);
     if (counts.messages + counts.kicks + counts.timeouts === 0 || !(await keeper.ask(counts))) return;
-    const end = new AbortController();
-    await Promise.race([signAnew(access, keeper, before, revived, end.signal), sleep(LONGEST_MS, end.signal)]);
-    end.abort();
+    await inTime((signal) => signAnew(access, keeper, before, revived, signal));
   } catch (error) {
     // The change itself reports what is wrong with it, and doesn't depend on this.
     syncLog('control', `${community.idHex.slice(0, 8)}: moderation not kept: ${reasonOf(error)}`);
+  }
+}
+
+/** Resolves to `undefined` if the work takes too long. */
+async function inTime<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result | undefined> {
+  const end = new AbortController();
+  try {
+    return await Promise.race([work(end.signal), sleep(LONGEST_MS, end.signal).then(() => undefined)]);
+  } finally {
+    end.abort();
   }
 }
 

@@ -7,6 +7,7 @@ import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { relayWith } from '#src/core/relay/patient-relay.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
@@ -303,9 +304,11 @@ test('how far a root was read tells nothing of another one of the same epoch', a
     refounded: true,
   });
   const recent = { maxAgeMs: 30_000 };
-  await readControlPlane(pool, real, recent);
+  // Otherwise, these background requests would wait for up to half a minute each.
+  const hasty = { relay: (url: string) => relayWith(pool.relay(url), { turn: undefined }) };
+  await readControlPlane(hasty, real, recent);
   expect(await storedCount()).toBe(3);
-  expect(await readGuestbookPlane(pool, real, recent)).toHaveLength(1);
+  expect(await readGuestbookPlane(hasty, real, recent)).toHaveLength(1);
 });
 
 test('a dead relay and one with damaged copies keep nothing from the others', async () => {
