@@ -87,6 +87,8 @@ export async function typeUntilSeen(composer: Locator, reader: Page): Promise<vo
 const MEANT: readonly (readonly [rule: string, selector: string])[] = [
   // Menus and autocomplete lists belong to the element that opened them, and a resize handle to the panes beside it.
   ['region', '[data-radix-popper-content-wrapper], [data-autocomplete-dropdown], [role=separator]'],
+  // The handle can load before the pane.
+  ['region', ':has(> [role=separator]:only-child)'],
   // An open menu traps the focus, so nothing behind it can be focused. Its primitive hides the rest of the page from
   // screen readers.
   ['aria-hidden-focus', '[data-aria-hidden]'],
