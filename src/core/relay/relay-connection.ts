@@ -77,7 +77,7 @@ interface OpenRequest extends Sent, TurnRequest {
   /** The end of an answer that may be incomplete, until the logins are settled. */
   unclear?: { readonly message: RelayMessage; readonly sinceMs: number } | undefined;
   cuts: number;
-  /** How many times the relay has refused it on this socket because of its rate limit. */
+  /** How many times the relay has refused it on this socket, because of its rate limit or for lack of a login. */
   delays: number;
 }
 
@@ -108,7 +108,7 @@ const loadParts = lazyModule('following', () => import('./request-parts.ts'));
 
 /** A request that was interrupted this often is given up: the relay has no more to give. */
 const MAX_CUTS = 3;
-/** Time-outs don't include waiting for a rate limit, unless the relay has refused the request this often. */
+/** Each attempt has the whole time-out, unless the relay has refused the request this often. */
 const MAX_DELAYS = 10;
 const MAX_HANDED_ON = 5_000;
 const NOBODY: readonly string[] = [];
@@ -302,6 +302,10 @@ export class RelayConnection implements RelayClient {
       // they are sent again.
       for (const request of this.#requests) {
         if (request.refusal !== undefined || request.unclear) void this.#sendRequest(request);
+      }
+      // The relay may never answer some of the logins, and the user's messages shouldn't wait for all of them.
+      for (const sent of this.#events.values()) {
+        if (sent.refusal !== undefined && sent.loginsBefore < session.accepted) this.#sendEvent(sent);
       }
     }, this.#logins.patienceMs);
   }
@@ -601,8 +605,10 @@ export class RelayConnection implements RelayClient {
     if (isLoginDone && accepted === 0 && this.#logInAsNobody(challenge)) return;
     for (const request of this.#requests) {
       if (request.refusal === undefined) continue;
-      if (request.loginsBefore < accepted) void this.#sendRequest(request);
-      else if (isLoginDone) this.#closeRequest(request, request.refusal);
+      if (request.loginsBefore < accepted) {
+        request.delays++;
+        void this.#sendRequest(request);
+      } else if (isLoginDone) this.#closeRequest(request, request.refusal);
     }
     for (const sent of this.#events.values()) {
       if (sent.refusal === undefined) continue;

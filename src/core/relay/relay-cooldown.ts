@@ -54,10 +54,20 @@ export function noteRelayClosed(url: string): void {
   saveAndNotify();
 }
 
+/** For relays that are left alone although they can be reached. */
+export function coolRelayDown(url: string, ms: number): void {
+  startCooldown(cooldownOf(url), ms);
+  saveAndNotify();
+}
+
 function startCooldown(cooldown: RelayCooldown, ms: number): void {
   clearTimeout(cooldown.timer);
   cooldown.untilMs = steadyMs() + ms;
-  cooldown.timer = setTimeout(notify, ms);
+  cooldown.timer = setTimeout(() => {
+    // Timers can fire early, and listeners would still see the cooldown.
+    cooldown.untilMs = Math.min(cooldown.untilMs, steadyMs());
+    notify();
+  }, ms);
 }
 
 const relayKey = (url: string): string => normalizeRelayUrl(url) ?? url;

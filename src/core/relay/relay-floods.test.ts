@@ -1,5 +1,6 @@
 import { getEventHash } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isRelayCoolingDown } from './relay-cooldown.ts';
 import { RelayConnection } from './relay-connection.ts';
 import { RelayLink, type OpenSocket, type RelaySocket } from './relay-link.ts';
 
@@ -48,7 +49,8 @@ const send = (data: unknown): void => {
 
 test.each<[string, (turn: number) => unknown, number]>([
   ['large frames that are no events', () => JSON.stringify(['NOTICE', LONG]), 2],
-  ['a new login challenge each time', (turn) => JSON.stringify(['AUTH', `${turn}`]), 21],
+  ['a new login challenge each time', (turn) => JSON.stringify(['AUTH', `${turn}`]), 22],
+  ['long events without an id', () => event(LONG).replace('"id"', '"name"'), 2],
   ['binary data', () => new Blob(['{}']), 1],
 ])('a relay that sends %s is left alone for a minute, then for two', async (_, frameAt, limit) => {
   openLink();
@@ -92,6 +94,9 @@ test('no request opens a socket during the pause', async () => {
   link.reconnect();
   await vi.advanceTimersByTimeAsync(MINUTE_MS / 2);
   expect(sockets).toHaveLength(1);
+  expect(isRelayCoolingDown(`wss://relay${count}.example`)).toBe(true);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS / 2);
+  expect(isRelayCoolingDown(`wss://relay${count}.example`)).toBe(false);
 });
 
 const AUTHOR = 'b'.repeat(64);
@@ -107,18 +112,22 @@ test.each([
   ['events for a request that never existed', true, '7', notes(1)],
   ['what was requested', false, '1', notes(1)],
   ['what was requested by a reader who has left', false, '1', notes(1), 'leave'],
-] as const)('a relay that sends %s is left alone: %s', async (_, isLeftAlone, name, events, leave?: string) => {
+  ['what is older than requested', false, '1', notes(1), 'stay', 1_000],
+  ['much before its socket is lost', false, '1', notes(1), 'cut'],
+] as const)('a relay that sends %s is left alone: %s', async (...[, isLeftAlone, name, events, then, since]) => {
   const connection = new RelayConnection(`wss://relay${++count}.example`, { openSocket, skipVerify: () => true });
   const reader = new AbortController();
-  const asked = connection.query([{ kinds: [1] }], { signal: reader.signal }).catch(() => {});
+  const asked = connection.query([{ kinds: [1], ...(since && { since }) }], { signal: reader.signal }).catch(() => {});
   await vi.advanceTimersByTimeAsync(100);
-  if (leave) reader.abort();
+  if (then === 'leave') reader.abort();
   for (const note of events) send(JSON.stringify(['EVENT', name, note]));
+  if (then === 'cut') connection.reconnect();
+  const { length } = sockets;
   await vi.advanceTimersByTimeAsync(1_000);
   // Only a relay that is left alone isn't connected to again.
   connection.reconnect();
   await vi.advanceTimersByTimeAsync(1_000);
-  expect(sockets).toHaveLength(isLeftAlone ? 1 : 2);
+  expect(sockets).toHaveLength(isLeftAlone ? length : length + 1);
   reader.abort();
   await asked;
   await connection.close();

@@ -1,8 +1,7 @@
 // A relay can send so much that nobody asked for that the page stands still. Such relays are left alone for a while,
 // like relays that can't be reached.
 import { steadyMs } from '../clock.ts';
-import type { Release } from '../contracts/release.ts';
-import { Listeners } from '../listeners.ts';
+import { coolRelayDown } from './relay-cooldown.ts';
 
 /** The member list of a large group is one event. */
 const MAX_EVENT_CHARS = 8_000_000;
@@ -20,12 +19,9 @@ interface Pause {
 }
 
 const pauses = new Map<string, Pause>();
-const changes = new Listeners();
 
 /** For how long a relay, given by its address, is still left alone. */
 export const floodPauseLeftMs = (url: string): number => Math.max(0, (pauses.get(url)?.untilMs ?? 0) - steadyMs());
-
-export const onFloodPause = (listener: () => void): Release => changes.subscribe(listener);
 
 /** Each pause is twice as long as the last one, until the relay has behaved for an hour. */
 function startPause(url: string): void {
@@ -34,8 +30,7 @@ function startPause(url: string): void {
   const isRepeated = last !== undefined && nowMs - last.untilMs < LONGEST_PAUSE_MS;
   const ms = isRepeated ? Math.min(last.ms * 2, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS;
   pauses.set(url, { ms, untilMs: nowMs + ms });
-  setTimeout(() => changes.notify(), ms);
-  changes.notify();
+  coolRelayDown(url, ms);
 }
 
 /**
@@ -65,10 +60,15 @@ export class FloodGauge {
     return this.#judge(this.#idleChars > MAX_IDLE_CHARS);
   }
 
+  /** Each socket has its own first challenge, which doesn't count: some relays cut sockets often. */
+  startSocket(): void {
+    this.#lastChallenge = undefined;
+  }
+
   /** Some relays repeat their challenge with each request that they refuse. */
   weighChallenge(challenge: string): boolean {
     this.#renew();
-    if (challenge !== this.#lastChallenge) this.#challenges++;
+    if (challenge !== (this.#lastChallenge ?? challenge)) this.#challenges++;
     this.#lastChallenge = challenge;
     return this.#judge(this.#challenges > MAX_CHALLENGES);
   }
@@ -88,6 +88,9 @@ export class FloodGauge {
     return true;
   }
 }
+
+/** Whether a frame that turned out to be neither an event nor anything else is longer than such a frame may be. */
+export const isLongJunk = (data: string): boolean => data.length > MAX_OTHER_CHARS && isEventFrame(data);
 
 /** Longer frames would take too long to parse. */
 export const isReadable = (data: string): boolean =>

@@ -1,5 +1,5 @@
 import { steadyMs } from '../clock.ts';
-import { FloodGauge, floodPauseLeftMs, isReadable } from './relay-floods.ts';
+import { FloodGauge, floodPauseLeftMs, isLongJunk, isReadable } from './relay-floods.ts';
 import { relayMessageSchema, type RelayFrame } from './relay-frames.ts';
 
 /** The part of a WebSocket that a link uses. */
@@ -77,13 +77,18 @@ export class RelayLink {
     socket.onopen = () => {
       clearTimeout(this.#timer);
       this.#openedMs = steadyMs();
+      this.#gauge.startSocket();
       this.#owner.onOpen();
     };
     socket.onmessage = ({ data }) => {
       this.#heardMs = steadyMs();
       if (this.#gauge.weighFrame(data)) return this.#lose();
-      const frame = isReadable(data as string) ? relayMessageSchema.safeParse(data) : undefined;
-      if (!frame?.success) return;
+      if (!isReadable(data as string)) return;
+      const frame = relayMessageSchema.safeParse(data);
+      if (!frame.success) {
+        if (isLongJunk(data as string)) this.noteJunk((data as string).length);
+        return;
+      }
       if (frame.data[0] === 'AUTH' && this.#gauge.weighChallenge(frame.data[1])) return this.#lose();
       if (frame.data[0] === 'EVENT') this.#hasBroughtEvents = true;
       this.#owner.onFrame(frame.data);

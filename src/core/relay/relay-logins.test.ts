@@ -2,6 +2,8 @@ import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { sleep } from '../clock.ts';
+import type { EventTemplate } from '../contracts/events.ts';
 import { noteRelayHabit } from './relay-habits.ts';
 import { onAnswersRefuted } from './relay-logins.ts';
 import type { OpenSocket } from './relay-link.ts';
@@ -16,6 +18,20 @@ const sentTo = (kind: number, recipient?: string, sk = generateSecretKey()) =>
   finalizeEvent({ kind, content: '', tags: recipient ? [['p', recipient]] : [], created_at: NOW }, sk);
 const wrap = sentTo(1_059, other!.pk, stream!.sk);
 
+const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+const sk = generateSecretKey();
+/** An account whose signer takes this long. */
+const logInAfter = (signerMs: number) => {
+  const signEvent = async (template: EventTemplate) => {
+    await sleep(signerMs);
+    return finalizeEvent({ ...template, tags: template.tags.map((tag) => [...tag]) }, sk);
+  };
+  pool.configure({
+    relaySets,
+    account: { pubkey: getPublicKey(sk), isLocalKey: signerMs === 0, signer: { signEvent } },
+  });
+};
+
 let relay: TestRelay;
 let pool: RoutedRelayPool;
 const wrapsOf = async (...streams: readonly { readonly pk: string }[]) => {
@@ -29,7 +45,6 @@ const wrapsOf = async (...streams: readonly { readonly pk: string }[]) => {
 beforeEach(async () => {
   relay = await startTestRelay({ login: 'streams' });
   relay.add(wrap);
-  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
   pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
   onTestFinished(pool.watch());
   registerStreamAuthKeys([stream!]);
@@ -88,4 +103,42 @@ test.each([
   await expect.poll(() => relay.socketCount).toBe(1);
   relay.sendRaw('["AUTH","challenge"]');
   expect(await answer).toMatchObject(mayHide ? { isHidden: true } : { ids: [], hidden: [] });
+});
+
+test('a request ends when the relay repeats its challenge with each refusal', async () => {
+  logInAfter(0);
+  const closeRequests = () => {
+    relay.sendRaw(JSON.stringify(['AUTH', pool.relays.get(relay.url)!.challenge]));
+    return 'auth-required: members only';
+  };
+  relay.script({ closeRequests });
+  await expect(wrapsOf(stream!)).rejects.toThrow('closed');
+});
+
+test('an event that was refused before the login does not wait for every other login', async () => {
+  logInAfter(0);
+  registerStreamAuthKeys([other!]);
+  relay.script({ login: 'everyone', loginMs: 200, takesSilently: ({ pubkey }) => pubkey === other!.pk });
+  const sent = pool.relay(relay.url).event(sentTo(1), { signal: AbortSignal.timeout(4_500) });
+  await expect(sent).resolves.toBeUndefined();
+});
+
+test('the live subscription does not wait for a slow signer when a stream was refused', async () => {
+  logInAfter(60_000);
+  relay.script({ refuseLogins: 'error: busy' });
+  const filters = [{ kinds: [1_059], authors: [stream!.pk] }];
+  const answer = pool.relay(relay.url).req(filters, { turn: 'first', signal: AbortSignal.timeout(2_500) });
+  expect((await answer[Symbol.asyncIterator]().next()).value?.[0]).toBe('EOSE');
+});
+
+test('a relay that never answers logins is not read again after each lost socket', async () => {
+  const refuted: string[] = [];
+  onTestFinished(onAnswersRefuted((url) => refuted.push(url)));
+  relay.script({ takesSilently: ({ kind }) => kind === 22_242 });
+  for (let visit = 0; visit < 2; visit++) {
+    expect((await wrapsOf(stream!)).ids).toEqual([wrap.id]);
+    relay.cut();
+    await expect.poll(() => pool.relays.get(relay.url)!.openForMs).toBe(0);
+  }
+  expect(refuted).toEqual([]);
 });

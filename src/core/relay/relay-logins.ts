@@ -9,6 +9,7 @@ import { Listeners } from '../listeners.ts';
 import {
   forgetAccountLogin,
   isAccountAccepted,
+  isAccountLoginDone,
   noteAccountChallenge,
   noteAccountLoginAnswer,
   noteAccountLoginSent,
@@ -88,10 +89,12 @@ export class RelayLogins {
   readonly #account: () => AuthAccount | undefined;
   readonly #user: UserAuth;
   readonly #connections: () => Iterable<RelayConnection>;
-  /** Relays whose answers counted as complete because they hadn't asked for logins, or never answer any. */
-  readonly #trusted = new Set<string>();
-  /** By relay, whether the test that follows a refused login is still running on the current socket. */
-  readonly #tests = new Map<string, boolean>();
+  /** Relays whose answers counted as complete because they hadn't asked for logins. */
+  readonly #unasked = new Set<string>();
+  /** Relays whose answers counted as complete because they never answer logins. */
+  readonly #silent = new Set<string>();
+  /** By relay, the test that follows the first refused login on the current socket. */
+  readonly #tests = new Map<string, { isRunning: boolean }>();
 
   constructor(account: () => AuthAccount | undefined, connections: () => Iterable<RelayConnection>) {
     this.#account = account;
@@ -147,11 +150,13 @@ export class RelayLogins {
   /** Settles when all logins have been sent. */
   async answer(connection: RelayConnection, challenge: string): Promise<void> {
     const { url } = connection;
+    // Some relays repeat their challenge with each request that they refuse, even after the login.
+    if (this.#user.hasAnswered(url, challenge) && isAccountLoginDone(url)) return;
     noteStreamChallenge(url, challenge);
     if (this.#account()) noteAccountChallenge(url);
     // Others only ask when they need a login, for example to accept an event.
     if (connection.openForMs < ASKED_MS) noteRelayHabit(url, 'asks');
-    this.#refute(url);
+    this.#refute(this.#unasked, url);
     // Relays refuse logins whose timestamp is some minutes off.
     await relayTimeSettled();
     if (connection.challenge !== challenge) return;
@@ -202,7 +207,7 @@ export class RelayLogins {
     const answers = hasRelayHabit(url, 'answers');
     if (isSilent) {
       if (answers) return;
-      this.#trusted.add(url);
+      this.#silent.add(url);
       noteAccountLoginAnswer(url, eventId, true);
       noteStreamAuthPassed(url, eventId);
       return;
@@ -210,7 +215,7 @@ export class RelayLogins {
     noteAccountLoginAnswer(url, eventId, accepted);
     noteStreamAuthAnswer(url, eventId, accepted, message);
     noteRelayHabit(url, 'answers');
-    if (!answers) this.#refute(url);
+    if (!answers) this.#refute(this.#silent, url);
     // With a login, it no longer matters whether the relay was open before.
     if (accepted) for (const kind of WRAP_KINDS) noteRelayHabit(url, `shows ${kind}`, false);
     if (!accepted && !this.#tests.has(url)) void this.#testWithoutLogin(connection);
@@ -240,10 +245,10 @@ export class RelayLogins {
     if (challenge === undefined) {
       const waitMs = hasRelayHabit(url, 'asks') ? LATE_CHALLENGE_MS - openForMs : 0;
       if (waitMs > 0) return canWait ? { status: 'unclear', waitMs } : { status: 'hidden', pubkeys: lacked, isAll };
-      this.#trusted.add(url);
+      this.#unasked.add(url);
       return { status: 'whole' };
     }
-    const mayFollow = () => this.#tests.get(url) === true || lacks.some((owner) => this.#isAwaited(url, owner));
+    const mayFollow = () => this.#tests.get(url)?.isRunning || lacks.some((owner) => this.#isAwaited(url, owner));
     if (canWait && ageMs < UNCLEAR_MS && mayFollow()) return { status: 'unclear', waitMs: UNCLEAR_MS - ageMs };
     const isOutdated = hasNewLogin && lacked.some((pubkey) => !lacks.includes(pubkey));
     if (isOutdated && !isLasting) return { status: 'outdated' };
@@ -267,21 +272,22 @@ export class RelayLogins {
 
   /** Many relays refuse logins and hide nothing. Others would never count as read. */
   async #testWithoutLogin(connection: RelayConnection): Promise<void> {
-    const { challenge, url } = connection;
+    const { url } = connection;
     const kinds = [...WRAP_KINDS].filter((kind) => !showsToAll(url, kind));
     if (kinds.length === 0) return;
-    this.#tests.set(url, true);
-    // An unanswered login may be the one that a wrap is shown for.
-    await waitWhile(() => connection.isLoggingIn, LIVE_LOGIN_WAIT_MS);
+    const test = { isRunning: true };
+    this.#tests.set(url, test);
+    // An unanswered login may be the one that a wrap is shown for. The account's own can take long to sign, and the live
+    // subscription is waiting.
+    await waitWhile(() => streamKeysAwaitingAuth(url).length > 0, LIVE_LOGIN_WAIT_MS);
     const request = kinds.map((kind) => ({ kinds: [kind], limit: TRIED_WRAPS }));
     await connection.query(request, { timeoutMs: LOGIN_WAIT_MS }).catch(() => {});
-    if (connection.challenge !== challenge) return;
-    this.#tests.set(url, false);
+    test.isRunning = false;
     connection.reviewAnswers();
   }
 
-  #refute(url: string): void {
-    if (this.#trusted.delete(url)) refuted.notify(url);
+  #refute(trusted: Set<string>, url: string): void {
+    if (trusted.delete(url)) refuted.notify(url);
   }
 
   #isLoggedIn(url: string, owner: string): boolean {
@@ -318,7 +324,7 @@ export class RelayLogins {
       account !== undefined && (isForGroups || wrapFilters.some((filter) => filter['#p']?.includes(account)));
     const isAwaited = (withAccount: boolean) => {
       // What the live subscription misses is only found much later.
-      if (turn === 'first' && this.#tests.get(connection.url) === true) return true;
+      if (turn === 'first' && this.#tests.get(connection.url)?.isRunning) return true;
       if (connection.challenge === undefined && connection.openForMs >= CHALLENGE_WAIT_MS) return false;
       if (withAccount && (connection.challenge === undefined || connection.isLoggingIn)) return true;
       return streamKeysAwaitingAuth(connection.url, streams).length > 0;

@@ -14,6 +14,7 @@ import type { GuestRelays } from './guest-relays.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
 import { relayTimeSettled } from './relay-clock.ts';
 import { RelayConnection } from './relay-connection.ts';
+import { floodPauseLeftMs } from './relay-floods.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
 import type { OpenSocket } from './relay-link.ts';
 import { RelayLogins } from './relay-logins.ts';
@@ -272,7 +273,8 @@ export class RoutedRelayPool implements RelayPool {
       },
       onReady: () => openSockets.notify(url),
       onClose: () => {
-        noteRelayClosed(url);
+        // Meanwhile no socket is opened, which says nothing about the relay.
+        if (floodPauseLeftMs(url) === 0) noteRelayClosed(url);
         noteStreamSocketClosed(url);
       },
       onLoginAnswer: (...answer) => {

@@ -6,7 +6,7 @@ import { steadyMs } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RequestTurn } from '../contracts/relay.ts';
 import { Allowance } from './allowance.ts';
-import { wasAskedFor } from './filter-limit.ts';
+import { wasAskedFor, withoutBounds } from './filter-limit.ts';
 import { type Asking, filtersOf, shareMessage } from './share-message.ts';
 
 export interface TurnRequest extends Asking {
@@ -29,7 +29,7 @@ interface TurnOwner<Request> {
 
 interface Message<Request> {
   readonly requests: Set<Request>;
-  /** Also those of requests that have ended since. */
+  /** Also those of requests that have ended since, and without time ranges, which some relays ignore. */
   readonly filters: readonly NostrFilter[];
   readonly sentMs: number;
   /** For how long a relay that limits the rate won't read this message. */
@@ -191,7 +191,11 @@ export class RequestTurns<Request extends TurnRequest> {
   /** The socket is gone, and the next one starts from scratch. */
   reset(): void {
     clearTimeout(this.#timer);
-    for (const { timer } of this.#messages.values()) clearTimeout(timer);
+    for (const [name, { timer }] of this.#messages) {
+      clearTimeout(timer);
+      // Events that came before are still being verified.
+      this.#ended.set(name, steadyMs());
+    }
     this.#messages.clear();
     this.#waiting.clear();
     this.#common = newCommonAllowance();
@@ -307,7 +311,7 @@ export class RequestTurns<Request extends TurnRequest> {
     const filters = filtersOf(requests);
     const message: Message<Request> = {
       requests: new Set(requests),
-      filters,
+      filters: filters.map(withoutBounds),
       sentMs,
       stallMs,
       silentMs: 0,

@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
-import { floodPauseLeftMs, onFloodPause } from './relay-floods.ts';
+import { onRelayCooldownChange } from './relay-cooldown.ts';
+import { floodPauseLeftMs } from './relay-floods.ts';
 import { relayLatencyMs } from './relay-info.ts';
 import { relayInfoQuery } from './use-relay-info.ts';
 
@@ -25,5 +26,5 @@ export function useRelayLiveness(relay: string): Liveness {
 /** Whether the relay is left alone for now because it has sent too much. */
 export function useIsFlooding(relay: string): boolean {
   const url = normalizeRelayUrl(relay) ?? relay;
-  return useSyncExternalStore(onFloodPause, () => floodPauseLeftMs(url) > 0);
+  return useSyncExternalStore(onRelayCooldownChange, () => floodPauseLeftMs(url) > 0);
 }

@@ -53,6 +53,10 @@ export class UserAuth {
     return login;
   }
 
+  hasAnswered(url: string, challenge: string): boolean {
+    return this.#relays.get(url)?.answer?.challenge === challenge;
+  }
+
   /** A new socket has new challenges. The pauses between logins stay: they spare the user, not the relay. */
   forgetSocket(url: string): void {
     const logins = this.#loginsOn(url);

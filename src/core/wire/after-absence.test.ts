@@ -2,8 +2,9 @@ import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { sleep } from '../clock.ts';
 import { setActivePubkey } from '../config/active-account.ts';
-import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { EventTemplate, NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayMessage } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
@@ -12,6 +13,7 @@ import { CachingQueryLayer } from '../relay/caching-query-layer.ts';
 import type { OpenSocket } from '../relay/relay-link.ts';
 import { RoutedRelayPool } from '../relay/relay-pool.ts';
 import { registerStreamAuthKeys } from '../relay/stream-auth.ts';
+import type { AuthAccount } from '../relay/user-auth.ts';
 import { getEventStore } from '../store/event-store.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../test/network/relay.ts';
 import { Backlog } from './backlog.ts';
@@ -45,8 +47,10 @@ let arrived: Set<string>;
 let stop: Release = () => {};
 
 const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-const openPool = () =>
-  new CachingQueryLayer(new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket));
+const openPool = (account?: AuthAccount) =>
+  new CachingQueryLayer(
+    new RoutedRelayPool({ relaySets, ...(account && { account }) }, ((url) => new WebSocket(url)) as OpenSocket),
+  );
 const follow = (...filters: NostrFilter[]) => setWireInputs('test', [{ relay: relay.url, filters }]);
 const start = () => {
   stop = startWire({ nostr: pool, eventStore: getEventStore() });
@@ -290,6 +294,24 @@ describe('what is left out is reported', () => {
     await backlog.read({ relay: relayOfFloods, signal, keep, leaveOut, onHidden: () => {} });
     expect(leftOut).toEqual([[expect.objectContaining(filter), NOW - 999 - 199 * 49]]);
   });
+});
+
+test('what is for the account comes right after a login that took long', { timeout: 10_000 }, async () => {
+  const sk = generateSecretKey();
+  const pubkey = getPublicKey(sk) as Pubkey;
+  const signEvent = async ({ tags, ...template }: EventTemplate) => {
+    await sleep(4_000);
+    return finalizeEvent({ ...template, tags: tags.map((tag) => [...tag]) }, sk);
+  };
+  setActivePubkey(pubkey);
+  onTestFinished(() => setActivePubkey(null));
+  pool = openPool({ pubkey, isLocalKey: false, signer: { signEvent } });
+  relay.script({ login: 'streams' });
+  const missed = wrap(GUESTBOOK, NOW - 60, [['p', pubkey]]);
+  relay.add(missed);
+  follow({ kinds: [1059], '#p': [pubkey] });
+  start();
+  await expect.poll(() => arrived, { timeout: 7_000 }).toContain(missed.id);
 });
 
 describe('relays that hide streams until their logins', () => {

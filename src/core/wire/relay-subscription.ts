@@ -1,4 +1,5 @@
 import { steadyMs, every, nowSeconds, sleep } from '../clock.ts';
+import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
@@ -8,6 +9,7 @@ import { syncLog } from '../debug/sync-log.ts';
 import { Listeners } from '../listeners.ts';
 import { abortable } from '../relay/abortable.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
+import { isAccountAccepted, onAccountAccepted } from '../relay/account-logins.ts';
 import { onAnswersRefuted } from '../relay/relay-logins.ts';
 import { isStreamAccepted, onStreamAccepted, streamKeysAwaitingAuth } from '../relay/stream-auth.ts';
 import { wasAskedFor, withoutBounds } from '../relay/filter-limit.ts';
@@ -217,6 +219,7 @@ class Round {
     const releases = [
       every(TICK_MS, () => this.#check()),
       onStreamAccepted((at, pubkey) => at === relay && this.#noteLogin(pubkey)),
+      onAccountAccepted((at) => at === relay && this.#noteLogin(getActivePubkey())),
       onAnswersRefuted((at) => at === relay && this.#hide(streamsIn(plan.request), plan)),
     ];
     try {
@@ -315,12 +318,14 @@ class Round {
     // The cursor has already passed them.
     if (this.#hasCaughtUp) memory.latecomers.noteRead(relay, stored, this.#hidden);
     // The relay may have accepted a login while it was preparing the answer.
-    for (const pubkey of pubkeys) if (isStreamAccepted(relay, pubkey)) this.#noteLogin(pubkey);
+    const isAccepted = (pubkey: string) =>
+      pubkey === getActivePubkey() ? isAccountAccepted(relay) : isStreamAccepted(relay, pubkey);
+    for (const pubkey of pubkeys) if (isAccepted(pubkey)) this.#noteLogin(pubkey);
   }
 
   /** Once no more logins are expected, the request is sent again: relays only add new events to an earlier one. */
-  #noteLogin(pubkey: string): void {
-    if (!this.#hidden.has(pubkey)) return;
+  #noteLogin(pubkey: string | null): void {
+    if (pubkey === null || !this.#hidden.has(pubkey)) return;
     const { relay } = this.#setup;
     const areAwaited = streamKeysAwaitingAuth(relay, this.#hidden).length > 0;
     clearTimeout(this.#loginTimer);

@@ -29,7 +29,7 @@ export async function findNextChannelEpoch(
     Array.from({ length: MAX_ROTATIONS }, (_, index) => deriveRekeyPseudonymKey(root, channelId, index + 1)),
   );
   const { rows, wholeRelays } = await readRekeyScopes(pool, community, [{ keys }]);
-  if (wholeRelays === 0) throw new Error(translate(EPOCH_UNKNOWN));
+  if (wholeRelays.length === 0) throw new Error(translate(EPOCH_UNKNOWN));
   const channelIdHex = bytesToHex(channelId) as ChannelId;
   // Some of them were already opened by an earlier call.
   const wanted = [...new Set(epochs.values())].map((epoch) => ({ scopeIdHex: channelIdHex, newEpoch: BigInt(epoch) }));

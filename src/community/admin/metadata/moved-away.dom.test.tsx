@@ -95,6 +95,21 @@ test('if the organiser had the ban and the new keys deleted, the member stays on
   expect(rootEpoch()).toBe(1n);
 });
 
+test("the community's entries are only read from the site's relays once these have answered about new keys", async () => {
+  await moveAndBan();
+  const { pk } = nextKeysOf(harbour.community);
+  const asksFor = (author: string) => (filters: readonly NostrFilter[]) =>
+    filters.some(({ authors }) => authors?.includes(author));
+  next.script({ closeRequests: (filters) => (asksFor(pk)(filters) ? 'error: busy' : undefined) });
+  await aliceComesBack();
+  const isAsked = (author: string) =>
+    next.received.some(([type, , ...filters]) => type === 'REQ' && asksFor(author)(filters as NostrFilter[]));
+  await vi.waitFor(() => expect(isAsked(pk)).toBe(true));
+  // Longer than it takes until the community counts as lost.
+  await sleep(8_000);
+  expect(isAsked(currentControlStreamKey(harbour.community).pk)).toBe(false);
+});
+
 test("the site's relays learn nothing about members of other communities", async () => {
   site.hasCommunity = false;
   await moveAndBan();

@@ -102,7 +102,7 @@ async function readAnnouncements(
   for (const places of older) {
     const reading = await readRekeyScopes(pool, community, [{ keys: await deriveKeys(places) }], signal);
     rows.push(...reading.rows);
-    isWhole &&= reading.wholeRelays === relays.length;
+    isWhole &&= reading.wholeRelays.length === relays.length;
   }
   if (isWhole) await updateScopeCursor(olderScope, { newest: startSecs });
   return rows;

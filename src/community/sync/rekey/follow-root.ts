@@ -10,7 +10,8 @@ import { type EpochKey, trustedRootRotations } from '#src/community/protocol/blo
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
-import { relaysToRead } from '../control/planes/site-relays.ts';
+import { isControlShown } from '../control/planes/plane-status.ts';
+import { otherSiteRelays, relaysToRead } from '../control/planes/site-relays.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
 import { findNextRoot, findRivalRoot, isOwnersWord, isRecent, isServed, type ReadLater } from './adopt-root.ts';
@@ -102,12 +103,18 @@ async function checkRoot(
   const scopes = scopesToRead(community, state, user.pubkey, prior, await storedRekeyChunks(community, wanted));
   if (!scopes) return { standing: 'current' };
   // Only for reading: the account keeps the community's own relays.
-  const places = { ...community, relays: relaysToRead(community) };
-  const reading = scopes.length > 0 ? await readRekeyScopes(pool, places, scopes, signal) : undefined;
+  const withSite = { ...community, relays: relaysToRead(community) };
+  const reading = scopes.length > 0 ? await readRekeyScopes(pool, withSite, scopes, signal) : undefined;
   signal?.throwIfAborted();
-  // Before the site's relays are read for anything else, it must be certain that they have no new keys.
-  if (reading?.wholeRelays === 0 && places.relays !== community.relays)
-    throw new Error('New keys may have been missed.');
+  // Before the site's relays are read for anything else, it must be certain that they have no new keys. The community's
+  // own can't tell: somebody else may have their addresses by now.
+  const ofSite = isControlShown(community) ? [] : otherSiteRelays(community);
+  const isCertain = !reading || ofSite.length === 0 || ofSite.some((url) => reading.wholeRelays.includes(url));
+  const places = isCertain ? withSite : community;
+  const current = (): Finding => {
+    if (!isCertain) throw new Error('New keys may have been missed.');
+    return { standing: 'current' };
+  };
 
   const chunks = await storedRekeyChunks(community, wanted, reading?.rows);
   const rivals = chunks.filter(({ newEpoch }) => newEpoch === rootEpoch);
@@ -120,9 +127,10 @@ async function checkRoot(
     readLaterRivals && findRivalRoot(rivals, community, prior, rights, reader, readLaterRivals);
   const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
   if (announced.length === 0 && !(await findPreferred(state))) {
+    const finding = current();
     registerExitReset('looks for new roots', () => currentMs.clear());
     currentMs.set(placeOf(community), steadyMs());
-    return { standing: 'current' };
+    return finding;
   }
 
   const isDecided = isOwnersWord(announced, community, user.pubkey);
@@ -144,7 +152,7 @@ async function checkRoot(
     return { standing: 'cut', adopt: exclude };
   }
   if (found.kind === 'stranded' && found.severed) return { standing: 'dead-end' };
-  return { standing: found.kind === 'nothing' ? 'current' : found.kind };
+  return found.kind === 'nothing' ? current() : { standing: found.kind };
 }
 
 /**

@@ -44,7 +44,7 @@ export async function ownersLaterRoots(
     };
     const { rows, wholeRelays } = await readRekeyScopes(pool, community, [scope], signal);
     signal?.throwIfAborted();
-    if (wholeRelays === 0) throw new Error('No relay has returned everything.');
+    if (wholeRelays.length === 0) throw new Error('No relay has returned everything.');
     found = next(await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows), { epoch, key });
     if (found) later.push(found);
   }

@@ -37,8 +37,8 @@ export interface RekeyScope {
 export interface RekeyReading {
   /** New rumors that weren't on this device. All others can be loaded from it. */
   readonly rows: readonly OpenedRumorRow[];
-  /** Number of relays that have returned everything that they show. */
-  readonly wholeRelays: number;
+  /** The relays that have returned everything that they show. */
+  readonly wholeRelays: readonly RelayUrl[];
 }
 
 /** Reads all relays of a community concurrently, because each may lack something. */
@@ -59,7 +59,10 @@ export async function readRekeyScopes(
   const answers = readings.flatMap((reading) => (reading.status === 'fulfilled' ? reading.value : []));
   return {
     rows: mergeByRumorId(...answers.map(({ rows }) => rows)),
-    wholeRelays: answers.filter(({ isWhole }) => isWhole).length,
+    wholeRelays: community.relays.filter((_, at) => {
+      const reading = readings[at];
+      return reading?.status === 'fulfilled' && reading.value.isWhole;
+    }),
   };
 }
 

@@ -128,7 +128,7 @@ async function planHop(
   const { controlPk, epoch, key } = root;
   const streamKey = deriveBaseRekeyPseudonymKey(before.key, id, epoch);
   const { rows, wholeRelays } = await readRekeyScopes(pool, community, [{ keys: [streamKey] }]);
-  if (wholeRelays < quorumOf(relays.length)) throw new Error(translate(UNREADABLE));
+  if (wholeRelays.length < quorumOf(relays.length)) throw new Error(translate(UNREADABLE));
   const wanted = [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch: epoch }];
   const rotations = groupRekeyChunks(await storedRekeyChunks(community, wanted, rows));
   const prevCommit = commitmentOf(before.epoch, before.key);

@@ -127,7 +127,7 @@ export async function findOwnChannelRotations(
   if (channels.length === 0) return new Map();
   const keys = channels.map(({ epoch, id }) => deriveRekeyPseudonymKey(community.root, id, epoch + 1n));
   const { rows, wholeRelays } = await readRekeyScopes(pool, community, [{ keys }]);
-  if (wholeRelays === 0) throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
+  if (wholeRelays.length === 0) throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
   const wanted = channels.map(({ epoch, id }) => ({ scopeIdHex: bytesToHex(id), newEpoch: epoch + 1n }));
   const commitments = new Set(channels.map(commitmentOf));
   const own = groupRekeyChunks(await storedRekeyChunks(community, wanted, rows)).filter(
