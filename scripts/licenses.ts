@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
-/** Development packages whose files are part of the build: styles and emoji. */
-const ALSO_SHIPPED = ['node_modules/tailwindcss', 'node_modules/twemoji-colr-font'];
+/** Development packages whose files or data are part of the build: styles, top-level domains and emoji. */
+const ALSO_SHIPPED = ['node_modules/tailwindcss', 'node_modules/tldts-icann', 'node_modules/twemoji-colr-font'];
 
 /** Compiled by `scripts/secp256k1.mjs`. */
 const COMPILED = { name: 'libsecp256k1 0.7.1', license: 'src/core/relay/secp256k1/LICENSE' };

@@ -2,7 +2,6 @@
 // store, and the address of its page. These functions convert between them and the key.
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
-import { encodePeerList } from '#src/shell/routes/route-path.ts';
 import type { DmConversationKey } from './types.ts';
 
 const MAX_PARTICIPANTS = 32;
@@ -30,12 +29,9 @@ export function parseConversationKey(text: unknown): DmConversationKey | undefin
   return isInOrder && peers.length <= MAX_PARTICIPANTS ? (text as DmConversationKey) : undefined;
 }
 
-/** The key as part of a page address: one npub per participant. */
-export const encodeConversationRoute = (key: DmConversationKey): string => encodePeerList(key);
-
 /**
- * Accepts npub, nprofile or hex, in any order. Addresses shared by others also contain the reader, whom a key only
- * contains in a note to self.
+ * Reads the key from a page address, with an npub, nprofile or hex key for each participant, in any order. Addresses
+ * shared by others also contain the reader, whom a key only contains in a note to self.
  */
 export function decodeConversationRoute(text: string, self?: Pubkey): DmConversationKey | undefined {
   const peers = text.split(',').filter(Boolean).map(toHexPubkey);

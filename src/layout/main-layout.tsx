@@ -108,7 +108,7 @@ function Frame({ children }: { readonly children: ReactNode }) {
   const inCommunity = pathname.startsWith('/c/') && !isOutside;
   return (
     <div className="flex h-full overflow-hidden">
-      <ServerRail variant="shell" className={inCommunity ? 'sidebar:hidden' : undefined} />
+      <ServerRail className={inCommunity ? 'sidebar:hidden' : undefined} />
       <div className="relative flex min-w-0 flex-1">
         <div className="contents" inert={settings.open || profile.pubkey !== undefined} onFocus={notePageFocus}>
           <AccountAreaContext value={drawLoginArea}>

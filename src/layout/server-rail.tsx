@@ -22,7 +22,7 @@ import { Link, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
-import { railHostElement, RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
+import { railHostElement } from '#src/shell/ui/panes/rail-slot.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { type RailUnread, useRailUnread } from './use-rail-unread.ts';
 
@@ -77,33 +77,27 @@ const ITEMS: readonly RailItem[] = [
 ];
 
 export interface ServerRailProps {
-  /** "shell" is rendered by the layout; "page" requests the rail from within a page. */
-  readonly variant?: 'page' | 'shell';
-  readonly onNavigate?: () => void;
   readonly className?: string | undefined;
 }
 
-export function ServerRail({ variant = 'page', ...props }: ServerRailProps) {
+/** In the swipe layout, it is rendered into the page's `RailSlot`. */
+export function ServerRail(props: ServerRailProps) {
   const swipes = useSwipeRailLayout();
   const { user } = useCurrentUser();
-  if (variant === 'shell') {
-    if (!user) return null; // All its pages require an account.
-    return swipes ? createPortal(<ServerRailNav {...props} />, railHostElement()) : <ServerRailNav {...props} />;
-  }
-  if (!swipes) return null;
-  return props.onNavigate ? <ServerRailNav {...props} /> : <RailSlot />;
+  if (!user) return null; // All its pages require an account.
+  return swipes ? createPortal(<ServerRailNav {...props} />, railHostElement()) : <ServerRailNav {...props} />;
 }
 
 /**
  * Unread counts change with every message. This component reads them, so that the icons only render again when a badge
  * changes.
  */
-function ServerRailNav(props: Omit<ServerRailProps, 'variant'>) {
+function ServerRailNav(props: ServerRailProps) {
   const isOutside = useFormerMembership(CONFIGURED_COMMUNITY_ID) !== undefined;
   return <RailPlaces {...props} {...useRailUnread()} isOutside={isOutside} />;
 }
 
-interface RailPlacesProps extends Omit<ServerRailProps, 'variant'>, RailUnread {
+interface RailPlacesProps extends ServerRailProps, RailUnread {
   /**
    * Whether the user isn't a member any more. Only the entry to the community is then left, in the place of the chat.
    */
@@ -112,7 +106,7 @@ interface RailPlacesProps extends Omit<ServerRailProps, 'variant'>, RailUnread {
 
 const INSIDE: readonly RailItem['name'][] = ['feed', 'topics'];
 
-const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, ...unread }: RailPlacesProps) {
+const RailPlaces = memo(function RailPlaces({ className, isOutside, ...unread }: RailPlacesProps) {
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
   const dmsDisabled = useSetting('dmsDisabled');
@@ -133,7 +127,6 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
           {...wayTo(PAGES[page])}
           to={target}
           state={RAIL_CHOICE}
-          onClick={onNavigate}
           data-tip={formatMessage(MESSAGES[name])}
           aria-current={isCurrent(pathname) ? 'page' : undefined}
           className="rail-item cut"
@@ -150,15 +143,15 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
       ))}
       {HAS_GROUP_PAGES && (
         <LaterPart>
-          <ServersButton onNavigate={onNavigate} className="rail-item cut" />
+          <ServersButton className="rail-item cut" />
         </LaterPart>
       )}
       {!dmsDisabled && (
         <LaterPart>
-          <PeopleOnRail onNavigate={onNavigate} />
+          <PeopleOnRail />
         </LaterPart>
       )}
-      <SettingsButton onNavigate={onNavigate} />
+      <SettingsButton />
       <LaterPart>
         <UnreadTitle kind="channels" count={unread.feed ?? 0} />
       </LaterPart>
@@ -166,7 +159,7 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
   );
 });
 
-function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
+function SettingsButton() {
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
   const navigate = useNavigate();
@@ -174,7 +167,6 @@ function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
   const label = formatMessage(COMMON_MESSAGES.settings);
   const isPage = pathname === '/settings';
   const onClick = () => {
-    onNavigate?.();
     if (settings.open) settings.close();
     else if (isPage) void navigate(HOME_ROUTE);
     else settings.show();

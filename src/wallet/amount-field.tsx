@@ -34,7 +34,6 @@ export interface AmountFieldProps {
   readonly setEditing: (isEditing: boolean) => void;
   readonly presets: AmountPresets;
   readonly invalid?: boolean;
-  readonly label?: string;
 }
 
 /** A large, editable amount with presets. */
@@ -42,7 +41,7 @@ export function AmountField(props: AmountFieldProps) {
   const { currency, editing, invalid = false, onValueChange, presets, setEditing, value } = props;
   const { formatMessage } = useAppIntl();
   const input = useRef<HTMLInputElement>(null);
-  const label = props.label ?? formatMessage(TEXTS.label);
+  const label = formatMessage(TEXTS.label);
   useEffect(() => {
     if (editing) input.current?.select();
   }, [editing]);

@@ -26,13 +26,12 @@ const TEXTS = messageDescriptorMap({
 export interface VoiceBarProps {
   /** The name of the call. */
   readonly label?: ReactNode;
-  readonly onLabelClick?: (() => void) | undefined;
   /** Show the stage's button as an icon among the others. */
   readonly compact?: boolean;
 }
 
 /** The bar of a call, which can be shown in several positions. */
-export function VoiceBar({ label, onLabelClick, compact = false }: VoiceBarProps) {
+export function VoiceBar({ label, compact = false }: VoiceBarProps) {
   const { formatMessage } = useAppIntl();
   const { connection, participants } = useRoomState();
   const isRejoining = useContext(RejoiningContext);
@@ -47,18 +46,11 @@ export function VoiceBar({ label, onLabelClick, compact = false }: VoiceBarProps
     );
   }
   if (connection === ConnectionState.Connecting) return <WaitingRow text={formatMessage(TEXTS.connecting)} />;
-  const name = label ?? formatMessage(TEXTS.connected);
   return (
     <div className="grid grid-cols-1 gap-1">
       <div className="flex min-h-8 items-center gap-2 text-sm">
         <Signal aria-hidden className="size-4 flex-none text-success" />
-        {label && onLabelClick ? (
-          <button type="button" className="min-w-0 flex-1 truncate text-start" onClick={onLabelClick}>
-            {name}
-          </button>
-        ) : (
-          <span className="min-w-0 flex-1 truncate">{name}</span>
-        )}
+        <span className="min-w-0 flex-1 truncate">{label ?? formatMessage(TEXTS.connected)}</span>
         {!compact && <StageButton people={participants.length} />}
       </div>
       <RecordingIndicator className="justify-self-start" />

@@ -12,27 +12,27 @@ import { PersonAvatar } from '#src/chat/timeline/message/person-avatar.tsx';
 import { listPeople } from './list-people.ts';
 
 const IN_VOICE = { id: 'voicePresence.inVoice', defaultMessage: '{count} in voice' };
+/** Further people are only counted. */
+const MAX_AVATARS = 3;
 
 export interface VoiceAvatarStackProps {
   readonly participants: readonly Pubkey[];
-  /** The maximum number of avatars; further people are only counted. */
-  readonly max?: number;
 }
 
 /** A compact view of who is in a call. */
-export function VoiceAvatarStack({ max = 3, participants }: VoiceAvatarStackProps) {
+export function VoiceAvatarStack({ participants }: VoiceAvatarStackProps) {
   const label = useAppIntl().formatMessage(IN_VOICE, { count: participants.length });
   const self = useContext(CurrentUserContext).user?.pubkey;
   if (participants.length === 0) return null;
   const listed = listPeople(participants, { self });
-  const [unseen, unnamed] = [participants.length - max, participants.length - listed.length];
+  const [unseen, unnamed] = [participants.length - MAX_AVATARS, participants.length - listed.length];
   return (
     <Tooltip>
       <TooltipTrigger asChild>
         <span role="img" aria-label={label} className="inline-flex items-center gap-1 text-xs text-success">
           <Volume2 className="size-4" />
           <span className="flex -space-x-1.5">
-            {listed.slice(0, max).map((pubkey) => (
+            {listed.slice(0, MAX_AVATARS).map((pubkey) => (
               <SmallVoiceAvatar key={pubkey} pubkey={pubkey} />
             ))}
           </span>

@@ -19,7 +19,7 @@ import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { fetchCommunityListFragments } from '#src/community/sync/list/fetch-fragments.ts';
 import { liveCommunityEntries, removedCommunityIds } from '#src/community/sync/list/live-entries.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
-import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import { addPendingJoin, getPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import type { CommunityListAction } from '#src/community/sync/list/types.ts';
 import { outboxEntriesOf, putOutboxEntry } from '#src/community/sync/outbox/channel-outbox.ts';
 import { queryChannelPage } from '#src/community/sync/store/channel-queries.ts';
@@ -105,7 +105,7 @@ test('a signer that never answers keeps nobody in, nor does a join that is still
   await vi.advanceTimersByTimeAsync(5_000);
   vi.useRealTimers();
   await leaving;
-  expect(isPendingJoin(member.pubkey, town.community.idHex)).toBe(false);
+  expect(getPendingJoin(member.pubkey, town.community.idHex)).toBeUndefined();
 });
 
 test('a message that could not be sent goes with its community, and what was taken back there is still taken back', async () => {

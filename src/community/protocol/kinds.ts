@@ -31,7 +31,6 @@ export const VOICE_MODERATION_KIND = 23314;
 export const DIRECT_INVITE_KIND = 3313;
 /** The invite links that an account has created, readable only by itself. */
 export const INVITE_LIST_KIND = 13303;
-export const COMMUNITY_LIST_FRAGMENT_KIND = 33302;
 
 /** The subject of a control edition, as the value of its "vsk" tag. */
 export const EDITION = {

@@ -13,13 +13,6 @@ export interface AttachmentFetchOptions {
   readonly onProgress?: (fraction: number) => void;
 }
 
-/** The stored bytes, from the cache or from the first source that has them. */
-export const fetchAttachmentBytes = (
-  sources: string | readonly string[],
-  options?: AttachmentFetchOptions,
-): Promise<Uint8Array<ArrayBuffer>> =>
-  fetchAttachment(typeof sources === 'string' ? [sources] : sources, async (bytes) => bytes, options);
-
 /**
  * Fetches the stored bytes and returns what `read` makes of them. When `read` rejects the bytes of one source, the next
  * source is tried.

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { encryptAttachmentFile } from './attachment-crypto.ts';
-import { fetchAttachmentBytes } from './attachment-download.ts';
+import { type AttachmentFetchOptions, fetchAttachment } from './attachment-download.ts';
 import {
   cachedAttachmentUrl,
   clearAttachmentUrlCache,
@@ -131,6 +131,9 @@ test('a file from this device is there without a download', () => {
   expect(cachedAttachmentUrl('https://a.example/x', { key: 'aa', nonce: 'bb' })).toBeUndefined();
 });
 
+const fetchBytes = (urls: readonly string[], options?: AttachmentFetchOptions) =>
+  fetchAttachment(urls, async (bytes) => bytes, options);
+
 test.each([
   ['longer than declared', { 'content-length': '4' }, 100, 5],
   ['declared above the limit', { 'content-length': '500' }, 100, 500],
@@ -138,7 +141,7 @@ test.each([
 ])('a body %s ends the search at once', async (_, headers, maxBytes, byteSize) => {
   server.set('https://a.example/x', () => new Response('12345', { headers }));
   const sources = ['https://a.example/x', 'https://b.example/x'];
-  await expect(fetchAttachmentBytes(sources, { maxBytes })).rejects.toMatchObject({
+  await expect(fetchBytes(sources, { maxBytes })).rejects.toMatchObject({
     name: 'FileTooLargeError',
     byteSize,
   });
@@ -148,7 +151,7 @@ test.each([
 test('nothing waits for a server any longer once it has answered', async () => {
   server.set('https://a.example/x', () => new Response('12345'));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const download = fetchAttachmentBytes(['https://missing.example/x', 'https://a.example/x']);
+  const download = fetchBytes(['https://missing.example/x', 'https://a.example/x']);
   const [bytes, waiting] = [await download, vi.getTimerCount()];
   vi.useRealTimers();
   expect([bytes.length, waiting]).toEqual([5, 0]);
@@ -159,7 +162,7 @@ test('a server that stops in the middle of a file is like one without it', async
   server.set('https://a.example/x', stalled);
   server.set('https://b.example/x', () => new Response('12345'));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const download = fetchAttachmentBytes(['https://a.example/x', 'https://b.example/x']);
+  const download = fetchBytes(['https://a.example/x', 'https://b.example/x']);
   await vi.waitFor(() => vi.advanceTimersByTimeAsync(10_000).then(() => expect(requests).toHaveLength(2)));
   vi.useRealTimers();
   expect((await download).length).toBe(5);
@@ -168,10 +171,10 @@ test('a server that stops in the middle of a file is like one without it', async
 test('tells how far a download is, and why it failed', async () => {
   server.set('https://a.example/x', () => new Response('12345', { headers: { 'content-length': '5' } }));
   const onProgress = vi.fn<(fraction: number) => void>();
-  expect(await fetchAttachmentBytes('https://a.example/x', { onProgress })).toEqual(new TextEncoder().encode('12345'));
+  expect(await fetchBytes(['https://a.example/x'], { onProgress })).toEqual(new TextEncoder().encode('12345'));
   expect(onProgress).toHaveBeenLastCalledWith(1);
-  await expect(fetchAttachmentBytes('https://c.example/x')).rejects.toThrow('attachment fetch failed: HTTP 404');
-  await expect(fetchAttachmentBytes([])).rejects.toThrow('no source');
+  await expect(fetchBytes(['https://c.example/x'])).rejects.toThrow('attachment fetch failed: HTTP 404');
+  await expect(fetchBytes([])).rejects.toThrow('no source');
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { mimeExtension, mimeFromExtension } from './file-types.ts';
 import { sniffImageMime } from './sniff-image-mime.ts';
 import { modelExtensionOf } from './model-extension.ts';
 import { messageMediaKinds } from './message-media-kinds.ts';
-import { AV_URL_PATTERN, IMAGE_URL_PATTERN, mediaUrlsIn } from './media-url-patterns.ts';
+import { IMAGE_URL_PATTERN, mediaUrlsIn, VIDEO_URL_PATTERN } from './media-url-patterns.ts';
 
 test.each([
   ['png', 'image/png'],
@@ -70,7 +70,7 @@ test('addresses of media are found in a text, in time also in a hostile one', ()
     ['https://a.example/x.PNG?size=2,', 'png'],
     ['https://c.example/y.mp4', 'mp4'],
   ]);
-  expect([IMAGE_URL_PATTERN.test(text), AV_URL_PATTERN.test('http://b.example/page')]).toEqual([true, false]);
+  expect([IMAGE_URL_PATTERN.test(text), VIDEO_URL_PATTERN.test('http://b.example/page')]).toEqual([true, false]);
 
   // A quadratic search would run into the time limit.
   const hostile = 'http://a'.repeat(60_000);

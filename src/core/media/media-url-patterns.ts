@@ -8,8 +8,6 @@ export const AUDIO_EXTENSIONS = ['mp3', 'mpga', 'wav', 'ogg', 'oga', 'flac', 'm4
 export const IMAGE_URL_PATTERN = addressWith(IMAGE_EXTENSIONS);
 export const VIDEO_URL_PATTERN = addressWith(VIDEO_EXTENSIONS);
 export const AUDIO_URL_PATTERN = addressWith(AUDIO_EXTENSIONS);
-/** Files that a player opens: video, audio and mini-apps. */
-export const AV_URL_PATTERN = addressWith([...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc']);
 
 /** For use in other patterns. */
 export const MEDIA_EXTENSIONS = [...IMAGE_EXTENSIONS, ...VIDEO_EXTENSIONS, ...AUDIO_EXTENSIONS, 'xdc'].join('|');

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useState } from 'react';
-import type { EventStore, SarvikDB } from '../contracts/store.ts';
-import { createEventStore, getEventStore } from './event-store.ts';
+import type { EventStore } from '../contracts/store.ts';
+import { getEventStore } from './event-store.ts';
 
 export const EventStoreContext = createContext<Promise<EventStore> | null>(null);
 
@@ -11,8 +11,8 @@ export function useEventStore(): Promise<EventStore> {
 }
 
 /** Opens the device database when the tree mounts, before any component requests data. */
-export function EventStoreProvider({ db, children }: { db?: SarvikDB; children: ReactNode }) {
-  const [store] = useState(() => openEarly(db ? Promise.resolve(createEventStore(() => db)) : getEventStore()));
+export function EventStoreProvider({ children }: { children: ReactNode }) {
+  const [store] = useState(() => openEarly(getEventStore()));
   return <EventStoreContext value={store}>{children}</EventStoreContext>;
 }
 

@@ -9,7 +9,7 @@ import { ephemeralWrap, giftWrapSeal, sealRumor } from './gift-wrap.ts';
 import known from './known-message.json' with { type: 'json' };
 import { openGiftWrap } from './open-gift-wrap.ts';
 import type { OpenResult, Wrap } from './read-message.ts';
-import { buildDmRumor, dm17RowOf, dmPeerKeyOf } from './rumor.ts';
+import { buildDmRumor, dm17PeersOf, dm17RowOf } from './rumor.ts';
 
 const NOW = 1_800_000_000;
 const [ana, bo, cy] = [new Person(), new Person(), new Person()];
@@ -125,7 +125,7 @@ test.each([
   ['the same one from this side', () => bo.rumor([ana, cy]), keyOf(ana, cy)],
   ['a note to self', () => bo.rumor([bo]), keyOf(bo)],
   ['none, for a text that names nobody', () => bo.rumor([]), undefined],
-])('the conversation of a rumor: %s', (_, write, key) => expect(dmPeerKeyOf(write(), bo.pubkey)).toBe(key));
+])('the conversation of a rumor: %s', (_, write, key) => expect(dm17PeersOf(write(), bo.pubkey)?.join()).toBe(key));
 
 test('an edit takes the place of the message, and only chat messages can be edited', () => {
   const tags = [

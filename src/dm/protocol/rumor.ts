@@ -3,8 +3,7 @@ import { getEventHash } from 'nostr-tools/pure';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { type EventId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
-import { joinPeerKey } from '../conversation-key.ts';
-import type { Dm17RumorRow, DmConversationKey } from '../types.ts';
+import type { Dm17RumorRow } from '../types.ts';
 
 interface RumorInput extends Omit<Rumor, 'id' | 'created_at'> {
   /** Defaults to now. */
@@ -30,11 +29,6 @@ export function dm17PeersOf(
   const others = new Set([...named, pubkey].filter((peer) => peer !== self));
   // A rumor that names only its author is a note to self.
   return (others.size > 0 ? [...others].toSorted() : [self]) as Pubkey[];
-}
-
-export function dmPeerKeyOf(rumor: Pick<Rumor, 'pubkey' | 'tags'>, self: string): DmConversationKey | undefined {
-  const peers = dm17PeersOf(rumor, self);
-  return peers && joinPeerKey(peers);
 }
 
 /** Undefined for a rumor that doesn't belong to a conversation of the account. */

@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { decodeConversationRoute, encodeConversationRoute, joinPeerKey } from '../conversation-key.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { decodeConversationRoute, joinPeerKey } from '../conversation-key.ts';
 import {
   chatSnapshotKey,
   purgeAuthorFromChatSnapshots,
@@ -64,7 +65,7 @@ test('after a restart they are read before the first render, and nothing of them
 
 test('the address of a conversation names its people in any form and order', () => {
   const key = joinPeerKey([ANA, BO]);
-  const [ana, bo] = encodeConversationRoute(key).split(',');
+  const [ana, bo] = buildRoutePath({ kind: 'dm', peer: key }).slice('/dm/'.length).split(',');
   expect(ana).toMatch(/^npub1/);
   expect(decodeConversationRoute(`${bo},,${ANA.toUpperCase()},${bo}`)).toBe(key);
   expect([`${ana},${bo}`, `${ana}`].map((text) => decodeConversationRoute(text, ANA as Pubkey))).toEqual([BO, ANA]);

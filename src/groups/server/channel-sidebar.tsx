@@ -42,7 +42,6 @@ export interface ChannelSidebarProps {
   readonly relayUrl: RelayUrl;
   /** Called when something was chosen, so that a column that covers the page can close. */
   readonly onNavigate?: () => void;
-  readonly className?: string;
 }
 
 /**
@@ -53,7 +52,7 @@ export const ChannelSidebar = (props: ChannelSidebarProps) => <ServerColumn key=
 
 const stay = () => {};
 
-function ServerColumn({ className, onNavigate = stay, relayUrl }: ChannelSidebarProps) {
+function ServerColumn({ onNavigate = stay, relayUrl }: ChannelSidebarProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
   const { joinButton } = useGroupParts();
@@ -103,7 +102,7 @@ function ServerColumn({ className, onNavigate = stay, relayUrl }: ChannelSidebar
             {user ? <AccountArea /> : <div className="grid py-1">{joinButton}</div>}
           </footer>
         }
-        className={cn('swipes:w-auto swipes:flex-1 swipes:border-r-0', className)}
+        className="swipes:w-auto swipes:flex-1 swipes:border-r-0"
       >
         <GroupList {...{ listing, relayUrl, markGroupRead }} unread={byGroup} onSelect={onNavigate} />
       </ChannelSidebarView>

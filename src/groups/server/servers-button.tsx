@@ -19,11 +19,10 @@ const SERVERS = { id: 'quickSwitcher.scope.servers', defaultMessage: 'Servers' }
 
 export interface ServersButtonProps {
   readonly className: string;
-  readonly onNavigate?: (() => void) | undefined;
 }
 
 /** The menu of servers that the account has joined. Hidden if there are none. */
-export function ServersButton({ className, onNavigate }: ServersButtonProps) {
+export function ServersButton({ className }: ServersButtonProps) {
   const { formatMessage } = useAppIntl();
   const servers = normalizeRelayList(useCachedGroupListServers(useCurrentUser().user?.pubkey));
   const route = parseRoutePath(useLocation().pathname);
@@ -42,25 +41,21 @@ export function ServersButton({ className, onNavigate }: ServersButtonProps) {
       </DropdownMenuTrigger>
       <DropdownMenuContent side="right" align="end" className="w-60">
         {servers.map((relayUrl) => (
-          <ServerItem key={relayUrl} {...{ relayUrl, onNavigate }} isOpen={relayUrl === open} />
+          <ServerItem key={relayUrl} relayUrl={relayUrl} isOpen={relayUrl === open} />
         ))}
       </DropdownMenuContent>
     </DropdownMenu>
   );
 }
 
-interface ServerItemProps extends Pick<ServersButtonProps, 'onNavigate'> {
+interface ServerItemProps {
   readonly relayUrl: RelayUrl;
   readonly isOpen: boolean;
 }
 
-const ServerItem = ({ isOpen, onNavigate, relayUrl }: ServerItemProps) => (
+const ServerItem = ({ isOpen, relayUrl }: ServerItemProps) => (
   <DropdownMenuItem asChild>
-    <Link
-      to={buildRoutePath({ kind: 'nip29', relayUrl })}
-      aria-current={isOpen ? 'page' : undefined}
-      onClick={onNavigate}
-    >
+    <Link to={buildRoutePath({ kind: 'nip29', relayUrl })} aria-current={isOpen ? 'page' : undefined}>
       <ServerAvatar relayUrl={relayUrl} className="size-6!" />
       <span className="min-w-0 flex-1 truncate">{useServerName(relayUrl)}</span>
       <ServerUnreadMark relayUrl={relayUrl} />

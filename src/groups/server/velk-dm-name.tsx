@@ -8,23 +8,23 @@ const MESSAGES = messageDescriptorMap({
   more: { id: 'velkDmName.more', defaultMessage: '+{count}' },
 });
 
+const MAX_NAMES = 3;
+
 interface VelkDmNameProps {
   readonly members: readonly string[];
   readonly selfPubkey?: string | undefined;
-  /** The maximal number of names. */
-  readonly max?: number;
 }
 
 /** The name of a direct conversation, made of its other members' names. */
-export function VelkDmName({ members, selfPubkey, max = 3 }: VelkDmNameProps) {
+export function VelkDmName({ members, selfPubkey }: VelkDmNameProps) {
   const { formatMessage } = useAppIntl();
   const others = members.filter((pubkey) => pubkey !== selfPubkey);
   const people = others.length > 0 || !selfPubkey ? others : [selfPubkey];
   if (people.length === 0 || members.length === 0) return formatMessage(MESSAGES.fallback);
-  const count = people.length - max;
+  const count = people.length - MAX_NAMES;
   return (
     <>
-      {people.slice(0, max).map((pubkey, index) => (
+      {people.slice(0, MAX_NAMES).map((pubkey, index) => (
         <Fragment key={pubkey}>
           {index > 0 && ', '}
           <UserName pubkey={pubkey} />

@@ -1,6 +1,7 @@
+import { BlobSource } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { big, join, little, type Part, zeros } from '../metadata/media-files.fixture.ts';
-import { readWorkerAudioTags } from './audio-tags.ts';
+import { readAudioTags } from './audio-tags.ts';
 
 const block = (type: number, ...data: readonly Part[]) => join([type], big(join(...data).length, 3), ...data);
 const counted = (text: string) => join(little(text.length), text);
@@ -16,13 +17,13 @@ function flac(tags: readonly string[], ...pictures: readonly Part[]) {
 
 test('tags are read with the picture of the front', async () => {
   const tags = ['TITLE= A \n\x07 song', 'ALBUMARTIST=Band', `ALBUM=${'x'.repeat(300)}`, 'DATE=1999-05-01'];
-  const { cover, ...texts } = await readWorkerAudioTags(
-    flac(tags, picture(4, 'image/png', 'BACK'), picture(3, 'image/png', 'FRONT')),
+  const { cover, ...texts } = await readAudioTags(
+    new BlobSource(flac(tags, picture(4, 'image/png', 'BACK'), picture(3, 'image/png', 'FRONT'))),
   );
   expect(texts).toEqual({ title: 'A song', artist: 'Band', album: 'x'.repeat(200), year: '1999' });
   expect([cover?.type, await cover?.text()]).toEqual(['image/png', 'FRONT']);
 });
 
 test('a file that is no music has no tags', async () => {
-  expect(await readWorkerAudioTags(new Blob(['text']))).toEqual({});
+  expect(await readAudioTags(new BlobSource(new Blob(['text'])))).toEqual({});
 });

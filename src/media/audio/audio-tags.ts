@@ -1,4 +1,4 @@
-import { ALL_FORMATS, type AttachedImage, BlobSource, Input, type MetadataTags, type Source } from 'mediabunny';
+import { ALL_FORMATS, type AttachedImage, Input, type MetadataTags, type Source } from 'mediabunny';
 
 /** Metadata that a worker reads from a music file. */
 export interface WorkerAudioTags {
@@ -13,8 +13,6 @@ export interface WorkerAudioTags {
 const MAX_TAG_LENGTH = 200;
 
 /** For workers only, because it needs a large library. Empty if the file can't be read. */
-export const readWorkerAudioTags = (file: Blob): Promise<WorkerAudioTags> => readAudioTags(new BlobSource(file));
-
 export async function readAudioTags(source: Source): Promise<WorkerAudioTags> {
   const input = new Input({ source, formats: ALL_FORMATS });
   try {

@@ -45,14 +45,13 @@ export interface LightboxProps {
   /** Called only if there is a next item. The same applies to `onPrev` and the previous one. */
   readonly onNext: () => void;
   readonly onPrev: () => void;
-  readonly className?: string;
 }
 
 /**
  * Shows images and videos over the whole page, one at a time. The back button, Escape and a click beside the image
  * close it.
  */
-export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, className }: LightboxProps) {
+export function Lightbox({ media, currentIndex, onClose, onNext, onPrev }: LightboxProps) {
   const { formatMessage } = useAppIntl();
   useCover();
   const goOn = currentIndex < media.length - 1 ? onNext : undefined;
@@ -79,10 +78,7 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
         <DialogPrimitive.Content
           {...{ [LIGHTBOX_CONTENT]: '' }}
           aria-describedby={undefined}
-          className={cn(
-            'fixed inset-0 z-250 animate-[ostrel-fade_200ms] touch-none overflow-hidden in-data-zoomed:touch-manipulation bg-[rgb(0_0_0/calc(0.9*var(--fade,1)))] text-white outline-none backdrop-blur-sm',
-            className,
-          )}
+          className="fixed inset-0 z-250 animate-[ostrel-fade_200ms] touch-none overflow-hidden in-data-zoomed:touch-manipulation bg-[rgb(0_0_0/calc(0.9*var(--fade,1)))] text-white outline-none backdrop-blur-sm"
           {...swipe}
           onCloseAutoFocus={giveFocusBack}
           onKeyDown={onKeyDown}
@@ -178,7 +174,7 @@ export function ImageLightbox({ src, imeta, ...props }: ImageLightboxProps) {
   );
 }
 
-interface ImageLightboxProps extends Pick<LightboxProps, 'onClose' | 'className'> {
+interface ImageLightboxProps extends Pick<LightboxProps, 'onClose'> {
   readonly src: string;
   readonly imeta?: ImetaInfo | undefined;
 }

@@ -6,29 +6,17 @@ import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-
 import { StillAwareImage, type ImageProps } from './still-aware-image.tsx';
 
 export interface FallbackImageProps extends ImageProps {
-  /** Further URLs of the same image. */
-  readonly fallbacks?: readonly string[] | undefined;
   /** The image's description from its event. Ignored if it describes another image. */
   readonly imeta?: ImetaInfo | undefined;
+  /** Shown while an encrypted image is loading, and if the image can't be loaded. */
   readonly fallback?: ReactNode;
-  /** Shown while an encrypted image is loading. By default, `fallback` is shown. */
-  readonly placeholder?: ReactNode;
 }
 
 /** An image that may be encrypted, or available at other URLs. */
-export function FallbackImage({
-  src,
-  fallbacks,
-  imeta,
-  fallback = null,
-  placeholder,
-  alt,
-  ...props
-}: FallbackImageProps) {
+export function FallbackImage({ src, imeta, fallback = null, alt, ...props }: FallbackImageProps) {
   const record = src ? matchImetaUrl(src, imeta) : undefined;
-  const picture = useFallbackImageSource(src, record ?? { fallbacks });
-  if (picture.pending) return placeholder ?? fallback;
-  if (!picture.src || picture.failed) return fallback;
+  const picture = useFallbackImageSource(src, record);
+  if (picture.pending || !picture.src || picture.failed) return fallback;
   return (
     <StillAwareImage {...props} src={picture.src} alt={alt ?? record?.alt ?? ''} onError={() => picture.onError()} />
   );

@@ -9,12 +9,11 @@ const EVENTS = ['play', 'pause', 'timeupdate', 'durationchange', 'ratechange'];
 
 interface FilmTitle {
   readonly title?: string | undefined;
-  readonly artist?: string | undefined;
   readonly poster: string | undefined;
 }
 
 /** Lets the media keys and the lock screen of the device control the video. Does nothing while `video` is null. */
-export function useMediaSession(video: HTMLVideoElement | null, { title, artist, poster }: FilmTitle): void {
+export function useMediaSession(video: HTMLVideoElement | null, { title, poster }: FilmTitle): void {
   const { formatMessage } = useAppIntl();
   const shownTitle = title ?? formatMessage(VIDEO);
   useEffect(() => {
@@ -22,7 +21,6 @@ export function useMediaSession(video: HTMLVideoElement | null, { title, artist,
     if (!video || !session) return undefined;
     const metadata = new MediaMetadata({
       title: shownTitle,
-      artist: artist ?? '',
       artwork: poster ? [{ src: poster, sizes: '512x512', type: 'image/jpeg' }] : [],
     });
     const handlers: Partial<Record<MediaSessionAction, MediaSessionActionHandler>> = {
@@ -64,5 +62,5 @@ export function useMediaSession(video: HTMLVideoElement | null, { title, artist,
       session.metadata = null;
       session.playbackState = 'none';
     };
-  }, [video, shownTitle, artist, poster]);
+  }, [video, shownTitle, poster]);
 }

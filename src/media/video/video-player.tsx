@@ -49,9 +49,6 @@ export interface VideoPlayerProps {
   readonly fallbacks?: readonly string[] | undefined;
   /** For the device's lock screen and media keys. */
   readonly title?: string | undefined;
-  readonly artist?: string | undefined;
-  /** Starts without sound as soon as possible. */
-  readonly autoPlay?: boolean;
   /** A silent clip that repeats, without controls. */
   readonly gif?: boolean;
   /** For viewers, which have their own buttons for saving. The player takes all available space. */
@@ -60,7 +57,6 @@ export interface VideoPlayerProps {
   readonly isCurrent?: boolean;
   readonly spoiler?: boolean | undefined;
   readonly alt?: string | undefined;
-  readonly className?: string;
 }
 
 /** A video. It loads from any of its URLs, and is decrypted if necessary. */
@@ -86,7 +82,7 @@ function Film(props: Omit<VideoPlayerProps, 'gif'>) {
   const { isFullscreen, toggle: toggleFullscreen } = useFullscreen(box, video);
   const controls = useShownControls(isPlaying);
   const isSlow = useDelayedFlag(!src);
-  useMediaSession(hasStarted ? video : null, { title: props.title, artist: props.artist, poster });
+  useMediaSession(hasStarted ? video : null, { title: props.title, poster });
   usePauseOutOfSight(box, video);
   useEffect(() => {
     if (!isCurrent) video?.pause();
@@ -143,7 +139,6 @@ function Film(props: Omit<VideoPlayerProps, 'gif'>) {
       className={cn(
         'relative max-w-full overflow-hidden bg-black text-white select-none',
         !isFullscreen && !isLarge && 'my-1 rounded-lg',
-        props.className,
       )}
       style={isFullscreen ? undefined : style}
       onClick={keepInside}
@@ -167,12 +162,7 @@ function Film(props: Omit<VideoPlayerProps, 'gif'>) {
           aria-label={isCovered ? undefined : alt}
           className={cn('absolute inset-0 size-full', fit, !hasStarted && (poster || !hasFrame) && 'opacity-0')}
           onLoadedMetadata={onMetadata}
-          onLoadedData={({ currentTarget }) => {
-            setHasFrame(true);
-            if (!props.autoPlay) return;
-            currentTarget.muted = true;
-            void currentTarget.play().catch(() => {}); // If that isn't allowed, the play button starts it.
-          }}
+          onLoadedData={() => setHasFrame(true)}
           onPlay={() => {
             setHasStarted(true);
             controls.reveal();

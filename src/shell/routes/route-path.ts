@@ -140,7 +140,7 @@ export function buildRoutePath(route: AppRoute): string {
 }
 
 /** People are always written as npubs, whatever form the route contained. */
-export function encodePeerList(peer: string): string {
+function encodePeerList(peer: string): string {
   return peer
     .split(',')
     .map((item) => safeNpubEncode(toHexPubkey(item) ?? '') ?? encodeSegment(item))

@@ -16,17 +16,16 @@ import { notePageFocus } from './focus/focus-return.ts';
 import { keepFocusInList } from './focus/keep-focus-in-list.ts';
 import KitPage from './kit-page.tsx';
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from './overlays/popover.tsx';
-import { TooltipProvider } from './overlays/shared-tooltip.tsx';
+import { SharedTooltip } from './overlays/shared-tooltip.tsx';
 import { toast } from './toasts/toast.ts';
 import ToasterView from './toasts/toaster-view.tsx';
 
 const showKit = (kit = <KitPage />) =>
   render(
     <AppProvider storageKey="kit-test">
-      <TooltipProvider delayDuration={0}>
-        {kit}
-        <ToasterView />
-      </TooltipProvider>
+      {kit}
+      <ToasterView />
+      <SharedTooltip />
     </AppProvider>,
   );
 

@@ -8,17 +8,15 @@ export interface QRCodeProps {
   readonly value: string;
   /** In pixels. */
   readonly size?: number;
-  /** The level of error correction, from L (lowest) to H. */
-  readonly level?: 'L' | 'M' | 'Q' | 'H';
   /** Defaults to black on white, which every camera can read. */
   readonly colors?: QrColors;
   readonly alt?: string;
   readonly className?: string;
 }
 
-export function QRCode({ value, size = 256, level = 'M', colors, alt, className }: QRCodeProps) {
+export function QRCode({ value, size = 256, colors, alt, className }: QRCodeProps) {
   const { formatMessage } = useAppIntl();
-  const src = qrCodeUrl(value, size, level, colors);
+  const src = qrCodeUrl(value, size, colors);
   if (!src) return <div className={className} style={{ width: size, height: size }} />;
   return <img src={src} alt={alt ?? formatMessage(ALT)} width={size} height={size} className={className} />;
 }
@@ -26,11 +24,10 @@ export function QRCode({ value, size = 256, level = 'M', colors, alt, className 
 function qrCodeUrl(
   value: string,
   size: number,
-  ecc: QRCodeProps['level'],
   { dark, light }: QrColors = { dark: 'black', light: 'white' },
 ): string | undefined {
   try {
-    const code = renderSVG(value, { ecc, border: 2, blackColor: dark, whiteColor: light });
+    const code = renderSVG(value, { ecc: 'M', border: 2, blackColor: dark, whiteColor: light });
     const svg = code.replace('<svg ', `<svg width="${size}" height="${size}" `);
     return `data:image/svg+xml;utf8,${encodeURIComponent(svg)}`;
   } catch (error) {

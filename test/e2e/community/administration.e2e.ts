@@ -104,7 +104,8 @@ test('channels stand where a moderator has put them', async () => {
   const ids: ChannelId[] = [];
   for (const name of [a!, b!]) ids.push((await act(moderator, 'createChannel', { name })).channelIdHex);
   expect(await order()).toEqual([a, b]);
-  await act(moderator, 'moveChannel', { channelIdHex: ids[1]!, direction: -1 });
+  const position = (await act(moderator, 'listChannels', undefined)).indexOf(a!);
+  await act(moderator, 'arrangeChannels', [{ idHex: ids[1]!, position }]);
   expect(await order()).toEqual([b, a]);
 });
 

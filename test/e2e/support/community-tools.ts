@@ -4,7 +4,7 @@ import { getCurrentUser } from '#src/accounts/login/current-user.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
-import { arrangeChannels, moveChannel } from '#src/community/admin/channels/arrange-channels.ts';
+import { arrangeChannels } from '#src/community/admin/channels/arrange-channels.ts';
 import { deleteChannel, publiciseChannel, renameChannel } from '#src/community/admin/channels/change-channel.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { nameCategory } from '#src/community/admin/channels/file-channels.ts';
@@ -78,7 +78,6 @@ const ACTIONS = {
   deleteChannel,
   forgeChannelName,
   listChannels,
-  moveChannel,
   nameCategory,
   privatiseChannel,
   publiciseChannel,

@@ -19,14 +19,13 @@ interface FloatingFrameProps extends FloatingWindowProps {
   readonly variant: FloatingVariant;
   readonly window: FloatingWindow;
   readonly texts: Readonly<Record<'call' | 'resize' | 'drag' | 'returnToCall' | 'hide', MessageDescriptor>>;
-  readonly className?: string;
   /** Additional buttons. */
   readonly children?: ReactNode;
 }
 
 /** The small window of a call. The stage is rendered into it. */
 export function FloatingFrame(props: FloatingFrameProps) {
-  const { variant, window, texts, registerSlot, onExpand, onHide, className, children } = props;
+  const { variant, window, texts, registerSlot, onExpand, onHide, children } = props;
   const { formatMessage } = useAppIntl();
   const offerSlot = useCallback(
     (element: HTMLDivElement) => {
@@ -44,7 +43,6 @@ export function FloatingFrame(props: FloatingFrameProps) {
       style={window.style}
       className={cn(
         'fixed z-60 animate-enter touch-none overflow-hidden rounded-lg bg-popover shadow-[0_0_0_1px_var(--line-panel),0_0.5rem_1.5rem_hsl(0_0%_0%/0.35)] select-none',
-        className,
       )}
     >
       <header className="flex h-8 items-center">

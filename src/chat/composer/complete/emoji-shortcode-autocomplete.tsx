@@ -1,7 +1,7 @@
 import type { RefObject } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
-import { useCustomEmojis, type CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
+import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import type { Edit } from '../text/model/types.ts';
 import { CompletionList } from './completion-list.tsx';
 import { useEmojiData } from './use-emoji-data.ts';
@@ -18,16 +18,10 @@ export interface EmojiShortcodeAutocompleteProps {
   /** The text in the text area. */
   readonly content: string;
   readonly onInsertEmoji: (edit: Edit) => void;
-  readonly onCustomEmojiInsert?: (emoji: CustomEmoji) => void;
 }
 
 /** Suggests emoji while a shortcode is typed after a colon. */
-export function EmojiShortcodeAutocomplete({
-  textareaRef,
-  content,
-  onInsertEmoji,
-  onCustomEmojiInsert,
-}: EmojiShortcodeAutocompleteProps) {
+export function EmojiShortcodeAutocomplete({ textareaRef, content, onInsertEmoji }: EmojiShortcodeAutocompleteProps) {
   const { formatMessage } = useAppIntl();
   const { emojis } = useCustomEmojis();
   const state = useTypedQuery({ textareaRef, content, find: findTypedShortcode });
@@ -39,7 +33,6 @@ export function EmojiShortcodeAutocomplete({
     const custom = emojis.find(({ shortcode }) => id === CUSTOM_ID_PREFIX + shortcode);
     const replacement = custom ? `:${custom.shortcode}: ` : (native ?? '');
     onInsertEmoji({ start: open.start, end: open.start + open.query.length + 1, replacement });
-    if (custom) onCustomEmojiInsert?.(custom);
     close();
   };
   const suggestions = open ? searchEmojiShortcodes(open.query, emojis, data) : [];

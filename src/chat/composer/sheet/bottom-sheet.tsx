@@ -14,7 +14,6 @@ export interface BottomSheetProps {
   readonly onExpandedChange: (expanded: boolean) => void;
   /** The accessible name. */
   readonly title: string;
-  readonly className?: string;
   readonly children: ReactNode;
 }
 
@@ -34,7 +33,6 @@ function MountedSheet({
   expanded,
   onExpandedChange,
   title,
-  className,
   children,
   onGone,
 }: BottomSheetProps & { readonly onGone: () => void }) {
@@ -89,7 +87,6 @@ function MountedSheet({
           className={cn(
             'fixed inset-x-0 top-[env(safe-area-inset-top)] bottom-0 z-250 flex touch-surface flex-col overflow-hidden rounded-t-lg border-t border-line bg-chrome outline-none will-change-transform',
             !open && 'pointer-events-none!',
-            className,
           )}
           onOpenAutoFocus={(event) => {
             event.preventDefault();

@@ -13,7 +13,6 @@ import { isBootSettled, markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
@@ -63,14 +62,11 @@ export interface MessageTimelineProps {
   /** Fills the space above a conversation that is shorter than the view. */
   readonly beginning?: ReactNode;
   readonly handleRef?: Ref<TimelineHandle>;
-  /** Suspends loading and scrolling. */
-  readonly paused?: boolean;
   /** The id of the first unread message or entry. */
   readonly newDividerId?: string;
   /** The conversation is still synchronising with the relays. */
   readonly syncing?: boolean;
   readonly syncFailed?: boolean;
-  readonly className?: string;
 }
 
 /** The scrolling message list of any conversation. Only rows near the view are rendered. */
@@ -85,7 +81,7 @@ interface TimelineProps extends MessageTimelineProps {
 }
 
 const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelineProps) {
-  const { transport, newDividerId, paused = false } = props;
+  const { transport, newDividerId } = props;
   const [chatEntries] = useState(() => new ChatEntries());
   const allEntries = props.entries ?? chatEntries.of(transport.messages);
   const entries = useShownEntries(allEntries);
@@ -143,7 +139,6 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
       floodKeys,
       unfoldedIds,
       newDividerId,
-      paused,
       transport,
     });
   });
@@ -163,7 +158,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
 
   const { formatMessage } = useAppIntl();
   return (
-    <div className={cn('relative flex min-h-0 flex-1 flex-col', props.className)}>
+    <div className="relative flex min-h-0 flex-1 flex-col">
       {isAwaited && <TimelineSkeleton />}
       {!isAwaited && !isShown && (
         <SeldomPart place={<div className="flex-1" />}>

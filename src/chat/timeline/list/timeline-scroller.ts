@@ -54,7 +54,6 @@ export interface DrawnTimeline {
   readonly floodKeys: ReadonlyMap<string, string>;
   readonly unfoldedIds: ReadonlySet<string>;
   readonly newDividerId?: string | undefined;
-  readonly paused: boolean;
   readonly transport: TimelineTransport;
 }
 
@@ -361,7 +360,7 @@ export class TimelineScroller implements TimelineHandle {
 
   #checkOlderSide(): void {
     const [position, drawn] = [this.#position, this.#drawn];
-    if (!position || !drawn || drawn.paused || this.#isMoving || position.isPinned) return;
+    if (!position || !drawn || this.#isMoving || position.isPinned) return;
     const { list, window } = drawn;
     if (window.start > 0) {
       if (position.topPx >= MOVE_WITHIN_PX || this.#touch.isActive) return;
@@ -377,7 +376,7 @@ export class TimelineScroller implements TimelineHandle {
 
   #checkNewerSide(): void {
     const [position, drawn] = [this.#position, this.#drawn];
-    if (!position || !drawn || drawn.paused || this.#isMoving) return;
+    if (!position || !drawn || this.#isMoving) return;
     const { list, window, edges, transport } = drawn;
     const isShort = list.entries.length - window.end < PREFETCH_ENTRIES && position.bottomPx < FETCH_WITHIN_PX;
     const canLoad = transport.hasNewer && !transport.isLoadingNewer && !this.#isLoadingNewer;
@@ -392,7 +391,7 @@ export class TimelineScroller implements TimelineHandle {
   /** A conversation too short to scroll would otherwise never load its history. */
   #fillView(): void {
     const [position, drawn] = [this.#position, this.#drawn];
-    if (!position || !drawn?.hasRows || drawn.paused) return;
+    if (!position || !drawn?.hasRows) return;
     const { clientHeight, scrollHeight } = position.area;
     if (clientHeight === 0 || scrollHeight > clientHeight + FILL_MARGIN_PX) return;
     const { list, window } = drawn;

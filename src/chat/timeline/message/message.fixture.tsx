@@ -15,7 +15,7 @@ import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
 import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
-import { TooltipProvider } from '#src/shell/ui/overlays/shared-tooltip.tsx';
+import { SharedTooltip } from '#src/shell/ui/overlays/shared-tooltip.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 const keyOf = (digits: string) => digits.repeat(32) as Pubkey;
@@ -83,9 +83,8 @@ export async function renderMessages(children: ReactNode, { user = ADA, config, 
           <CurrentUserContext value={currentUser}>
             <NostrProvider relaySets={relaySets}>
               <ProfileHookContext value={useKnownAuthor}>
-                <TooltipProvider>
-                  <Stage />
-                </TooltipProvider>
+                <Stage />
+                <SharedTooltip />
               </ProfileHookContext>
             </NostrProvider>
           </CurrentUserContext>

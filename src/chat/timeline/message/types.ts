@@ -93,7 +93,6 @@ export interface ChatMessageProps {
   readonly onEditCancel?: (() => void) | undefined;
   readonly onTogglePin?: ((message: TimelineMessage) => void | Promise<void>) | undefined;
   readonly onDelete?: ((message: TimelineMessage) => void) | undefined;
-  readonly onJump?: ((message: TimelineMessage) => void) | undefined;
   readonly onRetry?: ((message: TimelineMessage) => void) | undefined;
   readonly onDiscard?: ((id: string) => void) | undefined;
 }

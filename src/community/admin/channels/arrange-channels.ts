@@ -1,15 +1,9 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import type { CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList, filterViewableChannels } from '#src/community/sync/channels/build-channel-list.ts';
-import { compareChannelsByPosition } from '#src/community/sync/channels/channel-order.ts';
-import {
-  legacyChannelPosition,
-  reorderPositions,
-  withLegacyCategory,
-  withLegacyPosition,
-} from '#src/community/sync/channels/legacy-placement.ts';
+import { withLegacyCategory, withLegacyPosition } from '#src/community/sync/channels/legacy-placement.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
-import { requireChannel, requireChannelManager } from './channel-rights.ts';
+import { requireChannelManager } from './channel-rights.ts';
 import { editChannel } from './edit-channel.ts';
 import { resolveCategoryId, syncChannelsToCategory, withCategory } from './file-channels.ts';
 import { type ChannelMove, countWithinCategories, planChannelOrder } from './plan-channel-order.ts';
@@ -18,17 +12,6 @@ const NEEDS_PERMISSION = {
   id: 'useCommunityActions.rearrangeNeedsPermission',
   defaultMessage: 'Rearranging channels needs the Manage-channels permission.',
 };
-
-/** `direction`: −1 moves up by one, 1 moves down. Has no effect at the end of a category. */
-export const moveChannel = (
-  access: CommunityAccess,
-  { channelIdHex, direction }: { readonly channelIdHex: ChannelId; readonly direction: number },
-): Promise<void> => moveTo(access, channelIdHex, (index) => index + direction);
-
-export const reorderChannel = (
-  access: CommunityAccess,
-  { channelIdHex, toIndex }: { readonly channelIdHex: ChannelId; readonly toIndex: number },
-): Promise<void> => moveTo(access, channelIdHex, (_, count) => Math.min(Math.max(toIndex, 0), count - 1));
 
 export interface ArrangedChannel {
   readonly idHex: ChannelId;
@@ -63,35 +46,6 @@ export async function arrangeChannels(access: CommunityAccess, arranged: readonl
   }
 }
 
-/** Does nothing if the position is out of range or unchanged. */
-async function moveTo(
-  access: CommunityAccess,
-  channelId: ChannelId,
-  placeOf: (index: number, count: number) => number,
-): Promise<void> {
-  const { community, user } = access;
-  const state = await newestControlState(community);
-  requireChannel(state, channelId);
-  requireChannelManager(state, user.pubkey, NEEDS_PERMISSION);
-  const channels = buildCommunityChannelList(community, state);
-  const moved = channels.find(({ idHex }) => idHex === channelId);
-  const list = state.rankedRoster
-    ? channels.filter(({ categoryId }) => categoryId === moved?.categoryId)
-    : legacyChannelList(state);
-  const index = list.findIndex(({ idHex }) => idHex === channelId);
-  const position = placeOf(index, list.length);
-  if (index < 0 || position === index || !list[position]) return;
-  if (state.rankedRoster) {
-    await applyMoves(access, channels, [{ idHex: channelId, position, categoryId: moved?.categoryId }]);
-    return;
-  }
-  for (const place of reorderPositions(list, index, position)) {
-    await editChannel(access, place.idHex, () => ({
-      metadata: (metadata) => withLegacyPosition(metadata, place.position),
-    }));
-  }
-}
-
 async function applyMoves(
   access: CommunityAccess,
   channels: readonly CommunityChannel[],
@@ -117,13 +71,3 @@ async function applyMoves(
     );
   }
 }
-
-const legacyChannelList = ({ channels }: ControlState) =>
-  [...channels.values()]
-    .filter(({ deleted }) => !deleted)
-    .map(({ channelIdHex, metadata, name }) => ({
-      idHex: channelIdHex,
-      name,
-      position: legacyChannelPosition(metadata),
-    }))
-    .toSorted(compareChannelsByPosition);

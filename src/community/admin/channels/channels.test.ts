@@ -18,7 +18,7 @@ import { AdminDevice, userOf } from '../admin-device.fixture.ts';
 import type { CommunityAccess } from '../community-access.ts';
 import { setStaffTier } from '../roles/edits/member-roles.ts';
 import { createCategory, setOverwrite } from '../roles/edits/ranked-edits.ts';
-import { arrangeChannels, moveChannel, reorderChannel } from './arrange-channels.ts';
+import { arrangeChannels } from './arrange-channels.ts';
 import {
   deleteChannel,
   publiciseChannel,
@@ -150,7 +150,6 @@ test('only those who manage channels change them, also when somebody writes to t
     (access) => privatiseChannel(access, { channelIdHex }),
     (access) => setChannelCategory(access, { channelIdHex }),
     (access) => arrangeChannels(access, [{ idHex: channelIdHex, position: 0 }]),
-    (access) => moveChannel(access, { channelIdHex, direction: -1 }),
     (access) => deleteChannel(access, { channelIdHex }),
   ];
   for (const change of refused) await expect(change(asMember)).rejects.toThrow(/permission/);
@@ -218,11 +217,10 @@ test('channels are moved within their category, and into another one', async () 
   const access = device.access();
   const order = async () => (await names()).filter((name) => name.length === 1).join('');
   const [a, b, c] = [await idOf('a'), await idOf('b'), await idOf('c')];
-  await reorderChannel(access, { channelIdHex: c, toIndex: 0 });
+  await arrangeChannels(access, [{ idHex: c, position: 0 }]);
   expect(await order()).toBe('cab');
-  await moveChannel(access, { channelIdHex: c, direction: -1 });
-  await moveChannel(access, { channelIdHex: b, direction: -1 });
-  await reorderChannel(access, { channelIdHex: c, toIndex: 99 });
+  await arrangeChannels(access, [{ idHex: b, position: (await names()).indexOf('a') }]);
+  await arrangeChannels(access, [{ idHex: c, position: 99 }]);
   expect(await order()).toBe('bac');
 
   const category = await createCategory(access, { name: 'Quay' });
@@ -250,8 +248,10 @@ test('without ranked roles a private channel has a role of its own, and channels
   expect(folded.get(c)).toMatchObject({ name: 'c', isPrivate: true });
   const access = device.access();
   await expect(privatiseChannel(access, { channelIdHex: a })).rejects.toThrow('ranked roles');
-  await reorderChannel(access, { channelIdHex: c, toIndex: 0 });
-  await moveChannel(access, { channelIdHex: b, direction: -1 });
+  await arrangeChannels(
+    access,
+    [c, b, a].map((idHex, position) => ({ idHex, position })),
+  );
   await nameCategory(access, { channelIds: [b], name: 'Quay' });
   const positions = (await channels()).map(({ category, name, position }) => [name, position, category]);
   expect(positions).toEqual([

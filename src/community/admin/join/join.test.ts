@@ -21,7 +21,7 @@ import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/gue
 import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
-import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/protocol/kinds.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
@@ -32,7 +32,7 @@ import { applyCommunityListAction } from '#src/community/sync/list/apply-list-ac
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
-import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
+import { addPendingJoin, getPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import type { CommunityList } from '#src/community/sync/list/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { InvitedCommunity } from '../invited-community.fixture.ts';
@@ -242,7 +242,7 @@ test('whoever was banned is not told that they have joined, unless that is over'
   const join = () => joinOrBegin(access, { invite: invite(), bundle: town.bundle });
   relays[1].add(await town.banList(newcomer.pubkey));
   await expect(join()).rejects.toThrow("You're banned");
-  expect(isPendingJoin(newcomer.pubkey, communityId)).toBe(false);
+  expect(getPendingJoin(newcomer.pubkey, communityId)).toBeUndefined();
   relays[1].clear();
   expect(await join()).toEqual({ communityId, name: 'Harbour' });
 });
@@ -250,7 +250,7 @@ test('whoever was banned is not told that they have joined, unless that is over'
 test('who accepts an invite waits for the entries of the community once', async () => {
   const { controlPk = '', idHex } = town.community;
   await joinOrBegin(access, { invite: invite(), bundle: town.bundle });
-  await vi.waitFor(() => expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false));
+  await vi.waitFor(() => expect(getPendingJoin(newcomer.pubkey, idHex)).toBeUndefined());
   expect(liveCommunityEntries(list!)).toHaveLength(1);
   const asked = relays[0].received.map((frame) => JSON.stringify(frame)).filter((frame) => frame.includes(controlPk));
   // Counts the first page of each read, not the following ones.
@@ -351,12 +351,12 @@ test('an accepted join that fails is tried again until it stands', async () => {
   relays[0].script({ down: true });
   await settleJoin(access, { invite: invite(), communityId: idHex, name: 'Harbour' });
   expect(toasts.map(({ title }) => title)).toEqual(["Couldn't finish joining Harbour"]);
-  expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(true);
+  expect(getPendingJoin(newcomer.pubkey, idHex)).toBeDefined();
 
   relays[0].script();
   await vi.waitFor(async () => {
     await retryPendingJoins(access, () => true);
-    await vi.waitFor(() => expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false));
+    await vi.waitFor(() => expect(getPendingJoin(newcomer.pubkey, idHex)).toBeUndefined());
   });
   expect(liveCommunityEntries(list!).map(({ added_at }) => added_at)).toEqual([1_234_567]);
   expect(toasts).toHaveLength(1);
@@ -369,7 +369,7 @@ test('a join whose list the signer refuses to save is never given up for that', 
   for (let visit = 0; visit < 30; visit++) {
     await settleJoin(refusing, { invite: invite(), communityId: idHex, name: 'Harbour', isQuiet: true });
   }
-  expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(true);
+  expect(getPendingJoin(newcomer.pubkey, idHex)).toBeDefined();
   expect(toasts).toEqual([]);
 });
 
@@ -379,7 +379,7 @@ test('an accepted join that is refused goes, and says why', async () => {
   await addPendingJoin(newcomer.pubkey, entryFromInviteBundle(town.bundle));
   await settleJoin(access, { invite: invite(), communityId: idHex, name: 'Harbour', isQuiet: true });
   expect(toasts).toMatchObject([{ title: "You're banned", variant: 'destructive' }]);
-  expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false);
+  expect(getPendingJoin(newcomer.pubkey, idHex)).toBeUndefined();
   expect(list).toBeUndefined();
 });
 

@@ -37,11 +37,6 @@ export function isImageAttachment({ mime, url }: Pick<MessageAttachment, 'mime' 
   return mime ? mime.startsWith('image/') && mime !== 'image/svg+xml' : IMAGE_LINK.test(url);
 }
 
-export const imageAttachments = (content: string, tags: Tags) =>
-  messageAttachments(content, tags)
-    .filter(isImageAttachment)
-    .map(({ blurhash, encryption, mime, spoiler, url }) => ({ url, encryption, mime, blurhash, spoiler }));
-
 export const imageAttachmentsWithDims = ({ content, tags }: { readonly content: string; readonly tags: Tags }) =>
   messageAttachments(content, tags)
     .filter(isImageAttachment)

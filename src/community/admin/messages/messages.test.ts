@@ -1,7 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
-import { imageAttachments, messageAttachments } from './message-attachments.ts';
-import { memoByTally, sameReactionPills } from './reaction-pills.ts';
+import { imageAttachmentsWithDims, messageAttachments } from './message-attachments.ts';
 
 const imeta = (url: string, ...more: string[]) => ['imeta', `url ${url}`, ...more];
 
@@ -31,19 +29,5 @@ test.each([
   ['https://a.example/x.JPG', 'dim 1x1', 1],
   ['https://a.example/x.SVG', 'dim 1x1', 0],
 ])('%s with "%s" gives %i pictures', (url, field, count) => {
-  expect(imageAttachments('', [imeta(url, field)])).toHaveLength(count);
-});
-
-test('reactions that look the same are the same', () => {
-  const pill: ReactionTally = { key: '👍', count: 1, pubkeys: ['ana'], mine: false };
-  expect(sameReactionPills([pill], [{ ...pill, pubkeys: ['ana'] }])).toBe(true);
-  expect(sameReactionPills([pill], [{ ...pill, pubkeys: ['ben'] }])).toBe(false);
-  expect(sameReactionPills([pill], [{ ...pill, urls: ['x'] }])).toBe(false);
-
-  let tally = [pill];
-  const wrapped = memoByTally(() => tally);
-  const first = wrapped('a');
-  expect(wrapped('a')).toBe(first);
-  tally = [pill];
-  expect(wrapped('a')).not.toBe(first);
+  expect(imageAttachmentsWithDims({ content: '', tags: [imeta(url, field)] })).toHaveLength(count);
 });

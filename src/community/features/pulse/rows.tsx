@@ -49,7 +49,6 @@ export interface ListSectionProps<Item> {
   readonly first?: number;
   /** Called instead of expanding the list here. */
   readonly onViewAll?: () => void;
-  readonly isMore?: boolean;
   readonly className?: string;
   readonly children: (item: Item) => ReactNode;
 }
@@ -63,7 +62,6 @@ export function ListSection<Item>({
   items,
   onViewAll,
   title,
-  ...props
 }: ListSectionProps<Item>) {
   const { formatMessage } = useAppIntl();
   const [isExpanded, setIsExpanded] = useState(false);
@@ -75,7 +73,7 @@ export function ListSection<Item>({
           {icon}
         </span>
         <h3 className="min-w-0 flex-1 truncate font-semibold">{title}</h3>
-        {(props.isMore ?? items.length > first) && (
+        {items.length > first && (
           <Button
             variant="ghost"
             size="small"

@@ -38,15 +38,14 @@ const COUNTED_STEPS = messageDescriptorMap({
 
 export interface RefoundProgressProps {
   readonly progress?: Progress | undefined;
-  readonly className?: string;
 }
 
 /** The progress of a key change. */
-export function RefoundProgress({ className, progress = { step: 'reading' } }: RefoundProgressProps) {
+export function RefoundProgress({ progress = { step: 'reading' } }: RefoundProgressProps) {
   const { formatMessage } = useAppIntl();
   const counts = 'total' in progress && progress.total > 0 ? progress : undefined;
   const text = counts
     ? formatMessage(COUNTED_STEPS[counts.step], { done: Math.min(counts.done + 1, counts.total), total: counts.total })
     : formatMessage(STEPS[progress.step]);
-  return <ProgressStatusBar label={text} done={counts?.done} total={counts?.total} className={className} />;
+  return <ProgressStatusBar label={text} done={counts?.done} total={counts?.total} />;
 }

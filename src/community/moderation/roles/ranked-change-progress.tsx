@@ -18,11 +18,10 @@ export interface RankedChangeProgressProps {
   readonly published: number;
   /** 0 until the number of steps is known. */
   readonly planned: number;
-  readonly className?: string;
 }
 
 /** The progress of a change to roles or permissions. */
-export function RankedChangeProgress({ className, planned, published }: RankedChangeProgressProps) {
+export function RankedChangeProgress({ planned, published }: RankedChangeProgressProps) {
   const { formatMessage } = useAppIntl();
   // Hidden at first, so that quick changes don't shift the layout.
   if (!useDelayedFlag(true)) return null;
@@ -30,5 +29,5 @@ export function RankedChangeProgress({ className, planned, published }: RankedCh
     planned > 0
       ? formatMessage(MESSAGES.publishing, { done: Math.min(published + 1, planned), total: planned })
       : formatMessage(MESSAGES.starting);
-  return <ProgressStatusBar label={label} done={published} total={planned} className={className} />;
+  return <ProgressStatusBar label={label} done={published} total={planned} />;
 }

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { parseAuthorityTag } from '../authority.ts';
+import { openStreamRumor } from '../codec/open-stream-wrap.ts';
 import { deriveControlSignerKey, deriveControlStreamKey } from '../keys/stream-keys.ts';
 import answers from '../known-answers.json' with { type: 'json' };
 import type { Community } from '../types.ts';
@@ -14,7 +15,7 @@ import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control
 import { decodeControlEdition } from './decode-control-edition.ts';
 import { boundEditionHash, editionHash } from './edition-hash.ts';
 import { buildBanListEdition, buildChannelEdition, buildMetadataEdition, buildRoleV1Edition } from './kind-editions.ts';
-import { clearControlEditionMemos, decodeControlEditions, openControlWraps } from './opened-editions.ts';
+import { clearControlEditionMemos, decodeControlEditions } from './opened-editions.ts';
 
 const { inputs } = answers;
 const communityId = hexToBytes(answers.communityIdOf);
@@ -173,11 +174,9 @@ describe('control streams', () => {
       { version: 1, actorPubkey: owner, createdAtSecs: 1 },
     );
     const wrap = await wrapControlEdition(rumor, controlWriteKey(staff), signer);
-    // The key can arrive later than the wrap.
-    expect(openControlWraps([wrap], heldControlStreamKeys(community))).toEqual([]);
-    const [edition] = openControlWraps([wrap], [currentControlStreamKey({ ...community, controlPk })]);
-    expect(edition).toMatchObject({ author: owner, vsk: '0', version: 1n });
-    expect(openControlWraps([wrap], [])[0]).toBe(edition);
+    expect(heldControlStreamKeys(community).map(({ pk }) => pk)).not.toContain(wrap.pubkey);
+    const opened = openStreamRumor(wrap, currentControlStreamKey({ ...community, controlPk }));
+    expect(decodeControlEdition(opened)).toMatchObject({ author: owner, vsk: '0', version: 1n });
   });
 
   test('every held root has its control stream', () => {

@@ -1,14 +1,13 @@
-// Extracts control editions from wraps and rumors. Each is opened and decoded only once, even if that fails.
+// Extracts control editions from rumors. Each is decoded only once, even if that fails.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { openStreamRumor, type StreamWrap } from '../codec/open-stream-wrap.ts';
 import { clearFoldMemo } from '../fold/fold-memo.ts';
-import type { ControlEdition, PlainRumor, StreamKey } from '../types.ts';
+import type { ControlEdition, PlainRumor } from '../types.ts';
 import { decodeControlEdition } from './decode-control-edition.ts';
 import { clearEntityIds } from './entity-ids-of.ts';
 
-/** By the id of a wrap or a rumor. `null` if it isn't an edition. */
+/** By the id of the rumor. `null` if it isn't an edition. */
 const memo = new BoundedMap<string, ControlEdition | null>(20_000);
 
 /** The rumors that are editions, in the same order. */
@@ -19,16 +18,6 @@ export function decodeControlEditions(openedRumors: readonly PlainRumor[]): Cont
   );
   perfSample('fold.openControlEditions', performance.now() - start, editions.length, 'editions');
   return editions;
-}
-
-/** Wraps for which no key is given are skipped but not remembered, so they can be opened later. */
-export function openControlWraps(wraps: readonly StreamWrap[], streamKeys: readonly StreamKey[]): ControlEdition[] {
-  const keys = new Map(streamKeys.map((key) => [key.pk as string, key]));
-  return wraps.flatMap((wrap) => {
-    const key = keys.get(wrap.pubkey);
-    if (!key && !memo.has(wrap.id)) return [];
-    return editionOnce(wrap.id, () => key && decodeControlEdition(openStreamRumor(wrap, key))) ?? [];
-  });
 }
 
 function editionOnce(id: string, open: () => ControlEdition | undefined): ControlEdition | undefined {

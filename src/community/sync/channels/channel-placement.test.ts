@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { ChannelMetadata } from '#src/community/protocol/types.ts';
 import { distinctCategoryNames, groupChannelsByCategory, orderChannelCategories } from './channel-categories.ts';
 import {
   channelViewOf,
   legacyCategoryName,
   legacyChannelPosition,
-  reorderPositions,
   withChannelView,
   withLegacyCategory,
   withLegacyPosition,
@@ -42,16 +40,6 @@ test.each([
 ])('%o is shown as %s', (fields, view) => {
   expect(channelViewOf({ ...metadata, ...fields })).toBe(view);
   expect(channelViewOf(withChannelView(metadata, channelViewOf({ ...metadata, ...fields })))).toBe(view);
-});
-
-test.each([
-  [0, 2, ['b0', 'c1', 'a2']],
-  [2, 1, ['c1', 'b2']],
-  [1, 1, []],
-  [0, 3, []],
-])('moving channel %i to %i changes %o', (from, to, expected) => {
-  const channels = [0, 1, 2].map((position) => ({ idHex: 'abc'.charAt(position) as ChannelId, position }));
-  expect(reorderPositions(channels, from, to).map(({ idHex, position }) => idHex + position)).toEqual(expected);
 });
 
 test('channels are grouped by category, whose order the community decides', () => {

@@ -1,7 +1,7 @@
 // Communities without ranked roles store a channel's position and category in custom fields of its metadata.
 import { type ChannelKind, channelKindOf } from '#src/core/contracts/channel-kinds.ts';
 import { isRecord } from '#src/core/shapes.ts';
-import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
+import type { ChannelMetadata } from '#src/community/protocol/types.ts';
 
 const LEGACY_ORDER_KEY = 'sarvik.order';
 const LEGACY_CATEGORY_KEY = 'sarvik.category';
@@ -23,18 +23,6 @@ export function legacyCategoryName(metadata: ChannelMetadata): string | undefine
 
 export function withLegacyCategory(metadata: ChannelMetadata, name = ''): ChannelMetadata {
   return withCustom(metadata, LEGACY_CATEGORY_KEY, name.trim() ? { name: name.trim() } : undefined);
-}
-
-/** The new positions after moving one channel. Only contains channels whose position changes. */
-export function reorderPositions(
-  channels: readonly Pick<CommunityChannel, 'idHex' | 'position'>[],
-  from: number,
-  to: number,
-): { readonly idHex: CommunityChannel['idHex']; readonly position: number }[] {
-  const moved = channels[from];
-  if (!moved || !channels[to] || from === to) return [];
-  const order = channels.toSpliced(from, 1).toSpliced(to, 0, moved);
-  return order.flatMap(({ idHex, position }, index) => (position === index ? [] : { idHex, position: index }));
 }
 
 /** Older editions only state whether it is a voice channel. */

@@ -10,7 +10,7 @@ import {
   countPendingJoinAttempt,
   dropPendingJoin,
   hasExpiredPendingJoins,
-  isPendingJoin,
+  getPendingJoin,
   loadPendingJoins,
   pendingJoinsOf,
   releaseJoinAttempt,
@@ -75,7 +75,7 @@ test('a join is given up after 25 attempts, one at a time', async () => {
   for (let attempt = 1; attempt < 25; attempt++) expect(await countPendingJoinAttempt(ALICE, id)).toBe(false);
   await reload();
   expect(await countPendingJoinAttempt(ALICE, id)).toBe(true);
-  expect(isPendingJoin(ALICE, id)).toBe(false);
+  expect(getPendingJoin(ALICE, id)).toBeUndefined();
 });
 
 test('what two tabs have joined is kept for both, and each shows what the other has joined', async () => {

@@ -45,9 +45,6 @@ export const pendingJoinsOf = (viewer: Pubkey | undefined): readonly PendingJoin
 export const getPendingJoin = (viewer: Pubkey, communityId: string): PendingJoinEntry | undefined =>
   pendingJoinsOf(viewer).find(({ community_id }) => community_id === communityId);
 
-export const isPendingJoin = (viewer: Pubkey, communityId: string): boolean =>
-  getPendingJoin(viewer, communityId) !== undefined;
-
 /** Resolves when the stored joins have been loaded. The lookups above need that. */
 export function loadPendingJoins(viewer: Pubkey): Promise<void> {
   const viewerJoins = joinsOf(viewer);

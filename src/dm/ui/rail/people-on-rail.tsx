@@ -19,18 +19,14 @@ const UNREAD = messageDescriptor({ id: 'serverRail.unreadMessages', defaultMessa
 
 const AVATAR_PX = 32;
 
-export interface PeopleOnRailProps {
-  readonly onNavigate?: (() => void) | undefined;
-}
-
 /** The private conversations on the navigation rail: unread ones, and those that the user has pinned there. */
-export const PeopleOnRail = (props: PeopleOnRailProps) => (
+export const PeopleOnRail = () => (
   <StartedConversationsProvider>
-    <People {...props} />
+    <People />
   </StartedConversationsProvider>
 );
 
-function People({ onNavigate }: PeopleOnRailProps) {
+function People() {
   const { pathname } = useLocation();
   const { railDms } = useDmRailPins();
   const unread = useUnreadDms();
@@ -49,29 +45,24 @@ function People({ onNavigate }: PeopleOnRailProps) {
             !kept.includes(key) && !isChosenConversation(splitPeerKey(key), knownConversationKeys.includes(key))
           }
         >
-          <ConversationLink conversation={key} isUnread={unread.includes(key)} onNavigate={onNavigate} />
+          <ConversationLink conversation={key} isUnread={unread.includes(key)} />
         </StrangersMedia>
       ))}
     </div>
   );
 }
 
-interface ConversationLinkProps extends PeopleOnRailProps {
+interface ConversationLinkProps {
   readonly conversation: DmConversationKey;
   readonly isUnread: boolean;
 }
 
-function ConversationLink({ conversation, isUnread, onNavigate }: ConversationLinkProps) {
+function ConversationLink({ conversation, isUnread }: ConversationLinkProps) {
   const { formatMessage } = useAppIntl();
   const peers = splitPeerKey(conversation);
   const { name } = useDmConversationName(peers);
   return (
-    <Link
-      to={buildRoutePath({ kind: 'dm', peer: conversation })}
-      onClick={onNavigate}
-      data-tip={name}
-      className="rail-item cut flex-none"
-    >
+    <Link to={buildRoutePath({ kind: 'dm', peer: conversation })} data-tip={name} className="rail-item cut flex-none">
       <ConversationAvatar peers={peers} sizePx={AVATAR_PX} />
       <span className="sr-only">{name}</span>
       {isUnread && (

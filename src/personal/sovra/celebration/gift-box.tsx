@@ -4,15 +4,14 @@ import './gift-box.css';
 export interface GiftBoxProps {
   readonly open?: boolean;
   readonly shaking?: boolean;
-  readonly bob?: boolean;
   readonly rays?: boolean;
   /** Sets the width. The height is the same. */
   readonly className?: string;
 }
 
 /** A wrapped gift. When it opens, the lid flies off and a gem rises. */
-export function GiftBox({ open = false, shaking = false, bob = true, rays = true, className }: GiftBoxProps) {
-  const movement = open ? undefined : shaking ? 'shakes' : bob ? 'bobs' : undefined;
+export function GiftBox({ open = false, shaking = false, rays = true, className }: GiftBoxProps) {
+  const movement = open ? undefined : shaking ? 'shakes' : 'bobs';
   return (
     <span aria-hidden data-open={open || undefined} className={cn('gift', className)}>
       {rays && <span className="gift-rays" />}

@@ -2,7 +2,6 @@ import { Gift } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import { Button, type ButtonSize } from '#src/shell/ui/inputs/button.tsx';
 import { GiftSovraDialog } from './gift-sovra-dialog.tsx';
 import '../sovra.css';
@@ -11,11 +10,10 @@ const LABEL = messageDescriptor({ id: 'giftSovra.button', defaultMessage: 'Gift 
 
 interface GiftSovraButtonProps {
   readonly size?: ButtonSize;
-  readonly className?: string;
   readonly children?: ReactNode;
 }
 
-export function GiftSovraButton({ size = 'large', className, children }: GiftSovraButtonProps) {
+export function GiftSovraButton({ size = 'large', children }: GiftSovraButtonProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setIsOpen] = useState(false);
   return (
@@ -24,7 +22,7 @@ export function GiftSovraButton({ size = 'large', className, children }: GiftSov
         variant="primary"
         size={size}
         icon={<Gift aria-hidden className="size-4" />}
-        className={cn('sovra-button', className)}
+        className="sovra-button"
         onClick={() => setIsOpen(true)}
       >
         {children ?? formatMessage(LABEL)}

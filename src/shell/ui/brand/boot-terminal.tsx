@@ -80,14 +80,13 @@ const ExitLogProgress = ({ done, total }: ExitLogProgressProps) => (
 
 export interface ScrambleStatusProps {
   readonly status: string;
-  readonly className?: string;
 }
 
 /** A word that emerges from random characters. Screen readers only get the word. */
-function ScrambleStatus({ status, className }: ScrambleStatusProps) {
+function ScrambleStatus({ status }: ScrambleStatusProps) {
   const still = useReducedMotion();
   return (
-    <span className={className}>
+    <span>
       <span className="sr-only">{status}</span>
       <span aria-hidden>{still ? status : <Scrambling key={status} status={status} />}</span>
     </span>

@@ -5,7 +5,6 @@ const CSS = `
 @keyframes ostrel-ink { from { opacity: 0 } to { opacity: 1 } }
 @keyframes ostrel-sheen { 0%, 100% { opacity: 0 } 45% { opacity: 1 } }
 @keyframes ostrel-sweep { from { opacity: 0; transform: scaleX(0.15) } to { opacity: 1; transform: scaleX(1) } }
-@keyframes ostrel-wake { 0%, 100% { transform: scaleX(1) } 50% { transform: scaleX(0.78) } }
 @keyframes ostrel-key-turn { 0%, 100% { transform: rotate(0deg) } 45% { transform: rotate(-14deg) } 75% { transform: rotate(6deg) } }
 @keyframes ostrel-caret { 0%, 49% { opacity: 1 } 50%, 100% { opacity: 0 } }
 @keyframes ostrel-line-in { from { opacity: 0; transform: translateY(3px) } to { opacity: 1; transform: none } }
@@ -13,7 +12,6 @@ const CSS = `
 .ostrel-ink { animation: ostrel-ink 0.42s ease-out calc(var(--delay) + 0.4s) both }
 .ostrel-trace { opacity: 0; animation: ostrel-trace 0.78s cubic-bezier(0.65, 0, 0.35, 1) calc(var(--delay) + 0.08s) both }
 .ostrel-sweep { animation: ostrel-sweep 0.52s cubic-bezier(0.22, 1, 0.36, 1) var(--delay) both }
-.ostrel-wake { animation: ostrel-wake 6s ease-in-out var(--delay) infinite }
 .ostrel-key-turn { animation: ostrel-key-turn 1.1s ease-in-out 1.3s both }
 .ostrel-caret { animation: ostrel-caret 1s step-end infinite }
 .ostrel-line-in { animation: ostrel-line-in 0.2s ease-out both }

@@ -89,18 +89,15 @@ function DrawnPath({ d, fillRule, delay = 0 }: DrawnPathProps) {
   );
 }
 
-function WakeLines({ loop = false }: { readonly loop?: boolean }) {
-  const centred = { transformBox: 'fill-box', transformOrigin: 'center' } as const;
-  return MARK_WAKE_PATHS.map((d, at) => (
-    <g key={d} className={loop ? 'ostrel-wake' : undefined} style={{ ...centred, ...delayed(0.9 + at * 0.6) }}>
-      <path
-        d={d}
-        fill="hsl(var(--accent2, 180 90% 55%))"
-        className="ostrel-sweep"
-        style={{ ...centred, ...delayed(at * 0.07) }}
-      />
-    </g>
+const WakeLines = () =>
+  MARK_WAKE_PATHS.map((d, at) => (
+    <path
+      key={d}
+      d={d}
+      fill="hsl(var(--accent2, 180 90% 55%))"
+      className="ostrel-sweep"
+      style={{ transformBox: 'fill-box', transformOrigin: 'center', ...delayed(at * 0.07) }}
+    />
   ));
-}
 
 const delayed = (seconds: number): CSSProperties => ({ '--delay': `${seconds}s` }) as CSSProperties;

@@ -15,11 +15,10 @@ export interface DateTimeFieldProps {
   /** Called because the panel covers the dialog, whose layout may have to change. */
   readonly onOpenChange?: (open: boolean) => void;
   readonly id?: string;
-  readonly placeholder?: string;
 }
 
 /** A date field inside a dialog. Its panel covers the dialog. */
-export function DateTimeField({ id, mode, onChange, onOpenChange, placeholder, value }: DateTimeFieldProps) {
+export function DateTimeField({ id, mode, onChange, onOpenChange, value }: DateTimeFieldProps) {
   const intl = useAppIntl();
   const button = useRef<HTMLButtonElement>(null);
   const [dialog, setDialog] = useState<Element>();
@@ -45,12 +44,12 @@ export function DateTimeField({ id, mode, onChange, onOpenChange, placeholder, v
         onClick={(event) => open(event.currentTarget)}
       >
         <Icon aria-hidden className="size-4 flex-none text-muted-foreground" />
-        <span className="truncate">{formatPickerValue(intl, date, mode, placeholder)}</span>
+        <span className="truncate">{formatPickerValue(intl, date, mode)}</span>
       </button>
       {dialog &&
         createPortal(
           <DateTimePickerPanel
-            {...{ mode, onChange, placeholder }}
+            {...{ mode, onChange }}
             initial={date}
             onClose={() => {
               setDialog(undefined);

@@ -29,14 +29,13 @@ const MORNING: TimeSlot = { h: 9, m: 0 };
 export interface DateTimePickerPanelProps {
   readonly mode: PickerMode;
   readonly initial: Date | undefined;
-  readonly placeholder?: string | undefined;
   /** Called with the chosen value as text. */
   readonly onChange: (value: string) => void;
   readonly onClose: () => void;
 }
 
 /** Covers the whole dialog. The selection is applied however the panel is closed. */
-export function DateTimePickerPanel({ initial, mode, onChange, onClose, placeholder }: DateTimePickerPanelProps) {
+export function DateTimePickerPanel({ initial, mode, onChange, onClose }: DateTimePickerPanelProps) {
   const intl = useAppIntl();
   const [pending, setPending] = useState(initial);
   const commit = (date = pending) => {
@@ -73,7 +72,7 @@ export function DateTimePickerPanel({ initial, mode, onChange, onClose, placehol
           </IconButton>
           <CalendarClock aria-hidden className="size-4 flex-none text-muted-foreground" />
           <span className="min-w-0 flex-1 leading-tight font-medium text-balance">
-            {formatPickerValue(intl, pending, mode, placeholder)}
+            {formatPickerValue(intl, pending, mode)}
           </span>
           <Button variant="primary" size="small" icon={<Check className="size-4" />} onClick={() => commit()}>
             {intl.formatMessage(MESSAGES.set)}

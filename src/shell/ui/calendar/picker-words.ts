@@ -28,9 +28,8 @@ export function formatPickerValue(
   { formatMessage, locale }: Pick<AppIntl, 'formatMessage' | 'locale'>,
   date: Date | undefined,
   mode: PickerMode,
-  placeholder?: string,
 ): string {
-  if (!date) return placeholder ?? formatMessage(MESSAGES.pickDate);
+  if (!date) return formatMessage(MESSAGES.pickDate);
   const day = date.toLocaleDateString(locale, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
   if (mode === 'date') return day;
   const time = date.toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });

@@ -28,21 +28,16 @@ export function SelectTrigger({ className, children, ...props }: ComponentProps<
   );
 }
 
-export interface SelectContentProps extends ComponentProps<typeof SelectPrimitive.Content> {
-  readonly portalContainer?: HTMLElement | null;
-}
-
 export function SelectContent({
-  portalContainer,
   position = 'popper',
   className,
   style,
   children,
   ...props
-}: SelectContentProps) {
+}: ComponentProps<typeof SelectPrimitive.Content>) {
   const container = usePortalContainer();
   return (
-    <SelectPrimitive.Portal container={portalContainer ?? container}>
+    <SelectPrimitive.Portal container={container}>
       <SelectPrimitive.Content
         {...{ position }}
         sideOffset={4}

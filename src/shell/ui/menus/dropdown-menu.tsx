@@ -20,17 +20,12 @@ export function DropdownMenu({ open, defaultOpen, onOpenChange, ...props }: Comp
 }
 DropdownMenu.displayName = 'DropdownMenu';
 
-export interface DropdownMenuContentProps extends ComponentProps<typeof MenuPrimitive.Content> {
-  readonly portalContainer?: HTMLElement | null;
-}
-
 export function DropdownMenuContent({
-  portalContainer,
   className,
   style,
   onCloseAutoFocus,
   ...props
-}: DropdownMenuContentProps) {
+}: ComponentProps<typeof MenuPrimitive.Content>) {
   const container = usePortalContainer();
   const trigger = useRef<Element>(null);
   const noteTrigger = (menu: Element | null) => {
@@ -43,7 +38,7 @@ export function DropdownMenuContent({
     if (!event.defaultPrevented && trigger.current?.isConnected === false) returnFocus(trigger.current);
   };
   return (
-    <MenuPrimitive.Portal container={portalContainer ?? container}>
+    <MenuPrimitive.Portal container={container}>
       <MenuPrimitive.Content
         ref={noteTrigger}
         sideOffset={4}

@@ -1,7 +1,7 @@
 import * as AlertDialogPrimitive from 'radix-ui/alert-dialog';
 import type { ComponentProps } from 'react';
 import { useBackClosableState } from '../../gestures/use-back-closable-state.ts';
-import { buttonClass, type ButtonVariant } from '../inputs/button.tsx';
+import { buttonClass } from '../inputs/button.tsx';
 import { cn } from '../cn.ts';
 import { useFocusReturn } from '../focus/focus-return.ts';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
@@ -61,12 +61,8 @@ export function AlertDialogDescription({
   );
 }
 
-export interface AlertDialogActionProps extends ComponentProps<typeof AlertDialogPrimitive.Action> {
-  readonly variant?: ButtonVariant;
-}
-
-export function AlertDialogAction({ variant = 'primary', className, ...props }: AlertDialogActionProps) {
-  return <AlertDialogPrimitive.Action className={cn(buttonClass({ variant }), className)} {...props} />;
+export function AlertDialogAction({ className, ...props }: ComponentProps<typeof AlertDialogPrimitive.Action>) {
+  return <AlertDialogPrimitive.Action className={cn(buttonClass({ variant: 'primary' }), className)} {...props} />;
 }
 
 export function AlertDialogCancel({ className, ...props }: ComponentProps<typeof AlertDialogPrimitive.Cancel>) {

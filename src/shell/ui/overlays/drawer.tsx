@@ -7,14 +7,13 @@ import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 interface DrawerProps {
   readonly open?: boolean;
-  readonly defaultOpen?: boolean;
   readonly onOpenChange?: (open: boolean) => void;
   readonly children: ComponentProps<typeof DrawerPrimitive.Root>['children'];
 }
 
 /** A sheet that opens from the bottom and can be dragged down to close. Can also be closed by Back. */
-export function Drawer({ open, defaultOpen, onOpenChange, children }: DrawerProps) {
-  const state = useBackClosableState({ open, defaultOpen, onOpenChange });
+export function Drawer({ open, onOpenChange, children }: DrawerProps) {
+  const state = useBackClosableState({ open, onOpenChange });
   return <DrawerPrimitive.Root {...state}>{children}</DrawerPrimitive.Root>;
 }
 

@@ -1,18 +1,15 @@
-import { cn } from '../cn.ts';
-
 export interface PresenceProps {
   readonly state: 'online' | 'away';
   /** The state as text, for screen readers. */
   readonly label: string;
-  readonly className?: string;
 }
 
 /**
  * Shown at an avatar whose container has the classes `relative flex`: a filled dot for online, a ring for away. There
  * is no mark for offline.
  */
-export const Presence = ({ state, label, className }: PresenceProps) => (
-  <span data-state={state} className={cn('presence absolute -end-px -bottom-px', className)}>
+export const Presence = ({ state, label }: PresenceProps) => (
+  <span data-state={state} className="presence absolute -end-px -bottom-px">
     <span className="sr-only">{label}</span>
   </span>
 );

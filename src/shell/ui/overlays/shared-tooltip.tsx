@@ -1,8 +1,7 @@
-import * as TooltipPrimitive from 'radix-ui/tooltip';
-import { useEffect, useState, type ComponentProps, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { InsideDialogContext } from './portal-container.ts';
-import { HasTooltipProviderContext, Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
+import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
 
 const SHOW_DELAY_MS = 600;
 /** Long enough to move the pointer onto the tooltip. */
@@ -13,17 +12,6 @@ interface Tip {
   readonly text: string;
   readonly rect: DOMRect;
   readonly insideDialog: boolean;
-}
-
-export function TooltipProvider({ children, ...props }: ComponentProps<typeof TooltipPrimitive.Provider>) {
-  return (
-    <TooltipPrimitive.Provider {...props}>
-      <HasTooltipProviderContext value>
-        {children}
-        <SharedTooltip />
-      </HasTooltipProviderContext>
-    </TooltipPrimitive.Provider>
-  );
 }
 
 /** The single tooltip for all elements with `data-tip`. Render it once near the root. */

@@ -1,18 +1,16 @@
 import * as TooltipPrimitive from 'radix-ui/tooltip';
-import { createContext, useContext, type ComponentProps } from 'react';
+import { useContext, type ComponentProps } from 'react';
 import { cn } from '../cn.ts';
 import { floatingVars, MENU_EDGE_PX } from '../menus/menu-look.ts';
 import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
 
 export { Trigger as TooltipTrigger } from 'radix-ui/tooltip';
 
-/** True inside a `TooltipProvider`, which is only needed for other delays. */
-export const HasTooltipProviderContext = createContext(false);
-
-export function Tooltip(props: ComponentProps<typeof TooltipPrimitive.Root>) {
-  const root = <TooltipPrimitive.Root {...props} />;
-  return useContext(HasTooltipProviderContext) ? root : <TooltipPrimitive.Provider>{root}</TooltipPrimitive.Provider>;
-}
+export const Tooltip = (props: ComponentProps<typeof TooltipPrimitive.Root>) => (
+  <TooltipPrimitive.Provider>
+    <TooltipPrimitive.Root {...props} />
+  </TooltipPrimitive.Provider>
+);
 
 /** For tooltips with rich content. An element that only needs a text uses `data-tip` instead (see `SharedTooltip`). */
 export function TooltipContent({ className, style, ...props }: ComponentProps<typeof TooltipPrimitive.Content>) {

@@ -37,7 +37,6 @@ export interface ChannelSidebarViewProps {
   readonly addChannelOpen?: boolean;
   readonly addChannelDisabled?: boolean;
   readonly preChannels?: ReactNode;
-  readonly postChannels?: ReactNode;
   readonly channelsHeaderExtra?: ReactNode;
   readonly children?: ReactNode;
   readonly footer?: ReactNode;
@@ -88,7 +87,6 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
             {props.channelsHeaderExtra}
             {children}
           </div>
-          {props.postChannels}
         </div>
         {props.footer}
         {!collapsed && <PaneResizeHandle pane="channel" />}

@@ -28,11 +28,10 @@ const KEY_STEP = 16;
 
 export interface ResizeHandleProps {
   readonly pane: SidePanel;
-  readonly className?: string;
 }
 
 /** A handle over the edge of a panel. While dragging, only the page's CSS property for the width changes. */
-export function ResizeHandle({ pane, className }: ResizeHandleProps) {
+export function ResizeHandle({ pane }: ResizeHandleProps) {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
   const drag = useRef<{ readonly startX: number; readonly startWidth: number }>(undefined);
@@ -98,11 +97,7 @@ export function ResizeHandle({ pane, className }: ResizeHandleProps) {
       onLostPointerCapture={abandon}
       onDoubleClick={() => store(undefined)}
       onKeyDown={onKeyDown}
-      className={cn(
-        'group absolute inset-y-0 z-10 w-3 cursor-col-resize touch-none outline-none',
-        PLACES[pane],
-        className,
-      )}
+      className={cn('group absolute inset-y-0 z-10 w-3 cursor-col-resize touch-none outline-none', PLACES[pane])}
     >
       {/* Appears with a delay, so that it doesn't flash when the pointer crosses the edge. */}
       <div

@@ -9,6 +9,7 @@ import {
 } from '#src/core/media/media-cache.ts';
 import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
 import { FileTooLargeError } from '#src/core/media/read-response-capped.ts';
+import { isUsableAttachmentEncryption } from '#src/core/profiles/imeta.ts';
 import { fetchVelkMedia, isVelkMediaUrl, useIsVelkMediaUrl } from './velk-media.ts';
 
 export interface MediaReference {
@@ -67,9 +68,6 @@ export function useMediaSource(
   }, [key]);
   return entry.state;
 }
-
-const isUsableAttachmentEncryption = ({ algorithm, key, nonce }: AttachmentEncryption): boolean =>
-  algorithm === 'aes-gcm' && /^[0-9a-f]{64}$/i.test(key) && /^([0-9a-f]{2})+$/i.test(nonce);
 
 /** The state that is known synchronously. */
 function peekMediaState(reference: MediaReference | undefined): MediaState {

@@ -3,14 +3,12 @@ import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '../inputs/button.tsx';
-import { Pill } from '../status/pill.tsx';
 import { addAddress } from '../settings/add-address.ts';
 import { SettingsRow } from '../settings/settings-row.tsx';
 import { TextListRows } from '../settings/text-list-rows.tsx';
 import { RelayRowIdentity } from './relay-row-identity.tsx';
 
 const MESSAGES = messageDescriptorMap({
-  pinned: { id: 'relayListEditor.pinnedDefault', defaultMessage: 'Default' },
   empty: { id: 'relayListEditor.empty', defaultMessage: 'No relays configured.' },
   remove: { id: 'relayListEditor.remove', defaultMessage: 'Remove {url}' },
   add: { id: 'relayListEditor.addRelay', defaultMessage: 'Add relay' },
@@ -28,14 +26,10 @@ export interface RelayListEditorProps {
   readonly relays: readonly string[];
   /** Called with the complete new list. */
   readonly onChange?: (relays: readonly string[]) => void;
-  /** Relays that are listed first and can't be removed. */
-  readonly pinned?: readonly string[];
-  readonly pinnedLabel?: string;
   readonly onReset?: () => void;
   /** Shown beside a relay. */
   readonly noteOf?: (url: string) => ReactNode;
   readonly emptyText?: ReactNode;
-  readonly placeholder?: string;
   readonly readOnly?: boolean;
   readonly disabled?: boolean;
   readonly min?: number;
@@ -48,12 +42,9 @@ export interface RelayListEditorProps {
 export function RelayListEditor({
   relays,
   onChange,
-  pinned = [],
-  pinnedLabel,
   onReset,
   noteOf,
   emptyText,
-  placeholder = EXAMPLE,
   readOnly,
   disabled,
   min = 0,
@@ -63,26 +54,25 @@ export function RelayListEditor({
   const { formatMessage } = useAppIntl();
   const add = (text: string) =>
     addAddress(text, {
-      addresses: [...pinned, ...relays],
+      addresses: relays,
       normalize: normalizeRelayUrl,
       onAdd: (url) => onChange?.([...relays, url]),
       invalidTitle: formatMessage(MESSAGES.invalid),
       invalidDescription: formatMessage(MESSAGES.invalidDescription),
       duplicateTitle: formatMessage(MESSAGES.alreadyInList),
     });
-  const fixed = readOnly ? [...pinned, ...relays] : pinned;
   return (
     <>
-      {fixed.map((url, at) => (
-        <SettingsRow key={url}>
-          <div className="flex min-w-0 flex-1 items-center gap-3">
-            <RelayRowIdentity url={url} phase={at} />
-            {pinned.includes(url) && <Pill className="flex-none">{pinnedLabel ?? formatMessage(MESSAGES.pinned)}</Pill>}
-            {noteOf?.(url)}
-          </div>
-        </SettingsRow>
-      ))}
-      {fixed.length + relays.length === 0 && (
+      {readOnly &&
+        relays.map((url, at) => (
+          <SettingsRow key={url}>
+            <div className="flex min-w-0 flex-1 items-center gap-3">
+              <RelayRowIdentity url={url} phase={at} />
+              {noteOf?.(url)}
+            </div>
+          </SettingsRow>
+        ))}
+      {relays.length === 0 && (
         <SettingsRow>
           <p className="text-sm text-muted-foreground">{emptyText ?? formatMessage(MESSAGES.empty)}</p>
         </SettingsRow>
@@ -93,7 +83,7 @@ export function RelayListEditor({
           entries={relays}
           drawEntry={(url) => (
             <>
-              <RelayRowIdentity url={url} phase={pinned.length + relays.indexOf(url)} />
+              <RelayRowIdentity url={url} phase={relays.indexOf(url)} />
               {noteOf?.(url)}
             </>
           )}
@@ -101,7 +91,7 @@ export function RelayListEditor({
           onRemove={(url) => onChange?.(relays.filter((other) => other !== url))}
           onAdd={add}
           addLabel={formatMessage(MESSAGES.add)}
-          placeholder={placeholder}
+          placeholder={EXAMPLE}
           disabled={disabled}
           mayRemove={relays.length > min}
           full={relays.length >= max && <p className="text-sm text-muted-foreground">{maxText}</p>}

@@ -9,19 +9,16 @@ export interface EmptyStateProps {
   readonly children: ReactNode;
   /** At most one button. */
   readonly action?: ReactNode;
-  /** The whole page consists of this message. */
-  readonly isPage?: boolean;
   readonly className?: string;
 }
 
-export function EmptyState({ icon, children, action, isPage = false, className }: EmptyStateProps) {
-  const Sentence = isPage ? 'h1' : 'p';
+export function EmptyState({ icon, children, action, className }: EmptyStateProps) {
   return (
     <div className={cn('m-auto grid max-w-80 justify-items-center gap-3 px-3 py-6 text-center', className)}>
       <span aria-hidden className="text-muted-foreground [&>.lucide]:size-6">
         {icon}
       </span>
-      <Sentence className="text-balance text-muted-foreground">{children}</Sentence>
+      <p className="text-balance text-muted-foreground">{children}</p>
       {action}
     </div>
   );

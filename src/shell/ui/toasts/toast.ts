@@ -68,9 +68,6 @@ export function dismissToast(id: string): void {
   if (open.delete(id)) presenter?.dismiss(id);
 }
 
-/** For components that prefer a hook. */
-export const useToast = () => ({ toast });
-
 /** Notifies when there is a toast but nothing to render it. */
 export function watchWaitingToasts(listener: () => void): Release {
   onWaiting = listener;

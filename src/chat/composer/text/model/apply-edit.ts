@@ -40,17 +40,6 @@ export function diffEdit(before: string, after: string, caret?: number): TextDif
   return { start, end: before.length - suffix, inserted: after.slice(start, after.length - suffix) };
 }
 
-/** Applies a change of the text area to the model. */
-export function applyTextChange(
-  model: RichTextModel,
-  display: string,
-  caret: number,
-  options?: EditOptions,
-): EditedText {
-  const { start, end, inserted } = diffEdit(model.display, display, caret);
-  return applyDisplayEdit(model, start, end, inserted, options);
-}
-
 /**
  * Replaces a range of the displayed text. Atoms that the range touches are replaced as a whole; text can't be inserted
  * into an atom.

@@ -1,7 +1,7 @@
 import { nprofileEncode, npubEncode } from 'nostr-tools/nip19';
 import { expect, test } from 'vitest';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
-import { applyDisplayEdit, applyRestoredText, applyTextChange, diffEdit, type EditOptions } from './apply-edit.ts';
+import { applyDisplayEdit, applyRestoredText, diffEdit, type EditOptions } from './apply-edit.ts';
 import { mentionLabel, mentionedPubkeys } from './mentions.ts';
 import { buildRichTextModel, canonicalToDisplay, displayToCanonical } from './rich-text-model.ts';
 
@@ -46,7 +46,9 @@ test.each<[change: string, canonical: string, typed: string, result: string, opt
   ['a reference pasted before a word keeps a blank', 'hello', `${ann}|hello`, `${ann}| hello`],
 ])('%s', (_, canonical, typed, result, options) => {
   const caret = typed.indexOf('|');
-  const edited = applyTextChange(build(canonical), typed.replace('|', ''), caret, options);
+  const model = build(canonical);
+  const { start, end, inserted } = diffEdit(model.display, typed.replace('|', ''), caret);
+  const edited = applyDisplayEdit(model, start, end, inserted, options);
   expect(`${edited.canonical.slice(0, edited.caret)}|${edited.canonical.slice(edited.caret)}`).toBe(result);
 });
 

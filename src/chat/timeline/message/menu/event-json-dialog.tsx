@@ -3,7 +3,6 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCopied } from '#src/chat/render/content/use-copied.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
@@ -40,14 +39,13 @@ export function EventJsonDialog({ onClose, source, description }: EventJsonDialo
 
 export interface JsonBlockProps {
   readonly json: string;
-  readonly className?: string;
 }
 
-export function JsonBlock({ json, className }: JsonBlockProps) {
+export function JsonBlock({ json }: JsonBlockProps) {
   const { formatMessage } = useAppIntl();
   const { isCopied, copy } = useCopied(json);
   return (
-    <div className={cn('relative min-w-0', className)}>
+    <div className="relative min-w-0">
       <pre
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls, also from the keyboard
         tabIndex={0}

@@ -102,12 +102,7 @@ test.each([
     own,
     'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete',
   ],
-  [
-    'read-only',
-    { event, onJump: act },
-    { hide: undefined },
-    'jump | copy-text (copy-id) (json) | view-profile (copy-npub)',
-  ],
+  ['read-only', { event }, { hide: undefined }, '| copy-text (copy-id) (json) | view-profile (copy-npub)'],
   [
     "someone's, where reports are read",
     member,

@@ -13,7 +13,6 @@ import {
   Pin,
   PinOff,
   Reply,
-  Search,
   TextSelect,
   Trash2,
   UserRound,
@@ -32,7 +31,6 @@ import { EDITABLE_KINDS } from '../../fold/editable-kinds.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
 
 const LABELS = messageDescriptorMap({
-  jump: { id: 'chatMessage.jump', defaultMessage: 'Jump to message' },
   thread: { id: 'chatMessage.replyInThread', defaultMessage: 'Reply in thread' },
   forward: { id: 'chatMessage.forward', defaultMessage: 'Forward message' },
   zap: { id: 'chatMessage.zap', defaultMessage: 'Zap message' },
@@ -78,7 +76,7 @@ export interface ActionSurroundings {
 
 export function listMessageActions(props: ChatMessageProps, around: ActionSurroundings): readonly MessageAction[] {
   const { event, canWrite, canModerate, isEditing, isPinned, identityOverride, rumor, sendStatus, permalink } = props;
-  const { onJump, onReply, onOpenThread, onForward, onEdit, onTogglePin, onDelete } = props;
+  const { onReply, onOpenThread, onForward, onEdit, onTogglePin, onDelete } = props;
   const { isOwn, hide } = around;
   const isSettled = !sendStatus;
   const hasText = event.content.trim() !== '';
@@ -89,7 +87,6 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
   const offer = (id: string, label: string, icon: MessageAction['icon'], onSelect: () => void, marks = {}) =>
     actions.push({ id, label, icon, onSelect, ...marks });
 
-  if (onJump) offer('jump', translate(LABELS.jump), Search, () => onJump(event));
   if (mayAnswer && onReply) {
     offer('reply', translate(COMMON_MESSAGES.reply), Reply, () => onReply(attachSelectedQuote(event)));
   }

@@ -8,7 +8,6 @@ import { MessageOverflowMenu } from './message-overflow-menu.tsx';
 
 export interface MessageHoverActionsProps {
   readonly reactions?: MessageReactions | undefined;
-  readonly reactionQuickSlots?: number;
   /** The actions in the menu at the end of the bar. */
   readonly overflowActions: readonly MessageAction[];
   /** Buttons between the reactions and the menu. */
@@ -16,21 +15,10 @@ export interface MessageHoverActionsProps {
 }
 
 /** The content of the action bar that appears while the pointer is over a message. */
-export function MessageHoverActions({
-  reactions,
-  reactionQuickSlots,
-  overflowActions,
-  children,
-}: MessageHoverActionsProps) {
+export function MessageHoverActions({ reactions, overflowActions, children }: MessageHoverActionsProps) {
   return (
     <>
-      {reactions && (
-        <QuickReactionButtons
-          tallies={reactions.tallies}
-          quickSlots={reactionQuickSlots}
-          onReact={(choice) => reactions.react(choice)}
-        />
-      )}
+      {reactions && <QuickReactionButtons tallies={reactions.tallies} onReact={(choice) => reactions.react(choice)} />}
       {children}
       <MessageOverflowMenu actions={overflowActions} />
     </>

@@ -24,13 +24,12 @@ const MESSAGES = messageDescriptorMap({
 export interface QuickReactionButtonsProps {
   readonly onReact: (choice: ReactionIntent) => void;
   readonly tallies?: readonly ReactionTally[];
-  readonly quickSlots?: number;
 }
 
 /** The most likely reactions, and a button that opens the picker. */
-export function QuickReactionButtons({ onReact, tallies = [], quickSlots }: QuickReactionButtonsProps) {
+export function QuickReactionButtons({ onReact, tallies = [] }: QuickReactionButtonsProps) {
   const { formatMessage } = useAppIntl();
-  const { react, slots } = useQuickReactions(onReact, tallies, quickSlots);
+  const { react, slots } = useQuickReactions(onReact, tallies);
   const [isPicking, setIsPicking] = useState(false);
   const { triggerProps, onCloseAutoFocus } = usePickerFocusGuard();
   return (

@@ -2,7 +2,6 @@
 
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { cn } from '#src/shell/ui/cn.ts';
 import { formatTimeLeft } from '#src/chat/timeline/fold/disappearing/duration-texts.ts';
 import { CLOCK_SHAPES, clockDelayMs, partsLeft, textDelayMs } from './time-left.ts';
 import { useTimeUntil } from './use-time-until.ts';
@@ -38,7 +37,7 @@ export function DisappearsInBadge({ createdAt, expiresAt }: DisappearsInProps) {
   );
 }
 
-function DisappearsInClock({ createdAt, expiresAt, className }: DisappearsInProps & { className?: string }) {
+function DisappearsInClock({ createdAt, expiresAt }: DisappearsInProps) {
   const timeMs = useTimeUntil((now) => clockDelayMs(createdAt, expiresAt, now));
   const shape = CLOCK_SHAPES[partsLeft(createdAt, expiresAt, timeMs)];
   if (!shape) return null;
@@ -47,7 +46,7 @@ function DisappearsInClock({ createdAt, expiresAt, className }: DisappearsInProp
     <svg
       aria-hidden
       viewBox="0 0 12 12"
-      className={cn('size-3 flex-none overflow-visible', className)}
+      className="size-3 flex-none overflow-visible"
       fill="none"
       stroke="currentColor"
       strokeLinecap="round"

@@ -17,11 +17,10 @@ const DISCORD_TINT = '#5865f2';
 
 export interface ProxyPillProps {
   readonly proxy: Pick<BridgedLabel, 'label' | 'url' | 'host'> | undefined;
-  readonly className?: string;
 }
 
 /** Names the external service where a message was written, and links to it. */
-export function ProxyPill({ proxy, className }: ProxyPillProps) {
+export function ProxyPill({ proxy }: ProxyPillProps) {
   const { formatMessage } = useAppIntl();
   if (!proxy) return null;
   const { label, url, host } = proxy;
@@ -41,7 +40,6 @@ export function ProxyPill({ proxy, className }: ProxyPillProps) {
       className={cn(
         'pill max-w-40 self-center',
         isDiscord && 'tinted bg-[color-mix(in_srgb,var(--tint)_15%,transparent)]',
-        className,
       )}
       style={tintOf(isDiscord ? DISCORD_TINT : undefined)}
       card={{

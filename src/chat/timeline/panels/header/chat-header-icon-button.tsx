@@ -1,7 +1,6 @@
 'use no memo';
 
 import type { LucideIcon } from 'lucide-react';
-import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 export interface ChatHeaderIconButtonProps {
@@ -10,21 +9,13 @@ export interface ChatHeaderIconButtonProps {
   readonly tooltip?: string;
   /** For toggle buttons. */
   readonly pressed?: boolean | undefined;
-  readonly disabled?: boolean;
-  readonly className?: string;
   readonly onClick: () => void;
 }
 
 export function ChatHeaderIconButton(props: ChatHeaderIconButtonProps) {
-  const { icon: Icon, label, tooltip = label, className, pressed, ...button } = props;
+  const { icon: Icon, label, tooltip = label, pressed, ...button } = props;
   return (
-    <IconButton
-      label={label}
-      data-tip={tooltip}
-      aria-pressed={pressed}
-      className={cn('touch:size-11', className)}
-      {...button}
-    >
+    <IconButton label={label} data-tip={tooltip} aria-pressed={pressed} className="touch:size-11" {...button}>
       <Icon aria-hidden />
     </IconButton>
   );

@@ -1,7 +1,6 @@
 'use no memo';
 
 import type { ReactNode, Ref } from 'react';
-import { cn } from '#src/shell/ui/cn.ts';
 
 /** Renders something in the size that the class determines. */
 export type DrawInSize = (className: string) => ReactNode;
@@ -20,21 +19,15 @@ export interface ChatHeaderTitleProps {
   readonly onContextClick?: (() => void) | undefined;
   /** Describes to screen readers where the press leads. */
   readonly contextLabel?: string | undefined;
-  /** Shown over the corner of the glyph or the avatar. */
-  readonly indicator?: DrawInSize | undefined;
-  readonly className?: string;
   readonly ref?: Ref<HTMLDivElement>;
 }
 
 /** The title of the open conversation. */
 export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
-  const { glyph, title, topic, avatar, context, onContextClick, contextLabel, indicator, className, ref } = props;
+  const { glyph, title, topic, avatar, context, onContextClick, contextLabel, ref } = props;
   const narrow = (
     <>
-      <span className="relative flex-none">
-        {avatar}
-        {indicator?.('absolute -end-1 -bottom-1 size-3.5')}
-      </span>
+      <span className="relative flex-none">{avatar}</span>
       <span className="grid min-w-0">
         <span className="truncate text-xs text-muted-foreground">{[context, topic].filter(Boolean).join(' · ')}</span>
         <span className="flex min-w-0 items-center gap-1.5 text-base leading-4.5 font-semibold">
@@ -46,12 +39,9 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
   );
   const classes = 'flex min-w-0 items-center gap-2 text-start touch:min-h-11 sidebar:hidden';
   return (
-    <div ref={ref} className={cn('min-w-0 flex-1 first:ps-2', className)}>
+    <div ref={ref} className="min-w-0 flex-1 first:ps-2">
       <div className="flex items-center gap-2 max-sidebar:hidden">
-        <span className="relative flex-none text-muted-foreground">
-          {glyph('size-5')}
-          {indicator?.('absolute -end-1 -bottom-1 size-3')}
-        </span>
+        <span className="relative flex-none text-muted-foreground">{glyph('size-5')}</span>
         <div className="min-w-0">
           <h1 className="truncate text-base leading-4.5 font-semibold">{title}</h1>
           {topic && <div className="truncate text-xs text-muted-foreground">{topic}</div>}

@@ -9,14 +9,13 @@ const MODERATION = messageDescriptor({ id: 'moderationMenuSection.moderation', d
 
 export interface ModerationMenuSectionProps {
   readonly parts: MenuParts;
-  readonly label?: string;
   readonly children: ReactNode;
 }
 
-export function ModerationMenuSection({ parts, label, children }: ModerationMenuSectionProps) {
+export function ModerationMenuSection({ parts, children }: ModerationMenuSectionProps) {
   const { formatMessage } = useAppIntl();
   return (
-    <MenuSection parts={parts} icon={Shield} label={label ?? formatMessage(MODERATION)} className="w-56">
+    <MenuSection parts={parts} icon={Shield} label={formatMessage(MODERATION)} className="w-56">
       {children}
     </MenuSection>
   );

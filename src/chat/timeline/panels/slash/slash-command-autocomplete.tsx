@@ -41,7 +41,6 @@ export interface SlashCommandAutocompleteProps {
   readonly content: string;
   readonly canModerate: boolean;
   readonly capabilities?: ReadonlySet<SlashCapability>;
-  readonly commandFilter?: (command: SlashCommand) => boolean;
   /** Called for a command that still needs its argument. */
   readonly onInsertCommand: (edit: Edit) => void;
   readonly onRunCommand: (command: SlashCommand) => void;
@@ -54,14 +53,13 @@ export function SlashCommandAutocomplete({
   content,
   canModerate,
   capabilities,
-  commandFilter = () => true,
   onInsertCommand,
   onRunCommand,
 }: SlashCommandAutocompleteProps) {
   const { formatMessage } = useAppIntl();
   const state = useTypedQuery({ textareaRef, content, find: findTypedCommand, dropdownWidth: WIDTH_PX });
   const { open, close } = state;
-  const commands = open ? filterSlashCommands(open.query, canModerate, capabilities).filter(commandFilter) : [];
+  const commands = open ? filterSlashCommands(open.query, canModerate, capabilities) : [];
 
   const choose = (command: SlashCommand) => {
     close();

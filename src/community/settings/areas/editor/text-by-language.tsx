@@ -7,14 +7,12 @@ interface TextByLanguageProps {
   readonly label: string;
   readonly language: string;
   readonly texts: LocalizedTexts | undefined;
-  readonly disabled?: boolean;
   readonly onChange: (texts: LocalizedTexts) => void;
 }
 
 /** A name in one language. Limited in bytes, like the validation when reading. */
-export const NameField = ({ label, language, onChange, texts = {}, ...props }: TextByLanguageProps) => (
+export const NameField = ({ label, language, onChange, texts = {} }: TextByLanguageProps) => (
   <Input
-    {...props}
     lang={language}
     autoComplete="off"
     aria-label={label}
@@ -27,9 +25,8 @@ export const NameField = ({ label, language, onChange, texts = {}, ...props }: T
   />
 );
 
-export const DescriptionField = ({ label, language, onChange, texts = {}, ...props }: TextByLanguageProps) => (
+export const DescriptionField = ({ label, language, onChange, texts = {} }: TextByLanguageProps) => (
   <Textarea
-    {...props}
     lang={language}
     aria-label={label}
     placeholder={label}
