@@ -46,6 +46,8 @@ import { PaymentChecks } from '#src/wallet/payments/payment-checks.ts';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
 import { UnsavedRecordings } from '#src/calls/recorder/unsaved-recordings.ts';
+import { OwedChannelMessages } from '#src/community/sync/send/owed-channel-messages.ts';
+import { CompleteRelays } from '#src/settings/sync/complete-relays.ts';
 import { FollowSiteRelays } from '#src/settings/sync/follow-site-relays.ts';
 import { InviteBundlesAhead } from '#src/discover/cards/invite-bundles-ahead.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -84,6 +86,8 @@ const SERVICES: readonly ComponentType[] = [
   ReadStateSync,
   SettingsServices,
   FollowSiteRelays,
+  CompleteRelays,
+  OwedChannelMessages,
   FrequentReactions,
   WorkspaceMedia,
   FavoriteGifsSync,

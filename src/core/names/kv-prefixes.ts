@@ -31,6 +31,8 @@ export const DECRYPTED_PREFIX = 'decrypt:';
 /** Signed events that still have to reach a relay, by event id. */
 export const OUTBOX_KEY_PREFIX = 'outbox:';
 export const outboxKey = (eventId: string) => `${OUTBOX_KEY_PREFIX}${eventId}`;
+/** Events that some relay has, but not this one, by account, relay and time. */
+export const owedEventsPrefix = (pubkey: string) => `owed:${pubkey} `;
 /** When each topic of the background sync last succeeded. */
 export const SYNC_FRESH_PREFIX = 'sync-fresh:';
 /** By relay, the timestamp of the newest event that the live subscription has received. */
@@ -53,6 +55,8 @@ export const formerSettingsRootsKey = (pubkey: string) => `nip78root-prev:${pubk
 
 /** The relays that the site named when the account's data was last copied to them. */
 export const siteRelaysKey = (pubkey: string) => `site-relays:${pubkey}`;
+/** The relays that have missed a change of the account's lists or settings. */
+export const MISSED_RELAYS_PREFIX = 'missed-relays:';
 
 /** Channel messages that no relay is known to hold yet, by rumor id. */
 export const CHANNEL_OUTBOX_PREFIX = 't2out:';

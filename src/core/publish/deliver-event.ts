@@ -1,8 +1,7 @@
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
-import { reasonOf } from '../reason-of.ts';
 import { publishToAnyRelay } from '../relay/publish-to-any-relay.ts';
-import { isSizeRefusal } from '../relay/size-refusal.ts';
+import { isFinalRefusal } from './final-refusal.ts';
 import { deleteOutboxRecord, dropAcceptedOutboxTargets, enqueueOutbox, markOutboxTaken } from './outbox.ts';
 import { publishToRelaySet, type RelaySetPublishResult } from './publish-to-relay-set.ts';
 
@@ -70,10 +69,3 @@ export async function publishToEachRelay(
 
 /** If the outbox can't be updated, the event is sent once more, and relays recognise it by its id. */
 const ignoreFailure = () => {};
-
-const FINAL_REFUSAL = /^(?:blocked|invalid|pow|mute|duplicate|replaced|deleted):/i;
-
-const isFinalRefusal = (error: unknown): boolean => {
-  const reason = reasonOf(error);
-  return FINAL_REFUSAL.test(reason) || isSizeRefusal(reason);
-};

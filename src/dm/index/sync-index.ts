@@ -8,6 +8,7 @@ import { settingsDocLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
+import { noteMissedRelays } from '#src/accounts/lists/own/missed-relays.ts';
 import { queryAccountRelays } from '#src/accounts/lists/own/query-account-relays.ts';
 import { deliverToAccountRelays } from '#src/accounts/settings/documents/deliver-to-account-relays.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
@@ -65,6 +66,7 @@ export const syncDmIndex = (access: SettingsDocAccess): Promise<void> =>
     for (const doc of changedBuckets(await readDmIndexBuckets(user.pubkey), heads)) {
       const key = keys.keyring?.dmConversations[doc.bucket];
       if (!key) return;
+      noteMissedRelays(user.pubkey, relays, answered);
       const createdAt = nextEditionSecs(heads.get(doc.bucket)?.event, isComplete, nowSeconds());
       const event = await signBucket(key, doc, createdAt);
       const sending = deliverToAccountRelays(pool, store, event, answered, {

@@ -86,7 +86,7 @@ async function deliverDm17Rumor(
         patchDmOutboxEntry(id, ({ seals }) => ({ seals: { ...seals, [key]: signed } }));
       }
       const noteTaken = () => patchDmOutboxEntry(id, ({ taken }) => ({ taken: [...new Set([...taken, key])] }));
-      const sent = sendSeal(delivery, seal, reader, entry, noteTaken);
+      const sent = sendSeal(delivery, seal, rumor.id, reader, entry, noteTaken);
       sending.push(
         sent.then(
           () => true,
@@ -104,6 +104,7 @@ async function deliverDm17Rumor(
 async function sendSeal(
   delivery: DmDelivery,
   seal: NostrEvent,
+  rumorId: string,
   reader: Pubkey,
   { firstContact, id }: DmOutboxEntry,
   noteTaken: () => void,
@@ -118,5 +119,5 @@ async function sendSeal(
     void recordOwnEventId(wrap.id);
     markWrapsOpened(self, [wrap.id], false);
   }
-  await deliverToInbox(delivery, inbox, wrap, noteTaken);
+  await deliverToInbox(delivery, inbox, wrap, noteTaken, rumorId);
 }

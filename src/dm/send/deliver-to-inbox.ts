@@ -6,13 +6,14 @@ import type { DmDelivery } from './types.ts';
 
 /**
  * Resolves when the event is on a relay that its reader uses, and rejects otherwise. `onTaken` may also be called
- * later, because a relay may answer late.
+ * later, because a relay may answer late. `rumorId`: the message in the event.
  */
 export function deliverToInbox(
-  { method, ownRelays, pool }: Pick<DmDelivery, 'method' | 'ownRelays' | 'pool'>,
+  { method, ownRelays, pool, self }: Pick<DmDelivery, 'method' | 'ownRelays' | 'pool' | 'self'>,
   inbox: readonly RelayUrl[],
   event: NostrEvent,
   onTaken: () => void,
+  rumorId?: string,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const onStatus = (status?: 'failed') => {
@@ -21,6 +22,7 @@ export function deliverToInbox(
       resolve();
     };
     void broadcastWrap(pool, [...new Set([...inbox, ...ownRelays])], event, method, onStatus, {
+      ...(rumorId && { message: { feature: 'dm', place: self, rumorId } }),
       onAccept: () => {},
       countsAsDelivered: (relay) => (inbox.length === 0 || inbox.includes(relay)) && relayCountsAsDelivered(relay),
     });

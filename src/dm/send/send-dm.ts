@@ -5,12 +5,14 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { registerDeletionCheck } from '#src/core/publish/owed-events.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { expirationOf, expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
 import { dm17DeletionTags, withExpiration } from '../protocol/rumor-tags.ts';
+import { deletedRumorIds } from '../store/dm-store.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
 import { deliverDm } from './deliver-dm.ts';
 import {
@@ -147,6 +149,10 @@ export function watchDmOutbox(delivery: DmDelivery): Release {
       },
     }),
     onDmOutboxEntries(followOtherTabs),
+    registerDeletionCheck('dm', async ({ rumorId }) => {
+      const message = { author: delivery.self, rumorId: rumorId as EventId };
+      return (await deletedRumorIds(delivery.self, [message])).size > 0;
+    }),
   ];
   followOtherTabs();
   return () => {

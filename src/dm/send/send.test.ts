@@ -1,10 +1,16 @@
 import 'fake-indexeddb/auto';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { nowSeconds, resetClockOffset, setClockOffset, sleep } from '#src/core/clock.ts';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { owedEventsPrefix } from '#src/core/names/kv-prefixes.ts';
+import { startOutboxRetry } from '#src/core/publish/outbox-retry.ts';
+import { noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
@@ -89,6 +95,28 @@ test('with a key on this device it has left before the page draws it', async () 
   await expect.poll(() => seen).toContain('drawn');
   release();
   expect(seen[0]).toBe('left');
+});
+
+test('an inbox relay that was away gets later what another one has, except for deleted messages', async () => {
+  setActivePubkey(me.pubkey);
+  onTestFinished(() => setActivePubkey(null));
+  ana = new Person([home.url, away.url]);
+  away.script({ down: true });
+  writeMessage(writerTo([ana]), 'deleted');
+  writeMessage(writerTo([ana]), 'hello');
+  await expect.poll(() => statusTo(ana)).toEqual([]);
+  const [, { rumorId }] = (await queryDm17Conversation(me.pubkey, peersOf(ana), {})) as [Dm17RumorRow, Dm17RumorRow];
+  await writeDeletion(writerTo([ana]), rumorId, 14);
+  await expect.poll(() => addressedTo(home, ana)).toHaveLength(3);
+  await expect.poll(() => getLocalDb().kv.list({ prefix: owedEventsPrefix(me.pubkey) })).toHaveLength(3);
+  await reload();
+  away.script();
+  noteRelayOpened(away.url); // Ends its cooldown.
+  const { delivery } = writerTo([ana]);
+  const stops = [watchDmOutbox(delivery), startOutboxRetry(delivery.pool as RelayPool, 8_000)];
+  onTestFinished(() => stops.forEach((stop) => stop()));
+  await expect.poll(() => getLocalDb().kv.list({ prefix: owedEventsPrefix(me.pubkey) })).toHaveLength(0);
+  expect(addressedTo(away, ana)).toHaveLength(2);
 });
 
 test('messages keep their order, however fast they are written', async () => {

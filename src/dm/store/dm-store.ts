@@ -51,7 +51,7 @@ export const liveRows = (rumors: readonly Rumor[], self: Pubkey): Dm17RumorRow[]
 /** The ids of those rows that their authors have deleted. */
 export async function deletedRumorIds(
   pubkey: Pubkey,
-  rows: readonly Dm17RumorRow[],
+  rows: readonly Pick<Dm17RumorRow, 'author' | 'rumorId'>[],
   options?: QueryOptions,
 ): Promise<ReadonlySet<EventId>> {
   if (rows.length === 0) return new Set();

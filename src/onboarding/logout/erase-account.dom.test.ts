@@ -8,7 +8,8 @@ import { removeLoginAndSwitch } from '#src/accounts/login/switch-account.ts';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { dmStoreTenant } from '#src/core/names/databases.ts';
-import { foldStateKey, scopeCursorName } from '#src/core/names/kv-prefixes.ts';
+import { foldStateKey, owedEventsPrefix, scopeCursorName } from '#src/core/names/kv-prefixes.ts';
+import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { enqueueOutbox, listOutbox } from '#src/core/publish/outbox.ts';
 import { clearFoldCache, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
@@ -56,6 +57,9 @@ async function write(author: Pubkey, peer: Pubkey, name: string) {
   saveComposerDraft(`dm:${peer}`, { content: text });
   localStorage.setItem(`ostrel:app-config:${author}`, text);
   await writeFolded(`dm17-cursor:${author}`, text);
+  const answers = [Promise.resolve(), new Promise(() => {})];
+  oweToRelays({ ...event, id: idOf('e1'), sig: '' }, ['wss://one.example/', 'wss://two.example/'], answers);
+  await expect.poll(() => db.kv.list({ prefix: owedEventsPrefix(author) })).toHaveLength(1);
 }
 
 test('an account that logs out beside another leaves nothing that only it could read', async () => {
@@ -109,7 +113,7 @@ test('an account that logs out beside another leaves nothing that only it could 
 
   const stored = await everythingStored();
   expect(stored).not.toContain('Mateo alone');
-  expect(stored.match(/Greta alone/g)).toHaveLength(5);
+  expect(stored.match(/Greta alone/g)).toHaveLength(6);
   expect(stored).toContain('Greta too');
   expect(stored).not.toContain(own.idHex);
   expect(stored).not.toContain(closed); // Its history is read again when the account comes back.

@@ -1,4 +1,5 @@
 import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
+import { noteMissedRelays } from '#src/accounts/lists/own/missed-relays.ts';
 import { queryAccountRelays } from '#src/accounts/lists/own/query-account-relays.ts';
 import { deliverToAccountRelays } from '#src/accounts/settings/documents/deliver-to-account-relays.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
@@ -42,6 +43,7 @@ export async function syncFavoriteGifs({ keys, pool, relays, store, user }: Sett
     for (const [at, records] of [...planned.entries()].toReversed()) {
       const key = keysOfDocs[at];
       if (!key || !lacksEntries(held[at], records)) continue;
+      noteMissedRelays(pubkey, relays, answered);
       const createdAtSecs = nextEditionSecs(heads[at]?.event, isComplete, nowSeconds());
       const event = await signGifDoc(key, records, createdAtSecs);
       await deliverToAccountRelays(pool, store, event, answered, {

@@ -9,6 +9,7 @@ import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-
 import { translate } from '#src/i18n/translate.ts';
 import { catchUpList } from './catch-up-list.ts';
 import { hasReachedAll, holdsChange } from './made-change.ts';
+import { noteMissedRelays } from './missed-relays.ts';
 import { publishEdition, readMadeChange, writeMadeChange, type ListEdition } from './publish-edition.ts';
 import { readListAtHome } from './read-at-home.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
@@ -66,6 +67,7 @@ export const changeList = <Result extends ListEdition | undefined>(
     try {
       const edition = await edit(reading);
       if (!edition) return undefined as Published<Result>;
+      noteMissedRelays(access.user.pubkey, access.relays, reading.answered);
       const event = await publishEdition(access, kind, reading, edition, (published) => keep?.(published, reading));
       return event as Published<Result>;
     } catch (error) {

@@ -24,7 +24,7 @@ export async function queryAccountRelays(
   relays: readonly string[],
   filters: readonly NostrFilter[],
   signal: AbortSignal,
-  options?: Pick<RelaySetQueryOptions, 'cache'>,
+  options?: Pick<RelaySetQueryOptions, 'cache' | 'timeoutMs'>,
 ): Promise<AccountRelaysAnswer> {
   const lost = relays.filter(isRelayCoolingDown);
   const others = relays.filter((relay) => !lost.includes(relay));

@@ -10,6 +10,7 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { nextEditionSecs } from '../../lists/own/editions.ts';
+import { noteMissedRelays } from '../../lists/own/missed-relays.ts';
 import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
 import type { SettingsDocKey, SettingsDocName, SettingsKeys } from '../keys/settings-keyring.ts';
 import { APP_DATA_KIND } from '../keys/settings-root.ts';
@@ -48,7 +49,10 @@ export const SETTINGS_UNREADABLE = messageDescriptor({
   defaultMessage: 'Could not decrypt your existing private settings ({name}); nothing was published',
 });
 
+/** From when the request is sent. */
 const READ_TIMEOUT_MS = 8_000;
+/** On relays that limit requests, it can wait for a minute until then, and nobody waits for the settings. */
+const QUEUE_TIMEOUT_MS = 90_000;
 
 /** Resolves to the new edition, if there is one. */
 export function writeSettingsDoc(
@@ -61,9 +65,11 @@ export function writeSettingsDoc(
     const key = keys.keyring?.settings[name];
     if (!key) throw new Error('No settings root');
     const context = { store, signer: user.signer, pubkey: user.pubkey, keys };
-    const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
+    const signal = AbortSignal.timeout(QUEUE_TIMEOUT_MS);
     const filters = settingsDocFilters(context, name);
-    const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal);
+    const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal, {
+      timeoutMs: READ_TIMEOUT_MS,
+    });
     if (answered.length === 0) throw new Error('No account relay answered the settings read');
     const editions = await openSettingsDocEditions(context, name, events);
     if (!editions) throw new Error(translate(SETTINGS_UNREADABLE, { name }));
@@ -79,6 +85,7 @@ export function writeSettingsDoc(
     const createdAt = nextEditionSecs(newest?.event, isComplete, nowSeconds());
     const event = await signSettingsDoc(key, doc, createdAt, nextAncestry(editions, ancestors?.() ?? []));
     const version = { event, doc };
+    noteMissedRelays(user.pubkey, relays, answered);
     await deliverToAccountRelays(pool, store, event, answered, {
       label: `${name} settings`,
       beforePublish: () => onSigned?.(version),

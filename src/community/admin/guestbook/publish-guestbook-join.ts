@@ -4,6 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -70,8 +71,10 @@ async function wrapOf(
 /** Rejects if no relay accepts the wrap. */
 async function publish(pool: Pick<RelayPool, 'relay'>, relays: readonly string[], wrap: NostrEvent): Promise<void> {
   const signal = AbortSignal.timeout(GUESTBOOK_RELAY_TIMEOUT_MS);
-  const outcomes = await Promise.allSettled(relays.map(async (url) => pool.relay(url).event(wrap, { signal })));
+  const answers = relays.map(async (url) => pool.relay(url).event(wrap, { signal }));
+  const outcomes = await Promise.allSettled(answers);
   if (!outcomes.some(({ status }) => status === 'fulfilled')) throw new Error('no relay accepted the join');
+  oweToRelays(wrap, relays, answers);
 }
 
 function noteFailure(viewer: Pubkey, { idHex }: Community, lastError: string): void {

@@ -6,6 +6,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { ListenersByKey } from '#src/core/listeners.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -126,8 +127,12 @@ async function publish(
   wrap: NostrEvent,
 ): Promise<string[] | undefined> {
   const pace = { isUrgent: true, timeoutMs: RELAY_TIMEOUT_MS };
-  const results = await settleAfterFirstSuccess(relays.map((relay) => sendAtPace(pool, relay, wrap, pace)));
-  if (results.some(({ status }) => status === 'fulfilled')) return undefined;
+  const sending = relays.map((relay) => sendAtPace(pool, relay, wrap, pace));
+  const results = await settleAfterFirstSuccess(sending);
+  if (results.some(({ status }) => status === 'fulfilled')) {
+    oweToRelays(wrap, relays, sending);
+    return undefined;
+  }
   return results.flatMap((result) => {
     const reason: unknown = result.status === 'rejected' ? result.reason : undefined;
     // A time-out isn't a reason.

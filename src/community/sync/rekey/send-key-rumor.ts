@@ -3,6 +3,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
+import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
 import { giveWay } from '#src/core/relay/in-slices.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
@@ -50,9 +51,9 @@ export async function sendToRelays(
   event: NostrEvent,
   graceMs?: number,
 ): Promise<boolean> {
-  const results = await settleAfterFirstSuccess(
-    relays.map((relay) => sendAtPace(pool, relay, event, { timeoutMs: TIMEOUT_MS })),
-    graceMs,
-  );
-  return results.some(({ status }) => status === 'fulfilled');
+  const sending = relays.map((relay) => sendAtPace(pool, relay, event, { timeoutMs: TIMEOUT_MS }));
+  const results = await settleAfterFirstSuccess(sending, graceMs);
+  const isTaken = results.some(({ status }) => status === 'fulfilled');
+  if (isTaken) oweToRelays(event, relays, sending);
+  return isTaken;
 }

@@ -2,16 +2,20 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { canManageMessagesOf } from '#src/community/protocol/rules/channel-members.ts';
-import type { PlainRumor } from '#src/community/protocol/types.ts';
+import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { channelOf, communityStore } from '../store/community-store.ts';
 import type { RestoreContext } from './types.ts';
+
+interface Deleters extends Pick<RestoreContext, 'me'>, Partial<Pick<RestoreContext, 'control'>> {
+  readonly community: Pick<Community, 'idHex' | 'owner'>;
+}
 
 /**
  * The rumors deleted by this account or by staff; if `control` is omitted, of staff only the owner counts. Includes edits
  * of deleted messages, because they contain the text too.
  */
 export async function findDeleted(
-  { community, control, me }: Pick<RestoreContext, 'community' | 'me'> & Partial<Pick<RestoreContext, 'control'>>,
+  { community, control, me }: Deleters,
   own: readonly PlainRumor[],
 ): Promise<ReadonlySet<EventId>> {
   const namesOf = ({ kind, rumorId, tags }: PlainRumor) =>

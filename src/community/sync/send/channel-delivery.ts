@@ -28,7 +28,8 @@ type WrappedEntry = ChannelOutboxEntry & { readonly wrap: NostrEvent };
 export function sendOutboxEntry(delivery: ChannelDelivery, entry: Omit<WrappedEntry, 'updatedAt'>): void {
   const { relays, rumorId, wrap } = entry;
   const tracker = createDeliveryTracker(delivery, rumorId, wrap.id);
-  void broadcastWrap(delivery.pool, relays, wrap, delivery.method, tracker.onStatus, tracker);
+  const message = { feature: 'channel', place: entry.communityIdHex, rumorId } as const;
+  void broadcastWrap(delivery.pool, relays, wrap, delivery.method, tracker.onStatus, { ...tracker, message });
   putOutboxEntry(entry);
 }
 

@@ -7,7 +7,6 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { entriesAwaitingReadBack, getOutboxEntry, patchOutboxEntry } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
-import { cancelResends } from '#src/core/publish/broadcast-wrap.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 export type Resend = (entry: ChannelOutboxEntry) => unknown;
@@ -43,7 +42,6 @@ function stopReadBack(): void {
   clearTimeout(timer);
   timer = undefined;
   means = undefined;
-  cancelResends();
 }
 
 /** If it is further in the future, the device's clock has been set back. */

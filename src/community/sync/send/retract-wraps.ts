@@ -12,7 +12,7 @@ import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
-import { cancelResendOf } from '#src/core/publish/broadcast-wrap.ts';
+import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { forgetWrapOwnKey, ownerKeysOf } from './wrap-owner-keys.ts';
 
 export interface RelayOperations {
@@ -74,7 +74,9 @@ export async function retractWraps(
     if (!secretKey) return new Set<RelayUrl>();
     const event = await buildWrapRetraction(ids, secretKey, nowSecs);
     const signal = AbortSignal.timeout(timeoutMs);
-    const outcomes = await Promise.allSettled(relays.map((relay) => operations.publish(relay, event, signal)));
+    const sending = relays.map((relay) => operations.publish(relay, event, signal));
+    const outcomes = await Promise.allSettled(sending);
+    if (outcomes.some(({ status }) => status === 'fulfilled')) oweToRelays(event, relays, sending);
     return new Set(relays.filter((_, index) => outcomes[index]?.status === 'fulfilled'));
   };
   if (wraps.length === 0) {
@@ -85,7 +87,6 @@ export async function retractWraps(
     return { ...nothing, settled: isReached };
   }
 
-  for (const { id } of wraps) cancelResendOf(id);
   const streams = groups.filter(({ pk }) => wraps.some(({ pubkey }) => pubkey === pk));
   const [takenFromOwners, takenFromStreams] = await Promise.all([
     Promise.all(wraps.map((wrap) => retract([wrap.id], ownerOf(wrap)))),

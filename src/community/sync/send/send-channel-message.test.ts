@@ -1,11 +1,14 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { nowSeconds, resetClockOffset } from '#src/core/clock.ts';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { CHANNEL_OUTBOX_PREFIX, owedEventsPrefix } from '#src/core/names/kv-prefixes.ts';
+import { registerDeletionCheck } from '#src/core/publish/owed-events.ts';
+import { startOutboxRetry } from '#src/core/publish/outbox-retry.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { CALENDAR_RSVP_KIND, POLL_RESPONSE_KIND, REACTION_KIND, ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
@@ -32,6 +35,7 @@ import { buildChannelRumor } from './build-channel-rumor.ts';
 import { calendarEventOf, editOf } from './channel-writes.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
+import { wasMessageDeleted } from './owed-channel-messages.ts';
 import { retryChannelMessage } from './retry-channel-message.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
 
@@ -43,6 +47,7 @@ beforeEach(async () => {
   relays = [await startTestRelay(), await startTestRelay()];
   fixture = new SenderFixture(relays.map(({ url }) => url));
   await fixture.open();
+  setActivePubkey(fixture.member.pubkey);
 });
 afterEach(async () => {
   await fixture.reload();
@@ -56,6 +61,7 @@ const STEP_MS = 1_000;
 
 const say = (content: string) => sendChannelMessage(fixture.sender(), { content });
 const scriptAll = (script?: RelayScript) => relays.forEach((relay) => relay.script(script));
+const owedCount = async () => (await getLocalDb().kv.list({ prefix: owedEventsPrefix(fixture.member.pubkey) })).length;
 /** The messages that another member reads on this relay. */
 const readOn = async ({ events }: TestRelay) =>
   (await openChatBatch(events, fixture.channel, { remember: false })).map(({ content }) => content);
@@ -178,16 +184,20 @@ describe('relays that do not play along', () => {
     await expect.poll(() => fixture.shownState(rumorId)).toBeUndefined();
   });
 
-  test('one that keeps it is enough, and one that was away gets it later', async () => {
-    relays[0].script({ down: true });
-    const { rumorId } = await say('hello');
+  test.each<[string, RelayScript]>([
+    ['was away', { down: true }],
+    ['was busy', { refuseEvents: 'rate-limited: slow down' }],
+  ])('one that keeps it is enough, and one that %s gets it later, even after a reload', async (_, script) => {
+    relays[0].script(script);
+    await say('hello');
     await expect.poll(() => readOn(relays[1])).toEqual(['hello']);
+    await expect.poll(owedCount).toBe(1);
+    await fixture.reload();
     relays[0].script();
-    await vi.waitFor(async () => {
-      await vi.advanceTimersByTimeAsync(STEP_MS);
-      expect(await readOn(relays[0])).toEqual(['hello']);
-    });
-    await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
+    const stops = [registerDeletionCheck('channel', wasMessageDeleted), startOutboxRetry(fixture.pool, 8_000)];
+    await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+    await expect.poll(owedCount).toBe(0);
+    for (const stop of stops) stop();
   });
 
   test('a reaction shows as done, so it goes out as soon as one is back', async () => {

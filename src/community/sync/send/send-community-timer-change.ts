@@ -3,6 +3,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
+import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -47,9 +48,13 @@ export async function sendCommunityTimerChange(
     { local: true },
   );
   const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
-  await Promise.allSettled(
-    community.relays.flatMap((url) => notices.map(async ({ wrap }) => pool.relay(url).event(wrap, { signal }))),
-  );
+  const sending = notices.map(({ wrap }) => {
+    const answers = community.relays.map(async (url) => pool.relay(url).event(wrap, { signal }));
+    // The members' devices count on the notice, so it is sent later even if no relay accepts it now.
+    oweToRelays(wrap, community.relays, answers);
+    return Promise.allSettled(answers);
+  });
+  await Promise.all(sending);
 }
 
 async function buildNotice(
