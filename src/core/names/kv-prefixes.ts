@@ -242,6 +242,8 @@ export const SHARE_SENT_PREFIX = 'share-sent:';
 export const OWED_COPIES_PREFIX = 'owed-copies:';
 /** Relay groups that an account has begun to create. */
 export const NEW_GROUPS_PREFIX = 'new-groups:';
+/** Channels that an account is moving into a category. */
+export const CHANNEL_MOVES_PREFIX = 'channel-moves:';
 /** What Discover shows before any relay has answered. */
 export const DISCOVER_DIRECTORY_KEY = 'discover:seed:directory';
 /** The members of the lists of one or several curators. */

@@ -3,7 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { nowSeconds } from '#src/core/clock.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
@@ -14,6 +14,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
 import { NostrProvider, useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { EventStoreProvider, useEventStore } from '#src/core/store/use-event-store.tsx';
 import { until } from '#src/core/until.fixture.ts';
@@ -424,6 +425,22 @@ test.each([
   const settings = sent(9002).map(({ tags }) => tags.filter(([tag]) => tag === 'name' || tag === 'private'));
   expect(settings).toEqual(Array.from({ length: edits }, () => [['name', 'Crew'], ['private']]));
   expect(changeList.mock.calls).toEqual([[{ type: 'add-group', ref: { id: 'g', relay: relay.url } }]]);
+});
+
+test('a new group whose settings are refused at the next start is listed, and the user reads why', async () => {
+  const toasts: Toast[] = [];
+  onTestFinished(presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} }));
+  noteNewGroup({ pubkey: me, relay: relay.url, id: 'g', patch: { name: 'Crew', isPrivate: true } });
+  relay.add(described('g', 'g'));
+  const changeList = vi.fn<(action: GroupListAction) => Promise<void>>(async () => {});
+  const device = await show(() => ({ ...useNostr(), eventStore: useEventStore() }));
+  const access = { ...device.current, queryClient, user: user as SignedInUser, changeList };
+  relay.script({ refuseEvents: 'restricted: only admins may do this' });
+  await finishNewGroups(access);
+  await finishNewGroups(access);
+  const title = 'The server refused the settings of your new channel “Crew”';
+  expect(toasts).toMatchObject([{ title, description: 'only admins may do this' }]);
+  expect(changeList).toHaveBeenCalledOnce();
 });
 
 test('the groups of a relay stay when it fails, and those that are gone go', async () => {

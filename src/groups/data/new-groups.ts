@@ -6,13 +6,21 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { NEW_GROUPS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import type { Publisher } from '#src/core/publish/publish-event.ts';
+import { isSilence } from '#src/core/relay/relay-rejection-text.ts';
 import { relayInfoSoon } from '#src/core/relay/use-relay-info.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { EDIT_GROUP_KIND } from '../model/group-kinds.ts';
 import { type GroupMetadataPatch, groupMetadataTags } from '../model/group-metadata-tags.ts';
 import { relayKeyOf } from '../model/relay-key.ts';
 import { readGroupMetadata } from './read-group-metadata.ts';
 import { writeToGroup } from './write-to-group.ts';
+
+const SETTINGS_REFUSED = {
+  id: 'newGroups.settingsRefused',
+  defaultMessage: 'The server refused the settings of your new channel “{name}”',
+};
 
 interface NewGroup {
   /** The account that creates it. */
@@ -35,7 +43,7 @@ interface Finishing extends Publisher {
   readonly changeList: (action: GroupListAction) => Promise<unknown>;
 }
 
-/** Finishes the groups that an earlier page has left. Never rejects: what fails is tried again at the next start. */
+/** Finishes the groups that an earlier page has left. Never rejects. The next start repeats what wasn't answered. */
 export async function finishNewGroups(access: Finishing): Promise<void> {
   await unfinished.ready();
   const groups = unfinished.ids().flatMap((key) => unfinished.get(key) ?? []);
@@ -51,7 +59,11 @@ async function finish({ changeList, queryClient, ...publisher }: Finishing, grou
   // If it has a name by now, others may have changed more of it.
   if (created && (!name || name === id)) {
     const tags = [['h', id], ...groupMetadataTags(patch, created)];
-    await writeToGroup(publisher, relay, { kind: EDIT_GROUP_KIND, content: '', tags });
+    await writeToGroup(publisher, relay, { kind: EDIT_GROUP_KIND, content: '', tags }).catch((error: Error) => {
+      if (!error.cause || isSilence(error.cause)) throw error; // Not signed, or not answered.
+      // The user can change the settings in the group itself, or delete it.
+      toastFailure(translate(SETTINGS_REFUSED, { name: patch.name ?? id }), error);
+    });
   }
   if (created) await changeList({ type: 'add-group', ref: { id, relay } });
   forgetNewGroup(group);

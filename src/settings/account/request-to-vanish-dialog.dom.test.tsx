@@ -13,7 +13,8 @@ import { LOGIN_KEY, OWED_WIPE_KEY } from '#src/core/names/storage-keys.ts';
 import { until } from '#src/core/until.fixture.ts';
 import { RequestToVanishDialog } from './request-to-vanish-dialog.tsx';
 
-vi.mock('./request-to-vanish.ts', () => ({ requestToVanish: async () => ({ missing: [] }) }));
+const missing = vi.hoisted((): string[] => []);
+vi.mock('./request-to-vanish.ts', () => ({ requestToVanish: async () => ({ missing: [...missing] }) }));
 vi.mock('#src/core/relay/nostr-provider.tsx', async (original) => ({
   ...(await original<object>()),
   useNostr: () => ({ nostr: {} }),
@@ -25,11 +26,11 @@ const login = (id: string) => {
   return { id, type: 'nsec', pubkey: getPublicKey(key), data: { nsec: nsecEncode(key) } };
 };
 
-test('whoever closes the page while reading that the account is deleted is signed out at the next start', async () => {
+test('whoever reads that the account is deleted is signed out at the next start, but not while a relay refuses', async () => {
   const [deleted, other] = [login('a'), login('b')];
   const root = createRoot(document.createElement('div'));
   const isWipeOwed = () => localStorage.getItem(OWED_WIPE_KEY) !== null;
-  const deleteAccount = async (...logins: readonly object[]) => {
+  const deleteAccount = async (answer: string, ...logins: readonly object[]) => {
     localStorage.setItem(LOGIN_KEY, JSON.stringify(logins));
     await act(async () =>
       root.render(
@@ -44,12 +45,16 @@ test('whoever closes the page while reading that the account is deleted is signe
     const button = [...document.querySelectorAll('button')].find((item) => item.textContent === 'Delete Account')!;
     expect(isWipeOwed()).toBe(false);
     await act(async () => button.click());
-    await until(() => expect(document.body.textContent).toContain('You are being logged out'));
+    await until(() => expect(document.body.textContent).toContain(answer));
   };
-  await deleteAccount(deleted, other);
+  missing.push('wss://busy.example');
+  await deleteAccount('haven’t accepted the request to delete your data: busy.example', deleted, other, login('c'));
+  expect([isWipeOwed(), leftAccounts(), (await readStoredLogins()).length]).toEqual([false, [], 3]);
+  missing.pop();
+  await deleteAccount('You are being logged out', deleted, other);
   expect([isWipeOwed(), leftAccounts()]).toEqual([false, [deleted.pubkey]]);
   expect((await readStoredLogins()).map(({ id }) => id)).toEqual(['b']);
-  await deleteAccount(deleted);
+  await deleteAccount('You are being logged out', deleted);
   expect(isWipeOwed()).toBe(true);
   await act(async () => root.unmount());
 });

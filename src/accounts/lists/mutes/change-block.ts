@@ -1,4 +1,7 @@
 import { isTooLargeError } from '#src/core/contracts/errors.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { isSignerSilent } from '../../signers/signer-silence.ts';
 import { ListUnreadError } from '../own/change-list.ts';
 import type { ListAccess } from '../own/read-list.ts';
@@ -6,29 +9,34 @@ import { changeLocalBlocks, type LocalBlock, readLocalBlocks } from './local-blo
 import { withBlocked, withoutBlocked } from './mute-list.ts';
 import { updateMuteList } from './update-mute-list.ts';
 
+const MESSAGES = messageDescriptorMap({
+  blockFailed: { id: 'useMuteList.blockFailed', defaultMessage: "Couldn't block" },
+  unblockFailed: { id: 'useMuteList.unblockFailed', defaultMessage: "Couldn't unblock" },
+  onlyHere: { id: 'useMuteList.onlyHere.title', defaultMessage: 'Your block list is full' },
+  onlyHereText: {
+    id: 'useMuteList.onlyHere.description',
+    defaultMessage: 'This person is only blocked on this device. Your other devices still show them.',
+  },
+});
+
 /** Gets the published list if it was changed. */
 type Show = (pubkeys: readonly string[]) => Promise<void>;
 
 /**
- * Blocks or unblocks a user. If the page is closed before the list is published, the next start publishes it. Resolves
- * to `false` if the list is full, so that the user is only blocked on this device.
+ * Blocks or unblocks a user. If the page is closed before the list is published, the next start publishes it. If the list
+ * is full, the user is only blocked on this device.
  */
-export async function changeBlock(
-  access: ListAccess,
-  person: string,
-  isBlocked: boolean,
-  show: Show,
-): Promise<boolean> {
+export async function changeBlock(access: ListAccess, person: string, isBlocked: boolean, show: Show): Promise<void> {
   await note(access, person, { isBlocked });
   try {
-    return await publishBlock(access, person, isBlocked, show);
+    await publishBlock(access, person, isBlocked, show);
   } catch (error) {
     await forget(access, person, isBlocked);
     throw error;
   }
 }
 
-/** Publishes what earlier visits have left. */
+/** Publishes what earlier visits have left. Reports what is refused. */
 export async function finishBlocks(access: ListAccess, show: Show): Promise<void> {
   const { pubkey } = access.user;
   for (const person of Object.keys(await readLocalBlocks(pubkey))) {
@@ -40,21 +48,22 @@ export async function finishBlocks(access: ListAccess, show: Show): Promise<void
     } catch (error) {
       if (error instanceof ListUnreadError || isSignerSilent(error)) return; // The next start tries again.
       await forget(access, person, block.isBlocked);
+      toastFailure(translate(block.isBlocked ? MESSAGES.blockFailed : MESSAGES.unblockFailed), error);
     }
   }
 }
 
-async function publishBlock(access: ListAccess, person: string, isBlocked: boolean, show: Show): Promise<boolean> {
+async function publishBlock(access: ListAccess, person: string, isBlocked: boolean, show: Show): Promise<void> {
   try {
     const updated = await updateMuteList(access, isBlocked ? withBlocked(person) : withoutBlocked(person));
     if (updated) await show(updated.pubkeys);
   } catch (error) {
     if (!isBlocked || !isTooLargeError(error)) throw error;
     await note(access, person, { isBlocked, isOnlyHere: true });
-    return false;
+    toast({ title: translate(MESSAGES.onlyHere), description: translate(MESSAGES.onlyHereText) });
+    return;
   }
   await forget(access, person, isBlocked);
-  return true;
 }
 
 const note = ({ user }: ListAccess, person: string, block: LocalBlock): Promise<void> =>

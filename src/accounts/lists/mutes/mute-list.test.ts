@@ -1,7 +1,8 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
+import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { SignerSilentError } from '../../signers/signer-silence.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import {
@@ -32,6 +33,16 @@ beforeEach(async () => {
   network = await startAccountNetwork();
 });
 afterEach(() => network.close());
+
+function watchToasts(): readonly Toast[] {
+  const toasts: Toast[] = [];
+  const stop = presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} });
+  onTestFinished(() => {
+    for (const { id } of toasts) dismissToast(id);
+    stop();
+  });
+  return toasts;
+}
 
 const publish = async (event: ReturnType<typeof edition>) => network.relays.forEach((relay) => relay.add(event));
 
@@ -165,7 +176,12 @@ describe('a full block list', () => {
     await publish(list);
     refuseLong();
     const device = await network.openDevice();
-    expect(await changeBlock(device, ana, true, show)).toBe(false);
+    // The page was closed before it found the list to be full.
+    await changeLocalBlocks(pubkey, () => ({ [ana]: { isBlocked: true } }));
+    const toasts = watchToasts();
+    await finishBlocks(device, show);
+    expect(toasts.map(({ title }) => title)).toEqual(['Your block list is full']);
+    await changeBlock(device, ana, true, show);
     expect(newestOn(network.relays, kind)).toEqual(list);
     expect(await listOutbox()).toEqual([]);
     const blocked = await blockedOn(device);
@@ -202,17 +218,45 @@ describe('a full block list', () => {
   });
 });
 
-test('a block is published later if the page was closed before, as soon as a relay and the signer answer', async () => {
+test.each([
+  ['a block', true, []],
+  ['an unblock', false, [['p', ana]]],
+])(
+  '%s is published later if the page was closed before, as soon as a relay and the signer answer',
+  async (_, isBlocked, before) => {
+    await publish(edition({ kind, content: await seal(before) }));
+    const device = await network.openDevice();
+    for (const relay of network.relays) relay.script({ silent: true });
+    const changing = changeBlock(device, ana, isBlocked, show);
+    changing.catch(() => {});
+    const noted = { [ana]: { isBlocked } };
+    await vi.waitFor(async () => expect(await readLocalBlocks(pubkey)).toEqual(noted));
+    await expect(changing).rejects.toThrow();
+    expect(await readLocalBlocks(pubkey)).toEqual({});
+    // A closed page leaves the note.
+    await changeLocalBlocks(pubkey, () => noted);
+    await finishBlocks(device, show);
+    expect(await readLocalBlocks(pubkey)).toEqual(noted);
+    for (const relay of network.relays) relay.script();
+    vi.spyOn(user.signer, 'signEvent').mockRejectedValueOnce(new SignerSilentError('Signer timed out'));
+    await finishBlocks(device, show);
+    expect(await readLocalBlocks(pubkey)).toEqual(noted);
+    await finishBlocks(device, show);
+    expect(await unseal(newestOn(network.relays, kind))).toEqual(isBlocked ? [['p', ana]] : []);
+    expect(await readLocalBlocks(pubkey)).toEqual({});
+  },
+);
+
+test('a block that the signer refuses is not tried again, and the user reads why, also at the next start', async () => {
+  const toasts = watchToasts();
   const device = await network.openDevice();
+  const refuse = () => vi.spyOn(user.signer, 'signEvent').mockRejectedValueOnce(new Error('declined'));
+  refuse();
+  await expect(changeBlock(device, ana, true, show)).rejects.toThrow('declined');
+  expect(await readLocalBlocks(pubkey)).toEqual({});
   await changeLocalBlocks(pubkey, () => ({ [ana]: { isBlocked: true } }));
-  for (const relay of network.relays) relay.script({ silent: true });
+  refuse();
   await finishBlocks(device, show);
-  expect(await readLocalBlocks(pubkey)).toEqual({ [ana]: { isBlocked: true } });
-  for (const relay of network.relays) relay.script();
-  vi.spyOn(user.signer, 'signEvent').mockRejectedValueOnce(new SignerSilentError('Signer timed out'));
-  await finishBlocks(device, show);
-  expect(await readLocalBlocks(pubkey)).toEqual({ [ana]: { isBlocked: true } });
-  await finishBlocks(device, show);
-  expect(await unseal(newestOn(network.relays, kind))).toEqual([['p', ana]]);
+  expect(toasts).toMatchObject([{ title: "Couldn't block", description: 'declined' }]);
   expect(await readLocalBlocks(pubkey)).toEqual({});
 });

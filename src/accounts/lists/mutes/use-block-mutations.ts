@@ -1,7 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { changeBlock } from './change-block.ts';
 import { MUTE_LISTS_KEY } from './load-mute-list.ts';
@@ -11,11 +10,6 @@ import { NO_NIP44 } from './update-mute-list.ts';
 const MESSAGES = messageDescriptorMap({
   loginToBlock: { id: 'useMuteList.loginToBlock', defaultMessage: 'You must be logged in to block someone.' },
   loginToUnblock: { id: 'useMuteList.loginToUnblock', defaultMessage: 'You must be logged in to unblock someone.' },
-  onlyHere: { id: 'useMuteList.onlyHere.title', defaultMessage: 'Your block list is full' },
-  onlyHereText: {
-    id: 'useMuteList.onlyHere.description',
-    defaultMessage: 'This person is only blocked on this device. Your other devices still show them.',
-  },
 });
 
 /** Blocks the user with this public key. They are hidden immediately. */
@@ -32,9 +26,7 @@ function useMuteListMutation(isBlocked: boolean) {
       if (!access) throw new Error(translate(isBlocked ? MESSAGES.loginToBlock : MESSAGES.loginToUnblock));
       if (isBlocked && !access.user.signer.nip44) throw new Error(translate(NO_NIP44));
       const show = (pubkeys: readonly string[]) => showMuteList(queryClient, access, pubkeys);
-      const isPublished = await changeBlock(access, pubkey, isBlocked, show);
-      if (isPublished) return;
-      toast({ title: translate(MESSAGES.onlyHere), description: translate(MESSAGES.onlyHereText) });
+      await changeBlock(access, pubkey, isBlocked, show);
     },
     onSettled: () => {
       // Not awaited, because the user already has the result.

@@ -3,6 +3,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList, filterViewableChannels } from '#src/community/sync/channels/build-channel-list.ts';
 import { withLegacyCategory, withLegacyPosition } from '#src/community/sync/channels/legacy-placement.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
+import { noteMove } from './channel-moves.ts';
 import { requireChannelManager } from './channel-rights.ts';
 import { editChannel } from './edit-channel.ts';
 import { resolveCategoryId, syncChannelsToCategory, withCategory } from './file-channels.ts';
@@ -53,7 +54,8 @@ async function applyMoves(
 ): Promise<void> {
   const placements = planChannelOrder(channels, moves);
   const moved = new Set(moves.map(({ idHex }) => idHex));
-  for (const { categoryId, idHex, positionKey: position } of placements) {
+  for (const { categoryId, hasNewCategory, idHex, positionKey: position } of placements) {
+    if (hasNewCategory && categoryId) noteMove(access, idHex, categoryId);
     await editChannel(access, idHex, () => ({
       metadata: (metadata) => ({
         ...(moved.has(idHex) ? withCategory(metadata, categoryId) : metadata),

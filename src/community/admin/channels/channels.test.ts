@@ -17,7 +17,7 @@ import { presentToasts } from '#src/shell/ui/toasts/toast.ts';
 import { AdminDevice, userOf } from '../admin-device.fixture.ts';
 import type { CommunityAccess } from '../community-access.ts';
 import { setStaffTier } from '../roles/edits/member-roles.ts';
-import { createCategory, setOverwrite } from '../roles/edits/ranked-edits.ts';
+import { createCategory, setOverwrite, setSync } from '../roles/edits/ranked-edits.ts';
 import { arrangeChannels } from './arrange-channels.ts';
 import {
   deleteChannel,
@@ -28,10 +28,12 @@ import {
   updateTopic,
 } from './change-channel.ts';
 import { attachRepository, detachRepository } from './channel-repositories.ts';
+import { noteMove, notedMoves } from './channel-moves.ts';
 import { createChannel } from './create-channel.ts';
 import { nameCategory, setChannelCategory } from './file-channels.ts';
 import { privateChannelReaders } from './private-channel-readers.ts';
 import { privatiseChannel } from './privatise-channel.ts';
+import { finishMoves } from './unfinished-moves.ts';
 
 const [moderator, member] = [newMember(), newMember()];
 
@@ -210,6 +212,41 @@ test('a category where only staff write has no channel that is open to all, also
   presentToasts({ show: ({ title }) => void shown.push(title), dismiss: () => {} });
   await setChannelCategory(access, { channelIdHex, category });
   expect([shown, await mayWrite(channelIdHex)]).toEqual([['#square keeps its own permissions'], true]);
+});
+
+test.each<[string, (id: ChannelId, category: string) => Promise<void>]>([
+  ['filed', (channelIdHex, category) => setChannelCategory(device.access(), { channelIdHex, category })],
+  ['arranged', (idHex, category) => arrangeChannels(device.access(), [{ idHex, position: 1, category }])],
+])('a channel that is %s gets the permissions of its category though the page was closed', async (_, move) => {
+  const access = device.access();
+  const category = await createCategory(access, { name: 'Announcements' });
+  const everyone = { kind: 'everyone' } as const;
+  await setOverwrite(access, { scope: category, target: everyone, allow: 0n, deny: PERMISSIONS.SEND_MESSAGES });
+  const id = await create('square');
+  const mayWrite = async () => maySendInChannel(await device.state(), id, member.pubkey);
+
+  let noted: ReturnType<typeof notedMoves> | undefined;
+  const refuseEvents = () => {
+    noted ??= notedMoves(access);
+    return undefined;
+  };
+  for (const relay of device.relays) relay.script({ refuseEvents });
+  await move(id, category);
+  expect([await noted, await notedMoves(access), await mayWrite()]).toEqual([[[id, category]], [], false]);
+
+  // What a page leaves that closes before the second step.
+  await setSync(access, { channelIdHex: id });
+  noteMove(access, id, category);
+  expect(await mayWrite()).toBe(true);
+  await finishMoves(access);
+  expect([await notedMoves(access), await mayWrite()]).toEqual([[], false]);
+
+  // Somebody has moved it elsewhere since.
+  await setChannelCategory(access, { channelIdHex: id });
+  await setSync(access, { channelIdHex: id });
+  noteMove(access, id, category);
+  await finishMoves(access);
+  expect([await notedMoves(access), await mayWrite()]).toEqual([[], true]);
 });
 
 test('channels are moved within their category, and into another one', async () => {

@@ -10,6 +10,7 @@ import { withLegacyCategory } from '#src/community/sync/channels/legacy-placemen
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { createCategory, renameCategory } from '../roles/edits/ranked-edits.ts';
+import { forgetMove, noteMove } from './channel-moves.ts';
 import { requireChannelManager, requireLiveChannel } from './channel-rights.ts';
 import { editChannel } from './edit-channel.ts';
 import { syncChannel } from './sync-channel.ts';
@@ -53,6 +54,7 @@ export async function setChannelCategory(
     if (!state.rankedRoster) return { metadata: (metadata) => withLegacyCategory(metadata, text) };
     categoryId = resolveCategoryId(state, text);
     if (text && !categoryId) throw new Error(translate(TEXTS.noSuchCategory));
+    if (categoryId) noteMove(access, channelIdHex, categoryId);
     return { metadata: (metadata) => withCategory(metadata, categoryId) };
   });
   if (categoryId) await syncChannelsToCategory(access, [channelIdHex], categoryId);
@@ -104,6 +106,7 @@ export async function syncChannelsToCategory(
     }
     return named;
   });
+  for (const channelId of channelIds) forgetMove(access, channelId);
   if (keeping.length === 0) return;
   toast({
     title: translate(TEXTS.keptOwnRules, { count: keeping.length, names: formatList(keeping) }),

@@ -5,7 +5,8 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
-import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { DELETION_KIND, INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { dissolveCommunity } from '#src/community/admin/dissolve-community.ts';
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
@@ -39,13 +40,25 @@ test('a community whose page was closed while it was dissolved leaves Discover a
       <UnfinishedDissolutions />
     </SignedIn>
   );
-  onTestFinished(showScreen(screen, device.queryClient));
   const isDeletion = ({ kind, tags }: (typeof relay.events)[number]) =>
     kind === DELETION_KIND && tags.some(([name, value]) => name === 'e' && value === id);
-  await vi.waitFor(() => expect(relay.events.some(isDeletion)).toBe(true), 10_000);
   const listed = () => {
     const data = device.queryClient.getQueryData<CommunityListQueryData>(communityListKey(owner.pubkey));
     return data && liveCommunityEntries(data.list);
   };
+  const toasts: Toast[] = [];
+  onTestFinished(presentToasts({ show: (toast) => void toasts.push(toast), dismiss: () => {} }));
+  const refuseEvents = ({ kind }: { readonly kind: number }) =>
+    kind === INVITE_BUNDLE_KIND ? 'error: busy' : undefined;
+  for (const each of device.relays) each.script({ refuseEvents });
+  const close = showScreen(screen, device.queryClient);
+  const title = 'Community dissolved, but not everything was taken down';
+  await vi.waitFor(() => expect(toasts.map((toast) => toast.title)).toContain(title), 10_000);
+  expect(listed()).toHaveLength(1);
+  close();
+
+  for (const each of device.relays) each.script();
+  onTestFinished(showScreen(screen, device.queryClient));
+  await vi.waitFor(() => expect(relay.events.some(isDeletion)).toBe(true), 10_000);
   await vi.waitFor(() => expect(listed()).toEqual([]), 10_000);
 });

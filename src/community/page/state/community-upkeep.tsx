@@ -30,6 +30,11 @@ const RootVoucher = lazyPart(
   async () => (await import('#src/community/admin/invites/root-voucher.tsx')).RootVoucher,
 );
 
+const UnfinishedMoves = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/admin/channels/unfinished-moves.ts')).UnfinishedMoves,
+);
+
 export interface CommunityUpkeepProps {
   readonly community: Community | undefined;
   readonly channels: readonly CommunityChannel[];
@@ -62,6 +67,7 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps) {
           <RootVoucher community={community} />
         </>
       )}
+      {community && <UnfinishedMoves community={community} />}
     </LaterPart>
   );
 }

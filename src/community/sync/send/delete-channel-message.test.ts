@@ -6,7 +6,7 @@ import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { type RelayScript, startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
@@ -95,13 +95,27 @@ test('a message that is deleted without a network goes for everybody, though the
   stop();
 });
 
-test('a deletion reaches everybody, though the page was closed while relays were asked to forget the message', async () => {
+test.each<[string, RelayScript, () => Promise<unknown>, number]>([
+  [
+    'the page was closed while relays were asked to forget the message',
+    { silent: true },
+    () => new Promise(() => {}),
+    1,
+  ],
+  [
+    'relays forgot the message and refused the deletion',
+    { refuseEvents: ({ kind }) => (kind === STREAM_WRAP_KIND ? 'error: busy' : undefined) },
+    async () => {},
+    0,
+  ],
+])('a deletion reaches everybody later if %s', async (_, script, sign, left) => {
   const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
-  for (const relay of relays) relay.script({ silent: true });
-  fixture.beforeSigning = () => new Promise(() => {});
+  for (const relay of relays) relay.script(script);
+  fixture.beforeSigning = sign;
   void deleteChannelMessage(fixture.sender(), rumorId);
   await expect.poll(() => unsentOutboxRows(fixture.member.pubkey, fixture.channel.idHex)).toHaveLength(1);
+  await expect.poll(() => wrapsOn(relays[0]).length).toBe(left);
   await fixture.reload();
   for (const relay of relays) relay.script();
   const stop = fixture.recover();
