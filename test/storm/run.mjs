@@ -1,6 +1,6 @@
 // `npm run storm -- --seed 7 --minutes 10` runs the end-to-end tests' storms longer or with another seed. `absence`,
-// `storm` or `tabs` before the options selects one of them. `--messages 5000` is for `absence`. `locked-out` isn't a test
-// and runs alone.
+// `storm` or `tabs` before the options selects one of them. `--messages 5000` is for `absence`. `locked-out` and `floods`
+// aren't tests and run alone.
 import { spawn } from 'node:child_process';
 import { parseArgs } from 'node:util';
 import { ensureChromium, ensurePackages } from '../../scripts/install.mjs';
@@ -15,9 +15,10 @@ const { positionals, values } = parseArgs({
 });
 ensurePackages();
 ensureChromium();
-if (positionals[0] === 'locked-out') {
+if (['locked-out', 'floods'].includes(positionals[0])) {
   const { runnerImport } = await import('vite');
-  const { module } = await runnerImport('./test/storm/locked-out/run.ts', { configFile: false, logLevel: 'error' });
+  const file = `./test/storm/${positionals[0]}/run.ts`;
+  const { module } = await runnerImport(file, { configFile: false, logLevel: 'error' });
   const [seed, minutes, flood] = [values.seed, values.minutes, values.messages].map(Number);
   process.exit((await module.attack({ seed, minutes, flood })) ? 0 : 1);
 }

@@ -131,6 +131,24 @@ test('a message is found of which the answer to the live request says nothing', 
   await expect.poll(received).toEqual(['0']);
 });
 
+test('many messages in a row change the lists only a few times a second', async () => {
+  const [relay] = relays as [TestRelay];
+  const context = me.context([relay.url]);
+  goLive(context);
+  const [first, ...others] = await dmsAt(...Array.from({ length: 40 }, () => nowSeconds()));
+  relay.add(first!);
+  await expect.poll(received).toEqual(['0']);
+  let changes = 0;
+  onTestFinished(subscribeOptimisticDmRows(me.pubkey, () => changes++));
+  const startMs = performance.now();
+  for (const dm of others) {
+    relay.add(dm);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+  await expect.poll(received).toEqual(names(40));
+  expect(changes).toBeLessThanOrEqual((performance.now() - startMs) / 250 + 1);
+});
+
 test('what came while the connection was broken is there soon after it is back', async () => {
   const [relay] = relays as [TestRelay];
   const context = me.context([relay.url]);

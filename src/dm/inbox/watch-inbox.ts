@@ -7,9 +7,9 @@ import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
 import { isGiftWrapFilter } from '#src/core/wire/round-filters.ts';
 import { registerWireHandler } from '#src/core/wire/router.ts';
-import type { WireSource } from '#src/core/wire/types.ts';
 import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
+import { throttled } from '#src/community/sync/history/throttle.ts';
 import { clearArrivalTimeCache } from '../store/arrival-times.ts';
 import type { Dm17Context } from '../types.ts';
 import { oweDmScan, scanDm17Inbox } from './scan-inbox.ts';
@@ -22,6 +22,11 @@ const MAX_SEEN = 4_096;
 /** Relays answer one after another, and one scan covers all of them. */
 const CATCH_UP_DELAY_MS = 2_000;
 const CATCH_UP_EVERY_MS = 60_000;
+/**
+ * Anybody can send any number of messages, and each change of the conversations renders their lists. So what arrives
+ * within this time after a message is handled together.
+ */
+const GATHER_MS = 250;
 
 let readers = 0;
 
@@ -40,12 +45,16 @@ export function watchDmInbox(context: Dm17Context): Release {
   const catchUp = new CatchUpScans(scanAll);
   /** Relays send the same wraps. */
   const seen = new BoundedSet<string>(MAX_SEEN);
+  const arrived: NostrEvent[] = [];
+  const taking = throttled(GATHER_MS, () => takeLiveDmWraps(context, arrived.splice(0)));
   const releases = [
     registerWireHandler('letters', {
       accepts: (event) => isDmFor(event, context.self),
-      async take(wraps, source) {
+      async take(wraps, { live }) {
         const fresh = wraps.filter(({ id }) => seen.addNew(id));
-        acceptLiveDmWraps(context, fresh, source);
+        if (live) noteArrivalOf(fresh, nowSeconds());
+        arrived.push(...fresh);
+        if (fresh.length > 0) taking.ringAtOnce();
         return {};
       },
     }),
@@ -55,6 +64,7 @@ export function watchDmInbox(context: Dm17Context): Release {
       if (request.some((filter) => isGiftWrapFilter(filter) && filter['#p']?.includes(context.self))) catchUp.request();
     }),
     onAnswersRefuted((relay) => context.relays.some((url) => url === relay) && catchUp.request()),
+    () => taking.flush(),
     // If a scan is still pending, the next watcher must run it.
     () => catchUp.stop() && oweDmScan(context.self),
     // The phone's background service has recorded arrivals meanwhile, so they are read again.
@@ -105,8 +115,7 @@ const isDmFor = ({ kind, tags }: NostrEvent, self: string): boolean =>
   !tags.some(([name, value]) => name === 'k' && value === String(DIRECT_INVITE_KIND));
 
 /** An external signer may take minutes, and the relay has other events to deliver, so this doesn't wait. */
-function acceptLiveDmWraps(context: Dm17Context, wraps: readonly NostrEvent[], { live }: WireSource): void {
-  if (live) noteArrivalOf(wraps, nowSeconds());
+function takeLiveDmWraps(context: Dm17Context, wraps: readonly NostrEvent[]): void {
   void takeDms(context, wraps, { interactive: readers > 0 }).then(({ isDone }) => {
     // The next scan fetches them again.
     if (!isDone) oweDmScan(context.self);

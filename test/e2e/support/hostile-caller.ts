@@ -17,7 +17,7 @@ type Signal = readonly [by: Name, tags: string[][], ms?: number];
 
 /** Sends all kinds of signals into the call until the returned function is called. */
 export function spoilCall(
-  relays: readonly TestRelay[],
+  relays: readonly Pick<TestRelay, 'add' | 'events' | 'url'>[],
   channel: string,
   identities: () => Promise<readonly string[]>,
 ): () => Promise<void> {

@@ -4,6 +4,7 @@ import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import type { MemberTools } from '../../e2e/support/member-tools.tsx';
 import type { NetworkInfo } from '../../network/network.ts';
 import type { MemberName } from '../../network/seed-members.ts';
+import type { SeededMember } from '../../network/seed.ts';
 import { MARK } from './attacks/targets.ts';
 
 interface Sighting {
@@ -17,6 +18,18 @@ const VIEWPORT = { width: 1440, height: 900 };
 /** The machine may be busy. */
 const PATIENCE_MS = 60_000;
 const TOOLS_CHECK_MS = 250;
+
+/** A new device on which the account is signed in. */
+export async function openSignedIn(
+  browser: Browser,
+  { nsec, pubkey }: Pick<SeededMember, 'nsec' | 'pubkey'>,
+): Promise<BrowserContext> {
+  const context = await browser.newContext({ viewport: VIEWPORT, reducedMotion: 'reduce', serviceWorkers: 'block' });
+  context.setDefaultTimeout(PATIENCE_MS);
+  const login = JSON.stringify([{ id: pubkey, type: 'nsec', pubkey, data: { nsec } }]);
+  await context.addInitScript(([key, value]) => (localStorage[key!] ??= value), [LOGIN_KEY, login]);
+  return context;
+}
 
 export class WatchedDevice {
   readonly name: string;
@@ -33,12 +46,11 @@ export class WatchedDevice {
 
   /** A new device on which the member is signed in. `name` is for the log. */
   static async prepare(browser: Browser, network: NetworkInfo, who: MemberName, name: string): Promise<WatchedDevice> {
-    const context = await browser.newContext({ viewport: VIEWPORT, reducedMotion: 'reduce', serviceWorkers: 'block' });
-    context.setDefaultTimeout(PATIENCE_MS);
+    const context = await openSignedIn(
+      browser,
+      network.members.find((member) => member.name === who)!,
+    );
     const device = new WatchedDevice(name, context, network);
-    const { nsec, pubkey } = network.members.find((member) => member.name === who)!;
-    const login = JSON.stringify([{ id: who, type: 'nsec', pubkey, data: { nsec } }]);
-    await context.addInitScript(([key, value]) => (localStorage[key!] ??= value), [LOGIN_KEY, login]);
     await context.exposeBinding('noteSeen', (_, texts: readonly string[]) => device.#note(texts));
     await context.addInitScript(watchFor, MARK);
     return device;

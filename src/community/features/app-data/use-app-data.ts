@@ -1,4 +1,4 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
@@ -18,13 +18,14 @@ import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-plan
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 
+const STORED = 'app-data';
 const REREAD_MS = 600_000;
 /** Tolerance for differing clocks. */
 const AHEAD_MS = 60_000;
 const NOTHING: readonly PlainRumor[] = [];
 
 /** App data that this device has stored. */
-export const storedAppDataKey = (communityId: CommunityId | undefined) => ['app-data', communityId ?? ''] as const;
+export const storedAppDataKey = (communityId: CommunityId | undefined) => [STORED, communityId ?? ''] as const;
 
 export interface AppData {
   /** In no particular order. All callers get the same array until its content changes. */
@@ -85,8 +86,7 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
     if (!idHex) return undefined;
     watchStoredPlanes(idHex);
     return subscribeWireScopes((scopes) => {
-      if (scopes.has(PLANE_SCOPES.appData(idHex)))
-        void queryClient.invalidateQueries({ queryKey: storedAppDataKey(idHex) });
+      if (scopes.has(PLANE_SCOPES.appData(idHex))) readStoredAgain(queryClient, scopes);
     });
   }, [idHex, queryClient]);
 
@@ -102,6 +102,16 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
     isLoading: relays.isPending,
     failures: relays.data ?? 0,
   };
+}
+
+/** The last announcement for which each client has read the store again. */
+const answered = new WeakMap<QueryClient, ReadonlySet<string>>();
+
+/** Each message on the screen calls this for the same announcement, and members can cause any number of those. */
+function readStoredAgain(queryClient: QueryClient, scopes: ReadonlySet<string>): void {
+  if (answered.get(queryClient) === scopes) return;
+  answered.set(queryClient, scopes);
+  void queryClient.invalidateQueries({ queryKey: [STORED] });
 }
 
 const sorted = new WeakMap<readonly PlainRumor[], Map<string, readonly PlainRumor[]>>();

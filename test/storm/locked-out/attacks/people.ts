@@ -26,13 +26,16 @@ const NAMES = ['Oona Vale', 'Bob Lindqvist', 'Farid', 'Greta Holm', 'Yuki Mori']
 const intoGuestbook = (he: Attacker, rumor: StreamRumor, by?: Name): Promise<NostrEvent> =>
   he.wrap(rumor, currentGuestbookStreamKey(he.community), by);
 
+export const joinCommunity = (he: Attacker, by: Name, ms: number): Promise<NostrEvent> =>
+  intoGuestbook(he, buildJoinRumor(by.pubkey, ms), by);
+
 function profileOf({ pubkey, secretKey }: Name, name: string): NostrEvent {
   const content = JSON.stringify({ name, about: name, picture: 'https://evil.example/face.png' });
   return signFast({ kind: 0, content, tags: [], created_at: Math.floor(Date.now() / 1_000) }, secretKey, pubkey);
 }
 
 /** Relays only forward it. */
-function signal(he: Attacker, by: Name, channel: string, kind: number, content = '', tags: string[][] = []) {
+export function signal(he: Attacker, by: Name, channel: string, kind: number, content = '', tags: string[][] = []) {
   const place = channelBindingTags(channelHexOf(channel) as ChannelId, he.community.rootEpoch);
   const rumor = buildStreamRumor({ kind, content, tags: [...place, ...tags], pubkey: by.pubkey, ms: Date.now() });
   return he.wrap(rumor, he.stream(channel), by, { ephemeral: true });
@@ -40,10 +43,7 @@ function signal(he: Attacker, by: Name, channel: string, kind: number, content =
 
 export const PEOPLE_ATTACKS: Readonly<Record<string, Attack>> = {
   'his return, with strangers': (he) =>
-    times(30, (at) => {
-      const by = inTurn([he.self, ...he.strangers], at);
-      return intoGuestbook(he, buildJoinRumor(by.pubkey, hoursAgo(at % 2 ? 0 : 500)), by);
-    }),
+    times(30, (at) => joinCommunity(he, inTurn([he.self, ...he.strangers], at), hoursAgo(at % 2 ? 0 : 500))),
   'kicks and time-outs': async (he) => {
     const { authority, self } = he;
     const untilSecs = Math.floor(hoursAgo(-3) / 1_000);
