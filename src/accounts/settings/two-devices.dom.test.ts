@@ -271,6 +271,31 @@ test('two devices that change different things at once both keep their change', 
   expect(editionsOn(relays[0]!)).toBe(editions);
 });
 
+test('a choice made offline gives way to one that was made later elsewhere', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox keeps trying.
+  const hoursLater = () => vi.setSystemTime(Date.now() + 4 * 3_600_000);
+  const [phone, laptop] = await startSyncedDevices('phone in a tunnel', 'laptop at home');
+  laptop.close();
+  for (const relay of relays) relay.script({ down: true });
+  hoursLater();
+  phone.screen.levels.setLevel('t2:a', 'nothing');
+  await eventually(() => expect(phone.screen.levels.getLevel('t2:a')).toBe('nothing'));
+  await new Promise((resolve) => setTimeout(resolve, 5_000));
+  phone.close();
+
+  for (const relay of relays) relay.script();
+  hoursLater();
+  const laptopAgain = await startDevice('laptop at home');
+  laptopAgain.screen.levels.setLevel('t2:a', 'mentions');
+  const before = relays.map(editionsOn);
+  await eventually(() => expect(relays.map(editionsOn)).not.toEqual(before));
+  hoursLater();
+  const phoneAgain = await startDevice('phone in a tunnel');
+  await eventually(() => expect(phoneAgain.screen.levels.getLevel('t2:a')).toBe('mentions'));
+  await new Promise((resolve) => setTimeout(resolve, 20_000));
+  expect(laptopAgain.screen.levels.getLevel('t2:a')).toBe('mentions');
+});
+
 test.each<[string, RelayScript]>([
   ['is silent', { silent: true }],
   ['answers late', { delayMs: 9_000 }],

@@ -99,6 +99,15 @@ test.each([
   await expect(connect().signEvent(long)).rejects.toThrow('This is too large for your remote signer');
 });
 
+test('a text whose encrypted form would be too long for the signer’s relays fails at once', async () => {
+  for (const relay of relays) {
+    relay.script({ refuseEvents: (event) => (event.content.length > 65_000 ? 'no, thanks' : undefined) });
+  }
+  const client = connect();
+  await client.nip44.encrypt(peer, 'x'.repeat(28_000));
+  await expect(client.nip44.encrypt(peer, 'x'.repeat(29_000))).rejects.toThrow('too large for your remote signer');
+});
+
 test('a request that is too long fails soon if the relays only close the connection', async () => {
   const content = 'x'.repeat(50_000);
   for (const relay of relays) {

@@ -5,7 +5,7 @@ import { TooLargeError } from '#src/core/contracts/errors.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer, SignOptions } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
-import { MAX_TEXT_BYTES } from '#src/core/nostr/nip44.ts';
+import { MAX_TEXT_BYTES, payloadLength } from '#src/core/nostr/nip44.ts';
 import { isLargeEvent } from '#src/core/publish/large-event.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
@@ -176,7 +176,7 @@ export class Nip46Client implements Signer {
     await this.#start();
     signal?.throwIfAborted();
     const { request, end } = openRequest(method, params);
-    if (utf8ToBytes(request.json).length > MAX_TEXT_BYTES) throw tooLargeError();
+    if (byteLength(request.json) > MAX_TEXT_BYTES) throw tooLargeError();
     signal?.addEventListener('abort', end, { once: true });
     this.#requests.set(request.id, request);
     syncLog('nip46', `→ ${method} ${request.id.slice(0, 8)}`);
@@ -330,8 +330,28 @@ function openRequest(method: string, params: readonly string[]): { request: Open
   const answer = new Promise<Answer>((resolve) => {
     settle = resolve;
   });
-  const json = JSON.stringify({ id, method, params });
+  const json = padToAnswer(JSON.stringify({ id, method, params }), method, params);
   const ended = controller.signal;
   const request: OpenRequest = { id, method, json, answer, settle, ended, underway: 0, copies: 0, opened: new Map() };
   return { request, end: () => controller.abort() };
 }
+
+/** More than an answer has besides its result, and a signed event besides its template. */
+const ANSWER_EXTRA_BYTES = 512;
+
+/**
+ * Makes a request as long as its answer. Relays that would refuse the answer then refuse the request, and the user
+ * doesn't wait for a signer that can't be heard.
+ */
+function padToAnswer(json: string, method: string, [, text = '']: readonly string[]): string {
+  const size = byteLength(json);
+  const results: Readonly<Record<string, () => number>> = {
+    sign_event: () => size,
+    nip04_encrypt: () => Math.ceil((byteLength(text) * 4) / 3),
+    nip44_encrypt: () => payloadLength(byteLength(text)),
+  };
+  const answerSize = (results[method]?.() ?? 0) + ANSWER_EXTRA_BYTES;
+  return json + ' '.repeat(Math.max(0, answerSize - size));
+}
+
+const byteLength = (text: string): number => utf8ToBytes(text).length;

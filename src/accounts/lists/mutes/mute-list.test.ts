@@ -205,8 +205,9 @@ describe('a full block list', () => {
     await publish(edition({ kind, content: await seal(tagsOf(people(500))) }));
     refuseLong();
     const device = await network.openDevice();
+    const earlier = edition({ kind, created_at: 1_999, content: await seal(tagsOf(people(599, 1))) });
     const refused = edition({ kind, created_at: 2_000, content: await seal(tagsOf(people(600, 1))) });
-    await (await device.eventStore).event(refused);
+    for (const event of [earlier, refused]) await (await device.eventStore).event(event);
     await saveMuteListCopy(pubkey, people(600, 1), refused);
     expect(await blockedOn(device)).toEqual(new Set(people(600, 1)));
     await changeBlock(device, people(1, 1)[0]!, false, show);

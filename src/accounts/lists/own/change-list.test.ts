@@ -268,6 +268,18 @@ test('a long list that the relays have lost continues from the copy on the devic
   expect(ownTags(newestOn(network.relays, 3))).toHaveLength(901);
 });
 
+test('a list that changes for years leaves only its last editions on the device', async () => {
+  const device = await network.openDevice();
+  const store = await device.eventStore;
+  for (let at = 1; at <= 50; at++) await store.event(edition({ kind: 3, created_at: at, tags: [['t', String(at)]] }));
+  await changeFollow(device, { pubkey: ana, follows: true });
+  await vi.waitFor(async () => expect((await store.query([{ kinds: [3] }])).length).toBeLessThan(20));
+  expect(ownTags(newestOn(network.relays, 3))).toEqual([
+    ['t', '50'],
+    ['p', ana],
+  ]);
+});
+
 test('what another device takes back is not made again', async () => {
   for (const relay of network.relays) relay.add(edition({ kind: 3 }));
   const device = await network.openDevice();

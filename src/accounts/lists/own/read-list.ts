@@ -22,11 +22,13 @@ export interface ListReading extends Omit<AccountRelaysAnswer, 'events'> {
   readonly editions: readonly Rumor[];
   /** Whether a relay or the device's event store has an edition. */
   readonly isStored: boolean;
-  /** An edition that older versions have stored on this device, although it is too large for the relays. */
+  /** The newest edition that older versions have stored on this device, although it is too large for the relays. */
   readonly refused?: Rumor | undefined;
 }
 
 const RETURN_MS = 6_000;
+/** Earlier editions may contain what another device has overwritten. Long lists would fill the device with them. */
+const KEPT_EDITIONS = 10;
 const loadOwnLists = lazyModule('following', () => import('./own-lists.ts'));
 
 /** A pool for code that only displays the account's lists: each relay gets a single request for all of them. */
@@ -59,9 +61,13 @@ export async function readList(
     queryAccountRelays(pool, relays, [{ kinds: [kind], authors: [pubkey], limit: 1 }], stop),
     queryStoreByAuthor(eventStore, pubkey, [kind], stop),
   ]);
-  const refused = isComplete ? stored.events.find((event) => wasRefused(event, events)) : undefined;
+  const refused = isComplete ? stored.events.filter((event) => wasRefused(event, events)) : [];
+  const refusedIds = refused.map(({ id }) => id);
   const found = editionsOf<Rumor>([...events, ...stored.events], pubkey, kind);
   const all = known ? editionsOf([...found, known], pubkey, kind) : found;
-  const editions = all.filter(({ id }) => id !== refused?.id);
-  return { newest: editions[0], editions, isStored: found.length > 0, refused, answered, isComplete };
+  const editions = all.filter(({ id }) => !refusedIds.includes(id));
+  const old = stored.events.slice(KEPT_EDITIONS).map(({ id }) => id);
+  // If this fails, the next reading tries again.
+  if (old.length > 0) eventStore.then((store) => store.remove([{ ids: old }])).catch(() => {});
+  return { newest: editions[0], editions, isStored: found.length > 0, refused: refused[0], answered, isComplete };
 }
