@@ -161,13 +161,13 @@ test("a muted channel doesn't say what is new, and none of a muted community can
   await expect.element(screen.getByRole('menuitem', { name: 'Unmute channel' })).toBeDisabled();
 });
 
-test('the community menu closes by Escape, by a press elsewhere and with a change of the channel', async () => {
+test('the community menu closes by Escape and by a click elsewhere, which opens the link below it', async () => {
   const screen = await open();
   const title = screen.getByRole('button', { name: 'Community menu' });
   const leave = screen.getByRole('button', { name: 'Leave community' });
   const endings = [
     () => userEvent.keyboard('{Escape}'),
-    () => document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })),
+    () => document.body.dispatchEvent(new MouseEvent('click', { bubbles: true })),
     () => title.click(),
     () => screen.getByRole('link', { name: 'Topics' }).click(),
   ];
@@ -177,4 +177,5 @@ test('the community menu closes by Escape, by a press elsewhere and with a chang
     await end();
     await expect.element(leave).not.toBeInTheDocument();
   }
+  await expect.element(screen.getByRole('link', { name: 'Topics' })).toHaveAttribute('aria-current');
 });

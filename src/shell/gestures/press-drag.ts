@@ -1,6 +1,7 @@
 // The gesture engine for lists with movable rows. Moving a mouse or holding a finger picks up a row; moving a finger
 // pans the list, so that scrolling and dragging don't compete for a touch.
 import type { Release } from '#src/core/contracts/release.ts';
+import { closeOpenMenu } from './close-open-menu.ts';
 import { hapticImpact } from './haptics.ts';
 import { holdTimeout } from './hold-timeout.ts';
 import { openContextMenuAt } from './open-context-menu.ts';
@@ -354,11 +355,6 @@ export function createPressDrag<Item>(
 /** Prevents the browser's own dragging of links and images. */
 function preventDefault(event: Event): void {
   event.preventDefault();
-}
-
-function closeOpenMenu(): void {
-  const menu = document.querySelector('[role="menu"][data-state="open"]');
-  menu?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
 }
 
 function scrollBoxOf(element: HTMLElement) {

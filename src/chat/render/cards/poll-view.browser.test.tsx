@@ -57,6 +57,7 @@ test('a vote for one of the choices turns them into results', async () => {
   expect(onVote).toHaveBeenCalledExactlyOnceWith(['sun']);
   await expect.element(screen.getByText('3 votes')).toBeVisible();
   expect(results()).toEqual(['Saturday67%', 'Sunday33%']);
+  expect(document.activeElement?.localName).toBe('article');
 });
 
 test('a vote that is refused says so, and can be given again', async () => {

@@ -112,7 +112,7 @@ function Ballot({
           </label>
         ))}
       </div>
-      <div className="flex items-center justify-between gap-2">
+      <div ref={leaveFocusToMessage} className="flex items-center justify-between gap-2">
         <VoteCount tally={tally} />
         <Button
           size="small"
@@ -132,6 +132,11 @@ function Ballot({
     </>
   );
 }
+
+/** The results replace the button, so keyboard users continue from the message. */
+const leaveFocusToMessage = (row: HTMLElement | null) => () => {
+  if (row?.contains(document.activeElement)) row.closest('article')?.focus({ preventScroll: true });
+};
 
 function Results({ options, tally }: ChoicesProps) {
   const { counts, myVote, totalVoters } = tally;

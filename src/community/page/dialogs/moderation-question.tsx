@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { closeOpenMenu } from '#src/shell/gestures/close-open-menu.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import {
   registerModerationKeeper,
@@ -41,6 +42,8 @@ export function ModerationQuestion() {
     const things = kinds.flatMap((kind) =>
       counts[kind] > 0 ? formatMessage(MESSAGES[kind], { count: counts[kind] }) : [],
     );
+    // The menu in which roles are toggled.
+    closeOpenMenu();
     return ask({
       title: formatMessage(MESSAGES.title),
       description: formatMessage(MESSAGES.description, { things: formatList(things) }),

@@ -8,7 +8,7 @@ import { leaveFocusTo } from '../focus/focus-return.ts';
 import { menuRowClass } from '../menus/menu-look.ts';
 
 /**
- * Closes the menu on Back, Escape, a press elsewhere or navigation. `isAsking` means that a confirmation is shown
+ * Closes the menu on Back, Escape, a click elsewhere or navigation. `isAsking` means that a confirmation is shown
  * instead of the menu and must be answered first.
  */
 export function useColumnMenu(onClose: () => void, isAsking = false) {
@@ -45,12 +45,15 @@ export function useColumnMenu(onClose: () => void, isAsking = false) {
   return { menu, giveFocusBack, closeAfter };
 }
 
-/** Calls `dismiss` on a press elsewhere, and on Escape if nothing else has handled it. */
+/**
+ * Calls `dismiss` on a click elsewhere, and on Escape if nothing else has handled it. Closing moves the rows below the
+ * menu, so on `pointerdown` it would take a row from under the pointer before it is clicked.
+ */
 function watchDismissal(menu: RefObject<HTMLElement | null>, dismiss: () => void): Release {
   const stop = new AbortController();
   const { signal } = stop;
   document.addEventListener(
-    'pointerdown',
+    'click',
     ({ target }) => {
       // The name above the menu toggles it by itself.
       const isOwn =
