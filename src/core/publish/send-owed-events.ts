@@ -83,6 +83,7 @@ async function sendTo(
     await kv.delete(key);
     if (refusals.length === REFUSALS_TO_STOP) break;
   }
+  if (isClosed) return;
   if (isAccepting || refusals.length === 0) return void pauses.delete(relay);
   const longestMs = refusals.some((reason) => /^rate-limited:/i.test(reason)) ? LONGEST_BUSY_MS : LONGEST_PAUSE_MS;
   const ms = Math.min(longestMs, pause ? 2 * pause.ms : FIRST_PAUSE_MS);

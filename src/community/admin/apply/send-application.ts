@@ -1,7 +1,6 @@
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToAllRelays } from '#src/core/publish/publish-to-all-relays.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { decryptMemo } from '#src/core/store/memory-caches.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -31,8 +30,7 @@ export async function sendApplication(
   const rumor = buildApplyRumor(me, d, parseJsonObject(content) ?? {}, createdAt);
   const send = async (recipient: typeof me, powBits?: number) => {
     const wrap = await giftWrapApplyPayload(rumor, recipient, signer, powBits);
-    const answers = await publishToAnyRelay(pool, relays, wrap, translate(APPLY_TEXTS.sendFailed));
-    oweToRelays(wrap, relays, answers);
+    await publishToAllRelays(pool, relays, wrap, translate(APPLY_TEXTS.sendFailed));
   };
   await send(form.pubkey, form.descriptor.pow);
   const record = { sender: me, d, content, createdAt, reader: form.pubkey };

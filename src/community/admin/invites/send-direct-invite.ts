@@ -2,8 +2,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { CONFIGURED_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToAllRelays } from '#src/core/publish/publish-to-all-relays.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import {
@@ -64,6 +63,5 @@ export async function sendDirectInvite(access: InviteAccess, input: DirectInvite
   // Someone who was away while the community moved may only have lists with its former relays. The app looks for invites
   // on the site's relays as well.
   const ofSite = isConfiguredCommunity(community.idHex) ? CONFIGURED_RELAYS : [];
-  const targets = [...new Set([...relays, ...ofSite])];
-  oweToRelays(wrap, targets, await publishToAnyRelay(pool, targets, wrap, translate(TEXTS.notAccepted)));
+  await publishToAllRelays(pool, [...new Set([...relays, ...ofSite])], wrap, translate(TEXTS.notAccepted));
 }

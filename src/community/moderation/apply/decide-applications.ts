@@ -4,8 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { deleteOutboxRecord, enqueueOutbox } from '#src/core/publish/outbox.ts';
-import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToAllRelays } from '#src/core/publish/publish-to-all-relays.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import {
@@ -160,7 +159,5 @@ const wrap = (
   powBits?: number,
 ): Promise<NostrEvent> => giftWrapApplyPayload(buildApplyRumor(pubkey, d, payload), recipient, signer, powBits);
 
-async function send({ community, form, pool }: ReviewAccess, event: NostrEvent): Promise<void> {
-  const relays = applyRelays(community, form.descriptor);
-  oweToRelays(event, relays, await publishToAnyRelay(pool, relays, event, translate(APPLY_TEXTS.sendFailed)));
-}
+const send = ({ community, form, pool }: ReviewAccess, event: NostrEvent): Promise<void> =>
+  publishToAllRelays(pool, applyRelays(community, form.descriptor), event, translate(APPLY_TEXTS.sendFailed));

@@ -1,8 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { oweToRelays } from '#src/core/publish/owe-to-relays.ts';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { publishToAllRelays } from '#src/core/publish/publish-to-all-relays.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ReportReaders } from '#src/chat/timeline/panels/report/report.ts';
@@ -29,8 +28,7 @@ export function useStaffReports(community: Community | undefined): ReportReaders
     audience: formatMessage(MESSAGES.audience),
     async sendReport(report) {
       const wrap = await wrapReport(report, controlPk, user);
-      const answers = await publishToAnyRelay(nostr, relays, wrap, formatMessage(MESSAGES.unreachable));
-      oweToRelays(wrap, relays, answers);
+      await publishToAllRelays(nostr, relays, wrap, formatMessage(MESSAGES.unreachable));
       void queryClient.invalidateQueries({ queryKey: communityReportsKey(idHex) });
     },
   };
