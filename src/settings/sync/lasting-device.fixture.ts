@@ -67,7 +67,10 @@ export async function openLastingDevice(login: LoginRecord, urls: readonly strin
   return {
     follow: (person: string, follows = true) => changeFollow(lists, { pubkey: person, follows }),
     /** Resolves to `false` if the user is only blocked on this device. */
-    block: (person: string, isBlocked = true) => changeBlock(lists, person, isBlocked, show),
+    block: async (person: string, isBlocked = true): Promise<boolean> => {
+      await changeBlock(lists, person, isBlocked, show);
+      return !(await readLocalBlocks(pubkey))[person]?.isOnlyHere;
+    },
 
     found: async () => (await createCommunity({ changeList, pool, user }, { name: 'Harbour', relays })).communityId,
     /** Joins a community whose keys have changed this often. */

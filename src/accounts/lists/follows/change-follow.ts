@@ -15,9 +15,9 @@ const FULL = messageDescriptorMap({
     defaultMessage: 'Your follow list is full: your relays accept no longer one. Unfollow somebody first.',
   },
   signer: {
-    id: 'useFollowActions.fullForSigner',
+    id: 'useFollowActions.tooLongForSigner',
     defaultMessage:
-      'Your follow list is too long for your remote signer. Unfollow somebody, or log in with a browser extension.',
+      'Your follow list is too long for your remote signer. Log in with a browser extension to change it. If it has only just become too long, unfollowing somebody helps as well.',
   },
 });
 

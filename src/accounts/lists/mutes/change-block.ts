@@ -17,6 +17,11 @@ const MESSAGES = messageDescriptorMap({
     id: 'useMuteList.onlyHere.description',
     defaultMessage: 'This person is only blocked on this device. Your other devices still show them.',
   },
+  onlyHereForSigner: {
+    id: 'useMuteList.onlyHere.signer',
+    defaultMessage:
+      'It is too long for your remote signer, so this person is only blocked on this device. To block people on all your devices, log in with a browser extension.',
+  },
 });
 
 /** Gets the published list if it was changed. */
@@ -27,11 +32,14 @@ type Show = (pubkeys: readonly string[]) => Promise<void>;
  * is full, the user is only blocked on this device.
  */
 export async function changeBlock(access: ListAccess, person: string, isBlocked: boolean, show: Show): Promise<void> {
+  const before = (await readLocalBlocks(access.user.pubkey))[person];
   await note(access, person, { isBlocked });
   try {
     await publishBlock(access, person, isBlocked, show);
   } catch (error) {
     await forget(access, person, isBlocked);
+    // The user was only blocked on this device, so the list doesn't have to change.
+    if (before?.isOnlyHere && isTooLargeError(error)) return;
     throw error;
   }
 }
@@ -60,7 +68,8 @@ async function publishBlock(access: ListAccess, person: string, isBlocked: boole
   } catch (error) {
     if (!isBlocked || !isTooLargeError(error)) throw error;
     await note(access, person, { isBlocked, isOnlyHere: true });
-    toast({ title: translate(MESSAGES.onlyHere), description: translate(MESSAGES.onlyHereText) });
+    const text = error.limitedBy === 'signer' ? MESSAGES.onlyHereForSigner : MESSAGES.onlyHereText;
+    toast({ title: translate(MESSAGES.onlyHere), description: translate(text) });
     return;
   }
   await forget(access, person, isBlocked);

@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { TooLargeError } from '#src/core/contracts/errors.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
 import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
@@ -112,7 +113,6 @@ describe('a block is refused', () => {
     ],
     ['when the signer can not encrypt', '', withoutNip44, "Your way of signing in can't encrypt"],
   ])('%s', async (_, content, change, message) => {
-    vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
     await publish(edition({ kind, content }));
     const device = await network.openDevice();
     await expect(updateMuteList(change(device), withBlocked(ana))).rejects.toThrow(message);
@@ -190,6 +190,25 @@ describe('a full block list', () => {
     await finishBlocks(device, show);
     await changeBlock(device, ana, false, show);
     expect((await blockedOn(device)).has(ana)).toBe(false);
+  });
+
+  test('that a remote signer can not read stays as it is, and further people are blocked on this device', async () => {
+    const list = edition({ kind, content: await seal(tagsOf([ben])) });
+    await publish(list);
+    const device = await network.openDevice();
+    const tooLarge = new TooLargeError('signer', 'This is too large for your remote signer');
+    const decrypt = vi.spyOn(user.signer.nip44!, 'decrypt').mockRejectedValue(tooLarge);
+    onTestFinished(() => decrypt.mockRestore());
+    const toasts = watchToasts();
+    await changeBlock(device, ana, true, show);
+    expect(toasts).toMatchObject([
+      { description: expect.stringContaining('log in with a browser extension') as string },
+    ]);
+    expect(await readLocalBlocks(pubkey)).toEqual({ [ana]: { isBlocked: true, isOnlyHere: true } });
+    await changeBlock(device, ana, false, show);
+    expect(await readLocalBlocks(pubkey)).toEqual({});
+    await expect(changeBlock(device, ben, false, show)).rejects.toThrow('Log in with a browser extension');
+    expect(newestOn(network.relays, kind)).toEqual(list);
   });
 
   test('in the old encryption, which has no limit, gets shorter', async () => {

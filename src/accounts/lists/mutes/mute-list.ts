@@ -38,14 +38,7 @@ export async function decryptMuteList(
   event: Rumor | undefined,
   signer: Signer,
 ): Promise<{ readonly pubkeys: readonly string[]; readonly decryptFailed: boolean }> {
-  const { privateReadable, ...tags } = await readMuteListForEdit(event, signer);
-  return { pubkeys: mutedPubkeysOf(tags), decryptFailed: !privateReadable };
-}
-
-export async function readMuteListForEdit(
-  event: Rumor | undefined,
-  signer: Signer,
-): Promise<MuteListTags & { readonly privateReadable: boolean }> {
   const part = await openPrivateTags(event, signer, LIST_NAME);
-  return { publicTags: event?.tags ?? [], privateTags: part?.tags ?? [], privateReadable: part !== undefined };
+  const tags = { publicTags: event?.tags ?? [], privateTags: part?.tags ?? [] };
+  return { pubkeys: mutedPubkeysOf(tags), decryptFailed: !part };
 }

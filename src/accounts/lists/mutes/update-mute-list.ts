@@ -1,13 +1,16 @@
+import { isTooLargeError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { changeList, evenIfQueued, ListUnreadError } from '../own/change-list.ts';
 import { isNewerReplaceable } from '../own/editions.ts';
+import { readPrivateTags } from '../own/private-tags.ts';
 import { sealPrivateTags } from '../own/seal-private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import { keepRefusedEdition } from './keep-refused-edition.ts';
 import { loadMuteListCopy, saveMuteListCopy } from './mute-list-copy.ts';
-import { MUTE_LIST_KIND, mutedPubkeysOf, readMuteListForEdit, type MuteListEdit } from './mute-list.ts';
+import { MUTE_LIST_KIND, mutedPubkeysOf, type MuteListEdit, type MuteListTags } from './mute-list.ts';
 
 const MESSAGES = messageDescriptorMap({
   loadFailed: {
@@ -41,8 +44,7 @@ export async function updateMuteList(
     edit: async (reading) => {
       const { newest } = reading;
       if (newest?.content && !signer.nip44) throw new Error(translate(NO_NIP44));
-      const { privateReadable, ...tags } = await readMuteListForEdit(newest, signer);
-      if (!privateReadable) throw new ListUnreadError(translate(MESSAGES.readFailed));
+      const tags = await readForEdit(newest, signer);
       await keepRefusedEdition(pubkey, reading, mutedPubkeysOf(tags));
       if (await isNewerKnown(pubkey, newest)) throw new ListUnreadError(translate(MESSAGES.loadFailed));
       const next = edit(tags);
@@ -57,6 +59,15 @@ export async function updateMuteList(
   });
   const event = await evenIfQueued(change);
   return event && { pubkeys, event };
+}
+
+/** Rejects with a `TooLargeError` if the list is too long for the remote signer, which then can't read it either. */
+async function readForEdit(newest: Rumor | undefined, signer: Signer): Promise<MuteListTags> {
+  const part = await readPrivateTags(newest, signer).catch((error: unknown) => {
+    throw isTooLargeError(error) ? error : new ListUnreadError(translate(MESSAGES.readFailed), { cause: error });
+  });
+  if (!part) throw new ListUnreadError(translate(MESSAGES.readFailed));
+  return { publicTags: newest?.tags ?? [], privateTags: part.tags };
 }
 
 /** Whether this device remembers a newer edition than the relays and the event store have. */

@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
+import { TooLargeError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
@@ -258,6 +259,16 @@ test('a signer is asked once for a list that is too long, also while a relay is 
   onTestFinished(() => sign.mockRestore());
   await expect(changeFollow(device, { pubkey: ana, follows: true })).rejects.toThrow('Your follow list is full');
   expect(sign.mock.calls.filter(([{ kind }]) => kind === 3)).toHaveLength(1);
+});
+
+test('a list that is too long for a remote signer, even when shortened, needs another way to log in', async () => {
+  network.relays[0].add(edition({ kind: 3, tags: [['p', ana]] }));
+  const device = await network.openDevice();
+  const tooLarge = new TooLargeError('signer', 'This is too large for your remote signer');
+  const sign = vi.spyOn(user.signer, 'signEvent').mockRejectedValue(tooLarge);
+  onTestFinished(() => sign.mockRestore());
+  const unfollowing = changeFollow(device, { pubkey: ana, follows: false });
+  await expect(unfollowing).rejects.toThrow('Log in with a browser extension to change it');
 });
 
 test('a long list that the relays have lost continues from the copy on the device', async () => {

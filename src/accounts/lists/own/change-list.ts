@@ -36,9 +36,9 @@ const FULL = messageDescriptorMap({
     defaultMessage: 'This list is full: your relays accept no longer one. Remove something from it first.',
   },
   signer: {
-    id: 'changeList.fullForSigner',
+    id: 'changeList.tooLongForSigner',
     defaultMessage:
-      'This list is too long for your remote signer. Remove something from it, or log in with a browser extension.',
+      'This list is too long for your remote signer. Log in with a browser extension to change it. If it has only just become too long, removing something helps as well.',
   },
 });
 

@@ -17,11 +17,24 @@ const NO_TAGS: PrivatePart = { tags: [], isList: true };
 const opened = new Map<string, Edition & { readonly part: Promise<PrivatePart | undefined> }>();
 
 /** `undefined` when it can't be read. Never rejects; `listName` is for the log. */
-export function openPrivateTags(
+export async function openPrivateTags(
   event: Rumor | undefined,
   signer: Signer,
   listName: string,
 ): Promise<PrivatePart | undefined> {
+  try {
+    return await readPrivateTags(event, signer);
+  } catch (error) {
+    console.warn(`Failed to decrypt ${listName} private items:`, error);
+    return undefined;
+  }
+}
+
+/**
+ * Rejects when decrypting fails, with a `TooLargeError` if the list is too long for the remote signer. `undefined` when
+ * the signer doesn't support the encryption.
+ */
+export function readPrivateTags(event: Rumor | undefined, signer: Signer): Promise<PrivatePart | undefined> {
   if (!event?.content) return Promise.resolve(NO_TAGS);
   const cipher = isNip04(event.content) ? signer.nip04 : signer.nip44;
   if (!cipher) return Promise.resolve(undefined);
@@ -30,9 +43,8 @@ export function openPrivateTags(
   if (known?.id === event.id) return known.part;
 
   const part = decrypt(event, cipher).catch((error: unknown) => {
-    console.warn(`Failed to decrypt ${listName} private items:`, error);
     if (opened.get(key)?.id === event.id) opened.delete(key);
-    return undefined;
+    throw error;
   });
   if (!known || !isNewerReplaceable(known, event)) {
     opened.set(key, { id: event.id, created_at: event.created_at, part });
